@@ -1,0 +1,21 @@
+/** The few forms of message that the two ends of the bridge exchange, as JSON. */
+import type { PushNote } from './channel.ts';
+
+export type ToHost =
+  | { readonly kind: 'request'; readonly id: number; readonly channel: string; readonly payload?: unknown }
+  | { readonly kind: 'send'; readonly channel: string; readonly payload?: unknown }
+  /** The page has dealt with a push that the host waits for. */
+  | { readonly kind: 'taken'; readonly id: number };
+
+export type ToPage =
+  | { readonly kind: 'answer'; readonly id: number; readonly answer: unknown }
+  /** No handler answered: the caller's promise fails. */
+  | { readonly kind: 'unanswered'; readonly id: number; readonly message: string }
+  | {
+      readonly kind: 'push';
+      readonly channel: string;
+      readonly payload?: unknown;
+      readonly note?: PushNote;
+      /** Present when the host waits until the page's listeners are done. */
+      readonly id?: number;
+    };
