@@ -1,0 +1,345 @@
+/**
+ * The record in which every proposed file change travels, whoever proposes it, and the rules by which a
+ * list of them is read from outside JSON and brought into one form.
+ *
+ * Models and services name the same thing in many ways, so a record has alias fields. Two rules pick among
+ * them, and which of the two applies differs by field: `firstSet` stops at an empty text, `firstNonEmpty`
+ * goes on past it.
+ */
+
+/** What an action of each type does; any other type is passed along and has no effect on files. */
+export type FileActionType =
+  | 'create_file'
+  | 'write_full_file'
+  | 'apply_edit'
+  | 'delete_file'
+  /** Several new files; becomes `create_file` actions before anything else looks at it. */
+  | 'create_multiple_files'
+  /** Both become `apply_edit`. */
+  | 'propose_edit'
+  | 'edit_file'
+  /** A sign that the run proposed changes; never applied. */
+  | 'show_diff'
+  /** Prose of the reply, in `text`. */
+  | 'chat';
+
+export interface FileActionRecord {
+  /** A `FileActionType`, or one that this version does not know. */
+  type: string;
+  /** The target of all types but `apply_edit`. Relative to the workspace, or absolute. */
+  path?: string;
+  /** The target of `apply_edit`; of `write_full_file` and `delete_file` when `path` is empty. */
+  file?: string;
+  content?: string;
+  files?: NewFileRow[];
+
+  original_code_block?: string;
+  original_snippet?: string;
+  old_code_block?: string;
+  old_text?: string;
+  search?: string;
+  before?: string;
+  from?: string;
+
+  new_code_block?: string;
+  new_snippet?: string;
+  new_text?: string;
+  new_code?: string;
+  replacement?: string;
+  replace?: string;
+  to?: string;
+
+  edits?: FileActionEdit[];
+
+  /** Either of these asks an `apply_edit` to replace the whole file. */
+  full_file?: boolean;
+  replacement_mode?: string;
+  modified?: string;
+  new_content?: string;
+  after?: string;
+
+  text?: string;
+  snippet?: string;
+  file_existed?: boolean;
+  fileExisted?: boolean;
+  meta?: FileActionMeta;
+}
+
+/** One row of a `create_multiple_files`. */
+export interface NewFileRow {
+  path?: string;
+  file?: string;
+  content?: string;
+  meta?: FileActionMeta;
+}
+
+/** One partial edit of an `apply_edit`: a search text and its replacement, or a range of lines. */
+export interface FileActionEdit {
+  old_text?: string;
+  original_snippet?: string;
+  original_code_block?: string;
+  search?: string;
+  before?: string;
+  from?: string;
+
+  new_text?: string;
+  replacement?: string;
+  replace?: string;
+  to?: string;
+
+  /** Used only without a search text. */
+  range?: FileActionRange;
+}
+
+/** Lines counted from 1, the last one included, in the text as the edits before left it. */
+export interface FileActionRange {
+  start_line?: number | string | null;
+  startLine?: number | string | null;
+  end_line?: number | string | null;
+  endLine?: number | string | null;
+}
+
+export interface FileActionMeta {
+  /** The workbench made this action itself; no model sent it. */
+  inferred?: boolean;
+  /** Where an inferred action comes from. */
+  source?: string;
+  reason?: string;
+  /** The agent's tool that produced the action. */
+  tool?: string;
+  expanded_from_multiple?: boolean;
+  scoped_from_multiple?: boolean;
+  coerced_from_create?: boolean;
+  file_existed?: boolean;
+  fileExisted?: boolean;
+  /** Counted from 1, when an `apply_edit` was split into one action an edit. */
+  hunk_index?: number;
+  hunk_total?: number;
+  [key: string]: unknown;
+}
+
+/** What became of one batch of actions. */
+export interface AiApplyResult {
+  /** False only when files may not be changed at the moment; `message` then says why. */
+  ok: boolean;
+  /** How many distinct files changed. */
+  applied: number;
+  /** Absolute paths, each once, in the order of their first change. */
+  changedPaths: string[];
+  blocked?: true;
+  message?: string;
+}
+
+/** What a model answers when it plans files instead of writing them. At least one of the lists is there. */
+export interface AgentJsonPlan {
+  files_to_create?: unknown[];
+  files_to_modify?: unknown[];
+  env_updates?: unknown[];
+  [key: string]: unknown;
+}
+
+const ACTION_TEXTS = [
+  'path',
+  'file',
+  'content',
+  'original_code_block',
+  'original_snippet',
+  'old_code_block',
+  'old_text',
+  'search',
+  'before',
+  'from',
+  'new_code_block',
+  'new_snippet',
+  'new_text',
+  'new_code',
+  'replacement',
+  'replace',
+  'to',
+  'replacement_mode',
+  'modified',
+  'new_content',
+  'after',
+  'text',
+  'snippet',
+] as const;
+
+const ROW_TEXTS = ['path', 'file', 'content'] as const;
+
+const EDIT_TEXTS = [
+  'old_text',
+  'original_snippet',
+  'original_code_block',
+  'search',
+  'before',
+  'from',
+  'new_text',
+  'replacement',
+  'replace',
+  'to',
+] as const;
+
+type Json = Record<string, unknown>;
+
+const isObject = (value: unknown): value is Json =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/**
+ * Reads actions that came from outside: from the service, a saved chat, a checkpoint. Never fails: what is
+ * no object is dropped, a field of the wrong kind counts as absent, and fields unknown here are kept.
+ */
+export function readActions(json: unknown): FileActionRecord[] {
+  return objectsIn(json).map((raw) => {
+    const action = withTexts(raw, ACTION_TEXTS);
+    keepIf(action, 'meta', isObject);
+    keepIf(action, 'full_file', (value) => typeof value === 'boolean');
+    if (action.files !== undefined) {
+      action.files = objectsIn(action.files).map((row) =>
+        keepIf(withTexts(row, ROW_TEXTS), 'meta', isObject),
+      );
+    }
+    if (action.edits !== undefined) {
+      action.edits = objectsIn(action.edits).map((edit) =>
+        keepIf(withTexts(edit, EDIT_TEXTS), 'range', isObject),
+      );
+    }
+    return { ...action, type: typeof raw.type === 'string' ? raw.type.trim() : '' };
+  });
+}
+
+const objectsIn = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isObject) : []);
+
+function withTexts(raw: Json, fields: readonly string[]): Json {
+  const read = { ...raw };
+  for (const field of fields) {
+    const value = raw[field];
+    if (typeof value === 'number' || typeof value === 'boolean') read[field] = String(value);
+    else if (typeof value !== 'string') delete read[field];
+  }
+  return read;
+}
+
+function keepIf(record: Json, field: string, fits: (value: unknown) => boolean): Json {
+  if (!fits(record[field])) delete record[field];
+  return record;
+}
+
+/** The first of the fields that is there, even when it holds an empty text; else the empty text. */
+export function firstSet<F extends string>(record: { [K in F]?: string }, fields: readonly F[]): string {
+  for (const field of fields) {
+    const text = record[field];
+    if (text !== undefined && text !== null) return text;
+  }
+  return '';
+}
+
+/** The first of the fields that holds at least one character; else the empty text. */
+export function firstNonEmpty<F extends string>(record: { [K in F]?: string }, fields: readonly F[]): string {
+  for (const field of fields) {
+    const text = record[field];
+    if (text) return text;
+  }
+  return '';
+}
+
+const MUTATIONS: ReadonlySet<string> = new Set<FileActionType>([
+  'create_file',
+  'apply_edit',
+  'write_full_file',
+  'delete_file',
+  'create_multiple_files',
+]);
+
+/** Whether applying the action would change something on disk. */
+export const isAiFileMutationAction = (action: FileActionRecord): boolean => MUTATIONS.has(action.type);
+
+/** The path that an action names as its target, as written; the empty text when it names none. */
+export function actionTarget(action: FileActionRecord): string {
+  switch (action.type) {
+    case 'apply_edit':
+      return action.file ?? '';
+    case 'write_full_file':
+    case 'delete_file':
+      return firstNonEmpty(action, ['path', 'file']);
+    default:
+      return action.path ?? '';
+  }
+}
+
+/**
+ * An edit that is coerced always gets a `new_snippet`, and one that is set hides the last three; they must
+ * be looked at here, or a replacement would become a deletion.
+ */
+const REPLACEMENTS_OF_COERCED = [
+  'new_snippet',
+  'new_code',
+  'new_text',
+  'content',
+  'replacement',
+  'replace',
+  'to',
+] as const;
+
+/** Turns a `create_multiple_files` into its files and the other names of an edit into `apply_edit`. */
+export function normalizeActions(actions: readonly FileActionRecord[]): FileActionRecord[] {
+  return actions.flatMap((action) => {
+    switch (action.type) {
+      case 'create_multiple_files':
+        return newFilesOf(action);
+      case 'propose_edit':
+      case 'edit_file':
+        return {
+          ...action,
+          type: 'apply_edit',
+          file: firstNonEmpty(action, ['file', 'path']).trim(),
+          original_snippet: firstSet(action, ['original_snippet', 'original_code_block', 'old_text']),
+          new_snippet: firstSet(action, REPLACEMENTS_OF_COERCED),
+        };
+      default:
+        return action;
+    }
+  });
+}
+
+function newFilesOf(parent: FileActionRecord): FileActionRecord[] {
+  return (parent.files ?? []).flatMap((row) => {
+    const path = firstNonEmpty(row, ['path', 'file']).trim();
+    const content = row.content ?? '';
+    if (!path || !content.trim()) return [];
+    const tool = parent.meta?.tool || 'create_multiple_files';
+    const meta = { ...parent.meta, ...row.meta, expanded_from_multiple: true, tool };
+    return { type: 'create_file', path, content, meta };
+  });
+}
+
+/** Whether anything in the list would change a file, new files without a body not counted. */
+export function fileMutationActionsHaveUsableContent(actions: readonly FileActionRecord[]): boolean {
+  return normalizeActions(actions).some(
+    (action) =>
+      isAiFileMutationAction(action) &&
+      ((action.type !== 'create_file' && action.type !== 'write_full_file') || !!action.content?.trim()),
+  );
+}
+
+/** The first build plan that a `chat` action carries as JSON, alone or with prose around it. */
+export function extractJsonPlanFromActions(actions: readonly FileActionRecord[]): AgentJsonPlan | null {
+  for (const action of actions) {
+    const text = action.type === 'chat' ? (action.text?.trim() ?? '') : '';
+    const plan = planIn(text) ?? planIn(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
+    if (plan) return plan;
+  }
+  return null;
+}
+
+function planIn(text: string): AgentJsonPlan | null {
+  if (!text) return null;
+  try {
+    const value: unknown = JSON.parse(text);
+    const isPlan =
+      isObject(value) &&
+      [value.files_to_create, value.files_to_modify, value.env_updates].some((list) => Array.isArray(list));
+    return isPlan ? value : null;
+  } catch {
+    return null;
+  }
+}
