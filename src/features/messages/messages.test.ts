@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import {
+  DEFAULT_CONFIG,
+  DEFAULT_GENERIC,
+  DEFAULT_NETWORK,
+  DEFAULT_SERVER,
+  DEFAULT_TIMEOUT,
+  isTransientNetworkMessage,
+  sanitizeUserFacingMessage,
+} from './messages.ts';
+
+test.each([
+  ['an empty text', '  ', 'Nothing came back.'],
+  ['a bare prefix', 'Error:', 'Nothing came back.'],
+  ['both prefixes in order', 'AI error: Error: The model is busy.', 'The model is busy.'],
+  ['prefixes in the other order', 'Error: AI error: busy', 'AI error: busy'],
+  ['what follows the long prefix', 'AI request failed. Pick another model.', 'Pick another model.'],
+  ['a socket failure', 'connect ECONNREFUSED 10.0.0.1:443', DEFAULT_NETWORK],
+  ['a code without a category', 'connect ETIMEDOUT 10.0.0.1', DEFAULT_GENERIC],
+  ['a missing setting', 'Missing APP_URL', DEFAULT_CONFIG],
+  ['a plain time-out', 'The upload timed out.', 'The upload timed out.'],
+  ['a short server code', 'HTTP 502 from the gateway', 'HTTP 502 from the gateway'],
+  ['a long server code', 'HTTP status 502', DEFAULT_GENERIC],
+  ['an address', 'Cloudflare blocked https://example.org/x?token=1', DEFAULT_SERVER],
+  ['runs of blanks', 'Two  words\n\nand more', 'Two words and more'],
+])('shows %s fitly', (_, raw, shown) => {
+  expect(sanitizeUserFacingMessage(raw, { fallback: 'Nothing came back.' })).toBe(shown);
+});
+
+test('offline and slow are transient, a broken service is not', () => {
+  expect([DEFAULT_NETWORK, DEFAULT_TIMEOUT, DEFAULT_SERVER].map(isTransientNetworkMessage)).toEqual([
+    true,
+    true,
+    false,
+  ]);
+});
