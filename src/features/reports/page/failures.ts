@@ -1,0 +1,40 @@
+/** Reports the page's failures that no code caught, and tells the user. */
+import type { PageFailure } from '../channels.ts';
+
+interface FailureTarget {
+  /** Writes a sentence into the status line. */
+  readonly showStatus: (message: string) => void;
+  readonly report: (failure: PageFailure) => Promise<unknown>;
+}
+
+export function watchPageFailures({ showStatus, report }: FailureTarget): void {
+  const send = (failure: Omit<PageFailure, 'kind' | 'level'>) => {
+    // A report that fails must not become a failure to report.
+    report({ kind: 'hard_crash', level: 'error', ...failure }).catch(() => {});
+  };
+
+  window.addEventListener('error', (event) => {
+    const message = event.error?.message || event.message || 'Renderer error';
+    if (/define is not defined/i.test(message)) {
+      // The editor's language workers say this while they load; nothing is broken.
+      event.preventDefault();
+      console.warn('Suppressed editor worker noise:', message, event.filename);
+      return;
+    }
+    showStatus(`Renderer error: ${message}`);
+    send({
+      message,
+      stack: stackOf(event.error),
+      context: { source: event.filename || '', line: event.lineno || 0, column: event.colno || 0 },
+    });
+  });
+
+  window.addEventListener('unhandledrejection', ({ reason }) => {
+    const message = (typeof reason === 'string' ? reason : reason?.message) || 'Unhandled promise rejection';
+    showStatus(`Renderer async error: ${message}`);
+    send({ message, stack: stackOf(reason), context: { type: 'unhandledrejection' } });
+  });
+}
+
+const stackOf = (error: unknown): string =>
+  typeof (error as Error | null)?.stack === 'string' ? (error as Error).stack! : '';
