@@ -1,0 +1,188 @@
+/**
+ * The host's end of the bridge. Features register what they answer with `handle` and `listen`, and tell
+ * windows things with `push`; the types come from the channel's line in the feature's `channels.ts`.
+ */
+import type { IncomingMessage } from 'node:http';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { sanitizeUserFacingMessage } from '../../features/messages/messages.ts';
+import type { Answer, PushChannel, PushNote, RequestChannel, SendChannel } from '../channel.ts';
+import type { ToHost, ToPage } from '../messages.ts';
+import type { PageServer } from './server.ts';
+
+/** One loaded workbench page. A reload ends it and opens another. */
+export interface PageWindow {
+  readonly id: number;
+  /** The desktop window that shows the page; absent for a page in an ordinary browser. */
+  readonly desktopWindow: string | undefined;
+  readonly isOpen: boolean;
+  /** Runs when the page goes, at once when it has gone: what was started for it ends there. */
+  onClosed(end: () => void): void;
+}
+
+/** A refusal that the user is meant to read as it stands, with fields that go beside it. */
+export class Refusal extends Error {
+  readonly fields: object;
+  constructor(message: string, fields: object = {}) {
+    super(message);
+    this.fields = fields;
+  }
+}
+
+type Handler<P, A> = (payload: P, from: PageWindow) => Promise<Given<A>> | Given<A>;
+/** What a handler gives back: the answer's fields (`ok` is added), or a whole answer. */
+type Given<A> = A | Answer<A>;
+
+export interface Bridge {
+  /**
+   * Answers a request. A `Refusal` that the handler throws reaches the user as it stands; any other failure
+   * becomes a sentence fit for the user, `failure` when it has none of its own.
+   */
+  handle<P, A extends object>(channel: RequestChannel<P, A>, handler: Handler<P, A>, failure?: string): void;
+  /** Takes what the page sends without expecting an answer; a failure is reported and goes no further. */
+  listen<P>(channel: SendChannel<P>, handler: (payload: P, from: PageWindow) => void): void;
+  /** Tells one window; dropped when its page has gone. */
+  push<P>(to: PageWindow | undefined, channel: PushChannel<P>, payload: P, note?: PushNote): void;
+  /** Like `push`; resolves once the page's listeners are done with it, or the page has gone. */
+  deliver<P>(to: PageWindow, channel: PushChannel<P>, payload: P): Promise<void>;
+  pushToAll<P>(channel: PushChannel<P>, payload: P): void;
+  /** Asks the person at a window, for example with a dialog; undefined when the page goes or has no answer. */
+  ask(window: PageWindow, about: string, payload: unknown): Promise<unknown>;
+  /** Open windows, the newest last. */
+  windows(): readonly PageWindow[];
+  newest(): PageWindow | undefined;
+  onOpened(run: (window: PageWindow) => void): void;
+  onLastClosed(run: () => void): void;
+}
+
+export function openBridge(server: PageServer, onFailure: (error: unknown, scope: string) => void): Bridge {
+  const requests = new Map<string, { answer: Handler<unknown, object>; failure: string | undefined }>();
+  const sends = new Map<string, (payload: unknown, from: PageWindow) => void>();
+  const open = new Set<ConnectedPage>();
+  const openedListeners: ((window: PageWindow) => void)[] = [];
+  const lastClosedListeners: (() => void)[] = [];
+  const sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: 256 * 1024 * 1024,
+    perMessageDeflate: false,
+  });
+  let lastId = 0;
+
+  server.onSocket((request, socket, head) => {
+    sockets.handleUpgrade(request, socket, head, (connection) => connect(connection, request));
+  });
+
+  function connect(connection: WebSocket, request: IncomingMessage): void {
+    const name = new URL(request.url ?? '/', 'http://workbench').searchParams.get('window');
+    const page = new ConnectedPage(++lastId, name || undefined, connection);
+    open.add(page);
+    connection.on('message', (data) => take(page, JSON.parse(String(data)) as ToHost));
+    connection.on('error', () => connection.terminate());
+    connection.on('close', () => {
+      open.delete(page);
+      page.end();
+      if (open.size === 0) for (const run of lastClosedListeners) run();
+    });
+    for (const run of openedListeners) run(page);
+  }
+
+  function take(page: ConnectedPage, message: ToHost): void {
+    if (message.kind === 'request') void answer(page, message.id, message.channel, message.payload);
+    else if (message.kind === 'taken') page.settle(message.id, undefined);
+    else if (message.kind === 'reply') page.settle(message.id, message.reply);
+    else {
+      try {
+        sends.get(message.channel)?.(message.payload, page);
+      } catch (error) {
+        onFailure(error, message.channel);
+      }
+    }
+  }
+
+  async function answer(page: ConnectedPage, id: number, channel: string, payload: unknown): Promise<void> {
+    const handler = requests.get(channel);
+    if (!handler)
+      return page.send({ kind: 'unanswered', id, message: `No handler registered for '${channel}'` });
+    try {
+      page.send({ kind: 'answer', id, answer: { ok: true, ...(await handler.answer(payload, page)) } });
+    } catch (error) {
+      if (!(error instanceof Refusal)) onFailure(error, channel);
+      page.send({ kind: 'answer', id, answer: refusal(error, handler.failure) });
+    }
+  }
+
+  return {
+    handle: (channel, handler, failure) =>
+      void requests.set(channel.name, { answer: handler as Handler<unknown, object>, failure }),
+    listen: (channel, handler) =>
+      void sends.set(channel.name, handler as (payload: unknown, from: PageWindow) => void),
+    push(to, channel, payload, note) {
+      const message = { kind: 'push', channel: channel.name, payload, ...(note && { note }) } as const;
+      (to as ConnectedPage | undefined)?.send(message);
+    },
+    async deliver(to, channel, payload) {
+      await (to as ConnectedPage).request((id) => ({ kind: 'push', channel: channel.name, payload, id }));
+    },
+    pushToAll(channel, payload) {
+      for (const page of open) page.send({ kind: 'push', channel: channel.name, payload });
+    },
+    ask: (window, about, payload) =>
+      (window as ConnectedPage).request((id) => ({ kind: 'question', id, about, payload })),
+    windows: () => [...open],
+    newest: () => [...open].at(-1),
+    onOpened: (run) => void openedListeners.push(run),
+    onLastClosed: (run) => void lastClosedListeners.push(run),
+  };
+}
+
+function refusal(error: unknown, fallback: string | undefined): object {
+  if (error instanceof Refusal) return { ...error.fields, ok: false, message: error.message };
+  const text = error instanceof Error ? error.message : String(error ?? '');
+  return { ok: false, message: sanitizeUserFacingMessage(text, fallback ? { fallback } : {}) };
+}
+
+class ConnectedPage implements PageWindow {
+  readonly id: number;
+  readonly desktopWindow: string | undefined;
+  readonly #connection: WebSocket;
+  readonly #waiting = new Map<number, (reply: unknown) => void>();
+  readonly #ends: (() => void)[] = [];
+  #lastQuestion = 0;
+  isOpen = true;
+
+  constructor(id: number, desktopWindow: string | undefined, connection: WebSocket) {
+    this.id = id;
+    this.desktopWindow = desktopWindow;
+    this.#connection = connection;
+  }
+
+  send(message: ToPage): void {
+    if (this.isOpen) this.#connection.send(JSON.stringify(message));
+  }
+
+  /** Sends a message that the page settles, and gives back what it settles it with. */
+  request(message: (id: number) => ToPage): Promise<unknown> {
+    if (!this.isOpen) return Promise.resolve(undefined);
+    const id = ++this.#lastQuestion;
+    return new Promise((resolve) => {
+      this.#waiting.set(id, resolve);
+      this.send(message(id));
+    });
+  }
+
+  settle(id: number, reply: unknown): void {
+    this.#waiting.get(id)?.(reply);
+    this.#waiting.delete(id);
+  }
+
+  onClosed(end: () => void): void {
+    if (this.isOpen) this.#ends.push(end);
+    else end();
+  }
+
+  end(): void {
+    this.isOpen = false;
+    for (const settle of this.#waiting.values()) settle(undefined);
+    this.#waiting.clear();
+    for (const end of this.#ends.splice(0)) end();
+  }
+}

@@ -1,0 +1,147 @@
+/**
+ * The page's end of the bridge: `desktopIDE`, one method for each channel of the table. Nothing else leads
+ * from the page to the host.
+ */
+import { signal } from '@preact/signals';
+import { type Channel, type PushNote, shaped } from '../channel.ts';
+import { type DevLogEntry, devLogEntry } from '../channels.ts';
+import type { ToHost, ToPage } from '../messages.ts';
+import { type DesktopIDE, table } from '../table.ts';
+
+type Listener = (payload: unknown, note: PushNote) => unknown;
+
+const channels: Channel[] = Object.values(table);
+const requestNames = new Set(channels.filter((c) => c.kind === 'request').map((c) => c.name));
+/** Failures of these are no news: they report failures themselves. */
+const UNLOGGED = new Set(['ide:report-renderer-error', 'ide:test-sentry', 'ide:test-backend-sentry']);
+
+const waiting = new Map<number, { resolve: (answer: never) => void; reject: (error: Error) => void }>();
+const listeners = new Map<string, Set<Listener>>();
+const questions = new Map<string, (payload: never) => unknown>();
+const unsent: string[] = [];
+let lastId = 0;
+
+/** False once the host has gone: nothing that needs it works any more. */
+export const hostIsThere = signal(true);
+
+const socket = new WebSocket(`ws://${location.host}/bridge${location.search}`);
+socket.addEventListener('open', () => {
+  for (const text of unsent.splice(0)) socket.send(text);
+});
+socket.addEventListener('message', (event) => take(JSON.parse(event.data) as ToPage));
+socket.addEventListener('close', () => {
+  hostIsThere.value = false;
+  for (const { reject } of waiting.values()) reject(new Error('Quorvia has stopped.'));
+  waiting.clear();
+});
+
+function post(message: ToHost): void {
+  const text = JSON.stringify(message);
+  if (socket.readyState === WebSocket.CONNECTING) unsent.push(text);
+  else if (socket.readyState === WebSocket.OPEN) socket.send(text);
+}
+
+function take(message: ToPage): void {
+  if (message.kind === 'answer') settle(message.id)?.resolve(message.answer as never);
+  else if (message.kind === 'unanswered') settle(message.id)?.reject(new Error(message.message));
+  else if (message.kind === 'question') void reply(message.id, message.about, message.payload);
+  else void dispatch(message);
+}
+
+function settle(id: number) {
+  const call = waiting.get(id);
+  waiting.delete(id);
+  return call;
+}
+
+async function dispatch(message: ToPage & { kind: 'push' }): Promise<void> {
+  const results = [...(listeners.get(message.channel) ?? [])].map((listener) => {
+    try {
+      return listener(message.payload, message.note ?? {});
+    } catch (error) {
+      reportError(error);
+      return undefined;
+    }
+  });
+  if (message.id === undefined) return;
+  await Promise.allSettled(results);
+  post({ kind: 'taken', id: message.id });
+}
+
+async function reply(id: number, about: string, payload: unknown): Promise<void> {
+  let answer: unknown;
+  try {
+    answer = await questions.get(about)?.(payload as never);
+  } finally {
+    post({ kind: 'reply', id, reply: answer });
+  }
+}
+
+/** Answers what the host asks the person at this window, for example with a dialog. */
+export function onQuestion<P>(about: string, answer: (payload: P) => unknown): void {
+  questions.set(about, answer as (payload: never) => unknown);
+}
+
+/** Writes a line into the developer log of this window. */
+function writeToDevLog(entry: DevLogEntry): void {
+  post({ kind: 'send', channel: devLogEntry.name, payload: { ts: Date.now(), ...entry } });
+}
+
+/** Asks the host. Failures also go to the developer log; a channel off the table never leaves the page. */
+export async function invoke(channel: string, payload?: unknown): Promise<unknown> {
+  if (!requestNames.has(channel)) {
+    const message = channel
+      ? 'This request is not on the list of what the page may ask.'
+      : 'Empty IPC channel.';
+    writeToDevLog({ category: 'ipc_blocked', channel, message });
+    return { ok: false, message: 'Blocked IPC invoke channel.' };
+  }
+  try {
+    const answer = await new Promise<unknown>((resolve, reject) => {
+      if (!hostIsThere.peek()) return reject(new Error('Quorvia has stopped.'));
+      waiting.set(++lastId, { resolve, reject });
+      post({ kind: 'request', id: lastId, channel, payload });
+    });
+    if (isRefusal(answer) && !UNLOGGED.has(channel)) {
+      writeToDevLog({ category: 'ipc_invoke_error', channel, message: refusalText(channel, answer) });
+    }
+    return answer;
+  } catch (error) {
+    const message = (error instanceof Error && error.message) || String(error) || 'ipc invoke rejected';
+    writeToDevLog({ category: 'ipc_invoke_rejected', channel, message });
+    throw error;
+  }
+}
+
+function isRefusal(answer: unknown): answer is Record<string, unknown> {
+  return typeof answer === 'object' && answer !== null && (answer as { ok?: unknown }).ok === false;
+}
+
+function refusalText(channel: string, answer: Record<string, unknown>): string {
+  const text = String(answer.message ?? '').trim() || 'IPC returned ok:false';
+  if (channel !== 'ide:check-for-updates') return text;
+  const addresses = [answer.manifestUrl, answer.feedUrl].filter(Boolean).join(' | ');
+  return addresses ? `${text}\n${addresses}` : text;
+}
+
+function listen(channel: string, shape: Channel['shape'], listener: unknown): () => void {
+  if (typeof listener !== 'function') return () => {};
+  const call: Listener = (payload, note) => (listener as Listener)(shaped(shape, payload), note);
+  const all = listeners.get(channel) ?? new Set();
+  listeners.set(channel, all.add(call));
+  return () => void all.delete(call);
+}
+
+function methodOf(channel: Channel) {
+  const { name, shape } = channel;
+  if (channel.kind === 'request') return (payload?: unknown) => invoke(name, shaped(shape, payload));
+  if (channel.kind === 'push') return (listener: unknown) => listen(name, shape, listener);
+  return (payload?: unknown) => post({ kind: 'send', channel: name, payload: shaped(shape, payload) });
+}
+
+/** What the page can ask of the host. */
+export const desktopIDE = Object.freeze(
+  Object.fromEntries(Object.entries(table).map(([method, channel]) => [method, methodOf(channel)])),
+) as unknown as DesktopIDE;
+
+Object.defineProperty(window, 'desktopIDE', { value: desktopIDE, enumerable: true });
