@@ -8,8 +8,7 @@
 
 /** The answer of every request: `ok`, else a `message` for the user. */
 export type Answer<A> =
-  | ({ ok: true; message?: string } & A)
-  | ({ ok: false; message: string; error?: string } & Partial<A>);
+  ({ ok: true; message?: string } & A) | ({ ok: false; message: string; error?: string } & Partial<A>);
 
 /**
  * What the page's end does to an argument: drop it, pass it unchanged, or pass an empty object in place of
@@ -48,7 +47,10 @@ export interface PushChannel<P> {
 // biome-ignore lint/suspicious/noExplicitAny: a table holds channels of every payload
 export type Channel = RequestChannel<any, any> | SendChannel<any> | PushChannel<any>;
 
-export const request = <P = void, A = object>(name: string, shape: Shape = 'nothing'): RequestChannel<P, A> => ({
+export const request = <P = void, A = object>(
+  name: string,
+  shape: Shape = 'nothing',
+): RequestChannel<P, A> => ({
   kind: 'request',
   name,
   shape,

@@ -1,0 +1,67 @@
+/** How the host writes files, so that nobody ever finds half of one. */
+import { randomBytes } from 'node:crypto';
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+
+/**
+ * Gives a file its whole new content: written beside it, then moved into its place. The file keeps its mode;
+ * a failure leaves it as it was and is passed on.
+ */
+export function atomicWriteUtf8FileSync(target: string, text: string): void {
+  mkdirSync(dirname(target), { recursive: true });
+  const temporary = `${target}.${process.pid}.${Date.now()}.${randomBytes(8).toString('hex')}.tmp`;
+  const mode = statSync(target, { throwIfNoEntry: false })?.mode;
+  try {
+    writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) });
+    // The process's mask may have taken bits from the mode at creation.
+    if (mode !== undefined) chmodSync(temporary, mode);
+    moveOnto(temporary, target);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** On Windows a virus scanner or an indexer may hold the target for a moment. */
+function moveOnto(temporary: string, target: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return renameSync(temporary, target);
+    } catch (error) {
+      const locked = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
+      if (process.platform !== 'win32' || !locked || attempt === 10) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 10);
+    }
+  }
+}
+
+/**
+ * What a JSON file holds, or the fallback when it is missing. A file that is there but does not parse is set
+ * aside under another name first, so that the next write does not destroy what a person could still mend.
+ */
+export function readJsonFile<T>(path: string, fallback: T): T {
+  let text: string;
+  try {
+    text = readFileSync(path, 'utf8');
+  } catch {
+    return fallback;
+  }
+  try {
+    return JSON.parse(text) as T;
+  } catch {
+    if (text.trim()) setAside(path);
+    return fallback;
+  }
+}
+
+function setAside(path: string): void {
+  try {
+    renameSync(path, `${path}.unreadable-${Date.now()}`);
+  } catch {
+    // A folder that cannot be written to cannot be destroyed by the next write either.
+  }
+}
+
+export function writeJsonFile(path: string, value: unknown): void {
+  atomicWriteUtf8FileSync(path, JSON.stringify(value, null, 2));
+}

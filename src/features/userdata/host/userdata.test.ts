@@ -1,0 +1,70 @@
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { atomicWriteUtf8FileSync, readJsonFile } from './files.ts';
+import { openUserData } from './userdata.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'userdata-'));
+});
+
+test('a written file keeps its mode, and nothing is left beside it', () => {
+  const file = join(folder, 'run.sh');
+  writeFileSync(file, 'old');
+  chmodSync(file, 0o755);
+  atomicWriteUtf8FileSync(file, 'new');
+  expect(readFileSync(file, 'utf8')).toBe('new');
+  expect(statSync(file).mode & 0o777).toBe(0o755);
+  expect(readdirSync(folder)).toEqual(['run.sh']);
+});
+
+test('a write that fails leaves the target and no temporary file', () => {
+  const target = join(folder, 'taken');
+  mkdirSync(join(target, 'inner'), { recursive: true });
+  expect(() => atomicWriteUtf8FileSync(target, 'text')).toThrow();
+  expect(readdirSync(folder)).toEqual(['taken']);
+});
+
+test('a settings file with a stray comma is set aside, not lost', () => {
+  const file = join(folder, 'ide-settings.json');
+  writeFileSync(file, '{"theme": "vs",}');
+  expect(readJsonFile(file, {})).toEqual({});
+  const [kept] = readdirSync(folder);
+  expect(kept).toMatch(/^ide-settings\.json\.unreadable-/);
+  expect(readFileSync(join(folder, kept!), 'utf8')).toBe('{"theme": "vs",}');
+});
+
+test('a workspace has one private folder, however it is reached', () => {
+  const userData = openUserData(folder);
+  mkdirSync(join(folder, 'project'));
+  symlinkSync(join(folder, 'project'), join(folder, 'link'));
+  expect(userData.workspaceFolder(join(folder, 'link'))).toBe(
+    userData.workspaceFolder(join(folder, 'project')),
+  );
+});
+
+test('files of the legacy folder move in without replacing newer ones', () => {
+  const userData = openUserData(folder);
+  const project = join(folder, 'project');
+  const own = userData.workspaceFolder(project);
+  mkdirSync(join(project, '.kuv_ide', 'drafts'), { recursive: true });
+  writeFileSync(join(project, '.kuv_ide', 'chat-tabs.json'), 'old');
+  writeFileSync(join(project, '.kuv_ide', 'drafts', 'monaco_tabs.json'), 'old');
+  mkdirSync(own, { recursive: true });
+  writeFileSync(join(own, 'chat-tabs.json'), 'newer');
+  userData.adoptLegacyFolder(project);
+  expect(readFileSync(join(own, 'chat-tabs.json'), 'utf8')).toBe('newer');
+  expect(readFileSync(join(own, 'drafts', 'monaco_tabs.json'), 'utf8')).toBe('old');
+  expect(readdirSync(project)).toEqual([]);
+});

@@ -1,0 +1,53 @@
+/** The application's own folder for one user, and in it a private folder for each workspace. */
+import { createHash } from 'node:crypto';
+import { cpSync, existsSync, realpathSync, rmSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { readJsonFile, writeJsonFile } from './files.ts';
+
+export interface UserData {
+  readonly folder: string;
+  readJson<T>(name: string, fallback: T): T;
+  /** Fails when the file cannot be written. */
+  writeJson(name: string, value: unknown): void;
+  /** The private folder of a workspace; nothing creates it before the first file goes in. */
+  workspaceFolder(workspace: string): string;
+  /** Takes over what older versions kept inside the project, without replacing anything newer. */
+  adoptLegacyFolder(workspace: string): void;
+}
+
+/** Where older versions kept a workspace's private files, at its root. Never shown, never searched. */
+export const KUV_IDE_META_DIR_NAME = '.kuv_ide';
+
+export function openUserData(folder: string): UserData {
+  const workspaceFolder = (workspace: string) => join(folder, 'workspace-meta', workspaceKey(workspace));
+  return {
+    folder,
+    readJson: (name, fallback) => readJsonFile(join(folder, name), fallback),
+    writeJson: (name, value) => writeJsonFile(join(folder, name), value),
+    workspaceFolder,
+    adoptLegacyFolder(workspace) {
+      const legacy = join(normalizeGuardPath(workspace), KUV_IDE_META_DIR_NAME);
+      if (!existsSync(legacy)) return;
+      try {
+        cpSync(legacy, workspaceFolder(workspace), { recursive: true, force: false, errorOnExist: false });
+        rmSync(legacy, { recursive: true });
+      } catch {
+        // The folder stays hidden; the next opening tries again.
+      }
+    },
+  };
+}
+
+/** The path with its links resolved, or merely made absolute while nothing stands there. */
+export function normalizeGuardPath(path: string): string {
+  try {
+    return realpathSync.native(resolve(path));
+  } catch {
+    return resolve(path);
+  }
+}
+
+/** Paths that reach one folder through links share a key. */
+function workspaceKey(workspace: string): string {
+  return createHash('sha256').update(normalizeGuardPath(workspace)).digest('hex').slice(0, 24);
+}
