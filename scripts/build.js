@@ -1,0 +1,33 @@
+/** Builds what is stale: the host with `tsc`, the page with Vite. */
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { root, run, say } from './setup.js';
+
+const HOST = join(root, 'dist', 'src', 'host.js');
+const PAGE = join(root, 'dist', 'page', 'index.html');
+
+export function build() {
+  const changed = newest([
+    'src',
+    'dev',
+    'package-lock.json',
+    'vite.config.ts',
+    'tsconfig.base.json',
+    'tsconfig.host.json',
+  ]);
+  if (existsSync(HOST) && existsSync(PAGE) && Math.min(builtAt(HOST), builtAt(PAGE)) > changed) return;
+  say('building …');
+  run('tsc', ['-p', 'tsconfig.host.json', '--incremental', 'false']);
+  run('vite', ['build', '--logLevel', 'warn']);
+}
+
+const builtAt = (file) => statSync(file).mtimeMs;
+
+function newest(paths) {
+  const timeOf = (path) => {
+    const found = statSync(path);
+    if (!found.isDirectory()) return found.mtimeMs;
+    return Math.max(found.mtimeMs, ...readdirSync(path).map((name) => timeOf(join(path, name))));
+  };
+  return Math.max(...paths.map((path) => timeOf(join(root, path))));
+}
