@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import * as promptPaths from './prompt-paths.ts';
+import * as scope from './scope.ts';
+
+/** A prompt is judged while the user waits, and may be a pasted log: 100,000 characters in under 50 ms. */
+const LENGTH = 100_000;
+const LIMIT_MS = 50;
+
+const repeated = (unit: string) => unit.repeat(Math.ceil(LENGTH / unit.length)).slice(0, LENGTH);
+const distinct = (line: (n: number) => string) =>
+  Array.from({ length: LENGTH / line(0).length }, (_, n) => line(n))
+    .join('')
+    .slice(0, LENGTH);
+
+const PROMPTS: Record<string, string> = {
+  ...Object.fromEntries(
+    [
+      ...[
+        'create ',
+        'update ',
+        'only ',
+        'fix only ',
+        'read ',
+        'do not ',
+        'no ',
+        'and ',
+        'run ',
+        'phase ',
+        'so a ',
+      ],
+      ...[
+        '.env ',
+        '.env',
+        'read .env ',
+        'a.py ',
+        'only a.py, ',
+        'a/',
+        'a.',
+        '.',
+        '1.',
+        '1',
+        ':1',
+        ' ',
+        '\n',
+        '"',
+        'x',
+      ],
+      ...['at x (', 'error ', 'node.js ', 'do not edit the '],
+    ].map((unit) => [unit, repeated(unit)]),
+  ),
+  'blanks behind a word': `do${repeated(' ')}x`,
+  'a pasted list of files': `Fix this: ${distinct((n) => `src/file${n}.py failed\n`)}`,
+  'many files to create': distinct(
+    (n) => `create src/features/orders/page/file${n}.py, and fix nothing that is there\n`,
+  ),
+};
+
+const RULES: Record<string, (prompt: string) => unknown> = {
+  extractExplicitFilePathsFromText: promptPaths.extractExplicitFilePathsFromText,
+  extractOnlyMutationTargetPaths: promptPaths.extractOnlyMutationTargetPaths,
+  promptExplicitlyMutatesEnv: promptPaths.promptExplicitlyMutatesEnv,
+  isPlausibleExplicitFilePath: promptPaths.isPlausibleExplicitFilePath,
+  isEnvPathReadOnlyReference: (prompt) => promptPaths.isEnvPathReadOnlyReference(prompt, '.env'),
+  getTargetedMutationScope: scope.getTargetedMutationScope,
+  promptAsksForVerification: scope.promptAsksForVerification,
+  promptModifiesNamedFiles: (prompt) =>
+    scope.promptModifiesNamedFiles(prompt, promptPaths.extractExplicitFilePathsFromText(prompt)),
+  formatLintDiagnosticPreviewLine: (message) => scope.formatLintDiagnosticPreviewLine({ message }),
+};
+
+test.each(Object.entries(RULES))('%s is quick on any long prompt', (_, rule) => {
+  const slow = Object.entries(PROMPTS).flatMap(([name, prompt]) => {
+    const time = Math.min(...[1, 2, 3].map(() => timeOf(() => rule(prompt))));
+    return time < LIMIT_MS ? [] : [`${JSON.stringify(name)}: ${Math.round(time)} ms`];
+  });
+  expect(slow).toEqual([]);
+});
+
+function timeOf(work: () => unknown): number {
+  const start = performance.now();
+  work();
+  return performance.now() - start;
+}
