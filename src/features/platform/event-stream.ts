@@ -1,0 +1,37 @@
+/**
+ * Reads the platform's event streams, whatever the pieces in which their text arrives.
+ *
+ * Each `data:` line is a JSON event of its own, also where one block holds several. A block counts once a
+ * blank line has closed it, so a stream that breaks off never yields half an event.
+ */
+export function createEventReader(onEvent: (event: unknown) => void): (text: string) => void {
+  let unfinishedLine = '';
+  let block: string[] = [];
+
+  return (text) => {
+    const lines = text.split('\n');
+    lines[0] = unfinishedLine + lines[0];
+    unfinishedLine = lines.pop()!;
+    for (const line of lines) {
+      if (line !== '' && line !== '\r') {
+        if (line.startsWith('data:')) block.push(line.slice('data:'.length));
+        continue;
+      }
+      const closed = block;
+      block = [];
+      for (const data of closed) {
+        const event = parseEvent(data);
+        if (event !== undefined) onEvent(event);
+      }
+    }
+  };
+}
+
+/** Undefined for what is no JSON, like the closing marks that some servers send. */
+function parseEvent(data: string): unknown {
+  try {
+    return JSON.parse(data);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,219 @@
+/** What goes wrong between the host and the platform, and how it is told to the user and to the page. */
+import {
+  DEFAULT_GENERIC,
+  DEFAULT_NETWORK,
+  DEFAULT_TIMEOUT,
+  sanitizeUserFacingMessage,
+} from '../messages/messages.ts';
+
+export type JsonObject = Readonly<Record<string, unknown>>;
+
+interface FailureDetails {
+  readonly status?: number;
+  readonly payload?: JsonObject | null;
+  readonly isTransientNetwork?: boolean;
+  readonly devDetail?: string;
+}
+
+/** The failure of every request to the platform; its message may be shown once it is sanitised. */
+export class BackendRequestError extends Error {
+  /** HTTP status of the answer; 0 when there was none. */
+  readonly status: number;
+  /** The answer's body when it was a JSON object. */
+  readonly payload: JsonObject | null;
+  /** The network is away for a while, which is not the same as a slow answer. */
+  readonly isTransientNetwork: boolean;
+  /** The address and the raw cause, for the developer log alone. */
+  readonly devDetail: string;
+
+  constructor(message: string, details: FailureDetails = {}) {
+    super(message);
+    this.name = 'BackendRequestError';
+    this.status = details.status ?? 0;
+    this.payload = details.payload ?? null;
+    this.isTransientNetwork = details.isTransientNetwork ?? false;
+    this.devDetail = details.devDetail ?? '';
+  }
+}
+
+/** Gives the trimmed address, or fails with what is wrong with it. */
+export function validateAiEndpointUrl(url: string): string {
+  const endpoint = url.trim();
+  if (!endpoint) throw new BackendRequestError('AI endpoint URL is empty.');
+  if (!URL.canParse(endpoint)) throw new BackendRequestError(`Invalid AI endpoint URL: ${url}`);
+  if (!/^https?:$/.test(new URL(endpoint).protocol))
+    throw new BackendRequestError('AI endpoint must use http:// or https://');
+  return endpoint;
+}
+
+const includesAny = (text: string, markers: readonly string[]): boolean => {
+  const lower = text.toLowerCase();
+  return markers.some((marker) => lower.includes(marker));
+};
+
+export const isTimeoutLikeError = (text: string): boolean =>
+  includesAny(text, [
+    'timeout',
+    'timed out',
+    'err_timed_out',
+    'http 524',
+    'status 524',
+    'status code 524',
+    'status 504',
+  ]);
+
+const REFUSED = [
+  'err_connection_refused',
+  'econnrefused',
+  'err_failed',
+  'err_connection_reset',
+  'econnreset',
+];
+const UNRESOLVED = ['err_name_not_resolved', 'enotfound'];
+const AWAY = [
+  'err_internet_disconnected',
+  'err_network_changed',
+  'enetunreach',
+  'eai_again',
+  'socket hang up',
+  'network error',
+];
+
+/** Whether the network is away; a time-out does not count, unlike in `isTransientNetworkMessage`. */
+export const isTransientNetworkErrorMessage = (text: string): boolean =>
+  includesAny(text, [...REFUSED, ...UNRESOLVED, ...AWAY]);
+
+const START_LOCAL = '"node dist/dev/platform/main.js 8000"';
+
+/** The first row whose test fits gives the message: for a platform on this machine, else for a remote one. */
+const NETWORK_MESSAGES = [
+  {
+    fits: (text: string) => includesAny(text, REFUSED),
+    local: `The local account server cannot be reached. Start it with ${START_LOCAL} (127.0.0.1, port 8000), restart it if it hangs, and try again.`,
+    remote: 'Cannot reach the account server right now. Check your connection and tap Retry.',
+  },
+  {
+    fits: (text: string) => includesAny(text, UNRESOLVED),
+    local:
+      'The local account server cannot be reached. Check that it runs at the address set as APP_URL in ide.env.',
+    remote: "No internet connection detected. When you're back online, tap Retry to continue your Agent run.",
+  },
+  {
+    fits: isTimeoutLikeError,
+    local: `The local account server timed out and may hang. Restart it with ${START_LOCAL} (127.0.0.1, port 8000).`,
+    remote: DEFAULT_TIMEOUT,
+  },
+];
+
+/** Shapes the failure of a request that got no answer. */
+export function describeNetworkError(error: unknown, endpoint: string): BackendRequestError {
+  const raw = causeText(error);
+  const isTransientNetwork = isTransientNetworkErrorMessage(raw);
+  const known = NETWORK_MESSAGES.find(({ fits }) => fits(raw));
+  const isLocal = includesAny(endpoint, ['127.0.0.1', 'localhost']);
+  const unknown = isTransientNetwork
+    ? DEFAULT_NETWORK
+    : sanitizeUserFacingMessage(raw, { fallback: DEFAULT_NETWORK });
+  return new BackendRequestError(known ? known[isLocal ? 'local' : 'remote'] : unknown, {
+    isTransientNetwork,
+    devDetail: [endpoint, raw].filter(Boolean).join(' · '),
+  });
+}
+
+/** The text of what really happened: HTTP clients wrap it, or leave only a code. */
+export function causeText(error: unknown): string {
+  if (!(error instanceof Error)) return String(error ?? '').trim();
+  const { cause, code } = error as Error & { code?: string };
+  if (code === 'UND_ERR_SOCKET') return 'socket hang up';
+  return cause instanceof Error ? causeText(cause) : error.message.trim() || code || '';
+}
+
+export function isProbablyHtml(body: string): boolean {
+  const text = body.trim().toLowerCase();
+  return text.startsWith('<!doctype') || text.startsWith('<html') || text.includes('<head');
+}
+
+/** One sentence on a body that cannot have come from the platform's own code. */
+export function summarizeNonApiBody(body: string, status = 0): string {
+  if (status === 429 || includesAny(body, ['too many requests', 'rate limit'])) {
+    return 'Too many requests right now. QAV will try another model.';
+  }
+  if (includesAny(body, ['just a moment', 'cf-chl', 'cloudflare'])) {
+    return 'Server returned a Cloudflare/browser challenge page instead of the API response. This usually means the endpoint is protected against non-browser clients.';
+  }
+  if (/^\s*<(!doctype|html)/i.test(body)) {
+    return 'Server returned HTML instead of JSON (likely a firewall/WAF/login/challenge page).';
+  }
+  return status > 0
+    ? `Server returned a non-JSON response (HTTP ${status}).`
+    : 'Server returned a non-JSON response.';
+}
+
+export const isJsonObject = (value: unknown): value is JsonObject =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Text as it stands, numbers as text, nothing for the rest. */
+export const textOf = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+
+/** The first complaint of an answer's `errors`, a map from a field to a text or a list of texts. */
+export function firstFieldError(errors: unknown): string {
+  if (!isJsonObject(errors)) return '';
+  const first = Object.values(errors)[0];
+  return textOf(Array.isArray(first) ? first[0] : first);
+}
+
+/** How a failed AI request answers the page. */
+export interface AiFailure {
+  readonly ok: false;
+  readonly message: string;
+  readonly status: number;
+  readonly requires_login: boolean;
+}
+
+/** The last event of a failed AI stream. */
+export interface AiStreamError {
+  readonly type: 'error';
+  readonly message: string;
+  readonly transient_network: boolean;
+  /** At most 800 characters. */
+  readonly dev_detail: string;
+  readonly status: number;
+  readonly requires_login: boolean;
+}
+
+export function toAiFailure(error: unknown, fallback = DEFAULT_GENERIC): AiFailure {
+  const { message, status, requires_login } = buildAiStreamErrorEvent(error, fallback);
+  return { ok: false, message, status, requires_login };
+}
+
+export function buildAiStreamErrorEvent(error: unknown, fallback = DEFAULT_GENERIC): AiStreamError {
+  const details = error instanceof BackendRequestError ? error : null;
+  return {
+    type: 'error',
+    message: sanitizeUserFacingMessage(causeText(error) || fallback, { fallback }),
+    transient_network: details?.isTransientNetwork ?? false,
+    dev_detail: details?.devDetail.slice(0, 800) ?? '',
+    status: details?.status ?? 0,
+    requires_login: Boolean(details?.payload?.requires_login),
+  };
+}
+
+/** How an answer that came in order, but says that the request failed, reaches the page. */
+export function packIdeAiFailureResponse(
+  reply: JsonObject,
+  fallback = DEFAULT_GENERIC,
+): Omit<AiFailure, 'status'> {
+  const said = (textOf(reply.message) || textOf(reply.error)).trim();
+  const text = said && said.toLowerCase() !== 'validation failed' ? said : firstListedError(reply.errors);
+  return {
+    ok: false,
+    message: sanitizeUserFacingMessage(text || fallback, { fallback }),
+    requires_login: Boolean(reply.requires_login),
+  };
+}
+
+function firstListedError(errors: unknown): string {
+  const lists = isJsonObject(errors) ? Object.values(errors).filter(Array.isArray) : [];
+  return lists.map((list) => textOf(list[0]).trim()).find(Boolean) ?? '';
+}

@@ -1,0 +1,164 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type Answer, json, stream } from '../../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
+import { loadConfig } from '../../config/host/config.ts';
+import { DEFAULT_GENERIC, DEFAULT_NETWORK, DEFAULT_TIMEOUT } from '../../messages/messages.ts';
+import { type BackendRequestError, buildAiStreamErrorEvent, describeNetworkError } from '../failures.ts';
+import { createPlatformClient, type PlatformClient } from './client.ts';
+
+let platform: Platform;
+let client: PlatformClient;
+const path = 'sorvik/ai-chat-stream';
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  const config = loadConfig({ appFolder: '/nowhere', env: { APP_URL: platform.url } });
+  client = createPlatformClient({
+    config,
+    account: () => ({ userUuid: ' u-1 ', userEmail: '名@example.org' }),
+  });
+});
+afterEach(() => platform.reset());
+afterAll(() => platform.close());
+
+const text = (body: string, status = 200, type = 'text/plain'): Answer => ({
+  status,
+  type,
+  steps: [{ raw: body }],
+});
+
+/** Everything that a stream tells, up to its end. */
+function listen(answer: Answer, options = {}): Promise<unknown[]> {
+  platform.script(path, answer);
+  return new Promise((resolve) => {
+    const heard: unknown[] = [];
+    client.openEventStream(
+      `${platform.url}/${path}`,
+      { message: 'Hi' },
+      {
+        onEvent: (event) => heard.push(event),
+        onDone: () => resolve([...heard, 'done']),
+        onFailure: (error) => resolve([...heard, error]),
+      },
+      options,
+    );
+  });
+}
+
+test('events arrive whole and in order, however they are cut', async () => {
+  const final = { type: 'final', response_text: 'Schöne Grüße 👋' };
+  const heard = await listen(stream({ type: 'status' }, { split: final, bytes: 1 }, { pause: 10 }, final));
+  expect(heard).toEqual([{ type: 'status' }, final, final, 'done']);
+  expect(platform.requests(path)).toMatchObject([
+    { body: { message: 'Hi' }, headers: { accept: 'text/event-stream', 'x-kuv-ide-user-uuid': 'u-1' } },
+  ]);
+});
+
+test('a header that HTTP cannot carry is left out', () => {
+  expect(client.clientHeaders()).not.toHaveProperty('X-KUV-IDE-USER-EMAIL');
+});
+
+test.each<[string, Answer, Partial<BackendRequestError>]>([
+  ['an empty error', text('', 502), { message: DEFAULT_GENERIC, status: 502 }],
+  ['a login', json({ message: 'Sign in.', requires_login: true }, 401), { message: 'Sign in.', status: 401 }],
+  ['field errors', json({ errors: { message: ['Too long.'] } }, 422), { message: 'Too long.' }],
+  ['a page', text('<!DOCTYPE html>', 200, 'text/html'), { message: expect.stringContaining('HTML') }],
+  ['plain text', text('hi'), { message: 'The server returned an unexpected response. Try again.' }],
+  ['a broken end', stream({ end: 'broken' }), { message: expect.stringContaining('broke off') }],
+  ['no answer in time', { delay: 100, steps: [] }, { message: DEFAULT_TIMEOUT, status: 0 }],
+])('a stream fails once with %s', async (_, answer, failure) => {
+  expect(await listen(answer, { firstResponseTimeoutMs: 50 })).toEqual([expect.objectContaining(failure)]);
+});
+
+test('the page hears that a login is needed', async () => {
+  const [error] = await listen(json({ message: 'Sign in.', requires_login: true }, 401));
+  expect(buildAiStreamErrorEvent(error)).toMatchObject({ type: 'error', status: 401, requires_login: true });
+});
+
+test('a stream that has begun may stay silent, and nothing comes after it is ended', async () => {
+  platform.script(
+    path,
+    stream({ type: 'one' }, { pause: 100 }, { type: 'two' }, { pause: 100 }, { type: 'three' }),
+  );
+  const heard: unknown[] = [];
+  const events = client.openEventStream(
+    `${platform.url}/${path}`,
+    {},
+    {
+      onEvent: (event) => {
+        heard.push(event);
+        if (heard.length === 2) events.destroy();
+      },
+      onDone: () => heard.push('done'),
+      onFailure: (error) => heard.push(error),
+    },
+    { firstResponseTimeoutMs: 50 },
+  );
+  await wait(350);
+  expect(heard).toEqual([{ type: 'one' }, { type: 'two' }]);
+  expect(platform.requests(path)).toMatchObject([{ cancelled: true }]);
+});
+
+test.each<[string, Answer, unknown]>([
+  ['the first field error', json({ message: 'No', errors: { a: ['Bad a'], b: ['Bad b'] } }, 422), 'Bad a'],
+  ['the message when that is empty', json({ message: 'No', errors: { a: [''] } }, 422), 'No'],
+  ['what a busy model says', json({ message: 'Slow down' }, 429), 'Slow down'],
+  ['a busy server', text('', 429), 'Too many requests right now. QAV will try another model.'],
+  ['the start of a long text', text('x'.repeat(700), 500), 'x'.repeat(500)],
+  ['an empty body', text('', 500), 'Request failed: 500'],
+  ['a page in place of JSON', text(' <!DOCTYPE html>'), expect.stringContaining('HTML instead of JSON')],
+])('a post fails with %s', async (_, answer, message) => {
+  platform.script('sorvik/ai-chat', answer);
+  await expect(client.postJson(`${platform.url}/sorvik/ai-chat`)).rejects.toMatchObject({ message });
+});
+
+test('an empty answer to a post is an empty object', async () => {
+  platform.script('sorvik/ai-chat', text(''));
+  expect(await client.postJson(`${platform.url}/sorvik/ai-chat`, { a: 'ä' })).toEqual({});
+  expect(platform.requests()).toMatchObject([{ body: { a: 'ä' } }]);
+});
+
+test.each<[string, Answer, unknown]>([
+  ['is missing', text('gone', 404), 'Manifest request failed: HTTP 404'],
+  ['is no JSON', text('{'), expect.stringMatching(/^Invalid manifest JSON: ./)],
+  ['is late', { delay: 100, steps: [] }, 'Manifest request timed out after 50ms'],
+])('a document that %s', async (_, answer, message) => {
+  platform.script('download/manifest.json', answer);
+  await expect(client.getJson(`${platform.url}/download/manifest.json`, 50)).rejects.toMatchObject({
+    message,
+  });
+});
+
+test.each([
+  ['ftp://a.example', 'AI endpoint must use http:// or https://'],
+  ['nowhere', 'Invalid AI endpoint URL: nowhere'],
+  ['  ', 'AI endpoint URL is empty.'],
+])('the address "%s" is refused', async (url, message) => {
+  await expect(client.postJson(url)).rejects.toMatchObject({ message, isTransientNetwork: false });
+});
+
+test.each([
+  ['connect ECONNREFUSED', 'https://a.example', /^Cannot reach the account server/, true],
+  ['connect ECONNREFUSED', 'http://LOCALHOST:8000', /local account server cannot be reached/, true],
+  ['getaddrinfo ENOTFOUND', 'https://a.example', /^No internet connection/, true],
+  ['socket hang up', 'https://a.example', DEFAULT_NETWORK, true],
+  ['net::ERR_TIMED_OUT', 'https://a.example', DEFAULT_TIMEOUT, false],
+])('"%s" from %s', (raw, endpoint, message, isTransientNetwork) => {
+  const error = describeNetworkError(new Error(raw), endpoint);
+  expect(error.message).toMatch(message);
+  expect(error).toMatchObject({ isTransientNetwork, devDetail: `${endpoint} · ${raw}` });
+});
+
+test('an unreachable platform is told the same way by posts and streams', async () => {
+  const gone = await startPlatform();
+  await gone.close();
+  const url = gone.url.replace('127.0.0.1', 'localhost');
+  const posted = await client.postJson(url).catch((error) => error);
+  const streamed = await new Promise((onFailure) => {
+    client.openEventStream(url, {}, { onEvent() {}, onDone() {}, onFailure });
+  });
+  const refused = { isTransientNetwork: true, message: expect.stringContaining('cannot be reached') };
+  expect(posted).toMatchObject(refused);
+  expect(streamed).toMatchObject(refused);
+});

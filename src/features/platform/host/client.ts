@@ -1,0 +1,190 @@
+/** Every request of the host to the platform: JSON in both directions, and event streams. */
+import { validateHeaderName, validateHeaderValue } from 'node:http';
+import type { Config } from '../../config/host/config.ts';
+import { USER_AGENT_PREFIX } from '../../messages/messages.ts';
+import {
+  BackendRequestError,
+  causeText,
+  describeNetworkError,
+  firstFieldError,
+  isJsonObject,
+  isProbablyHtml,
+  type JsonObject,
+  summarizeNonApiBody,
+  textOf,
+  validateAiEndpointUrl,
+} from '../failures.ts';
+import { type EventStream, type EventStreamListener, requestEventStream } from './stream.ts';
+
+/** Whom the requests speak for; empty texts when nobody is signed in. */
+export interface Identity {
+  readonly userUuid: string;
+  readonly userEmail: string;
+}
+
+export interface StreamOptions {
+  /** Default: by kind of stream, from the configuration. */
+  readonly firstResponseTimeoutMs?: number;
+  /** The agent may think longer before its answer begins. */
+  readonly agentStream?: boolean;
+}
+
+type Headers = Readonly<Record<string, string>>;
+
+export type PlatformClient = ReturnType<typeof createPlatformClient>;
+
+export function createPlatformClient({ config, account }: { config: Config; account: () => Identity }) {
+  function clientHeaders(extra: Headers = {}): Headers {
+    const { userUuid, userEmail } = account();
+    return sendable({
+      'User-Agent': config.httpUserAgent || `${USER_AGENT_PREFIX}/${config.version} (${process.platform})`,
+      Accept: '*/*',
+      'Accept-Language': 'en-US,en;q=0.9',
+      'X-Requested-With': 'XMLHttpRequest',
+      'X-KUV-IDE-Client': `desktop/${config.version}`,
+      ...(userUuid.trim() && { 'X-KUV-IDE-USER-UUID': userUuid.trim() }),
+      ...(userEmail.trim() && { 'X-KUV-IDE-USER-EMAIL': userEmail.trim() }),
+      ...extra,
+    });
+  }
+  const jsonHeaders = () => clientHeaders({ Accept: 'application/json, text/plain, */*' });
+
+  return {
+    clientHeaders,
+
+    /** Reads a published document, like the release manifest. */
+    async getJson(url: string, timeoutMs = 30_000): Promise<unknown> {
+      const { status, body } = await exchange(url, { headers: jsonHeaders() }, timeoutMs, () => {
+        return `Manifest request timed out after ${timeoutMs}ms`;
+      });
+      const refuse = (reason: string) =>
+        new BackendRequestError(isProbablyHtml(body) ? summarizeNonApiBody(body) : reason);
+      if (status !== 200) throw refuse(`Manifest request failed: HTTP ${status}`);
+      try {
+        return JSON.parse(body);
+      } catch (error) {
+        throw refuse(`Invalid manifest JSON: ${(error as Error).message}`);
+      }
+    },
+
+    /** Reads a JSON object with exactly these headers; for the account's own calls. */
+    async getJsonWithHeaders(url: string, headers: Headers): Promise<JsonObject> {
+      const { status, body, json } = await exchange(url, { headers: sendable(headers) });
+      const object = isJsonObject(json) ? json : undefined;
+      if (status >= 400) {
+        const said = textOf(object?.message) || textOf(object?.error) || body.slice(0, 500);
+        throw new BackendRequestError(said || `Request failed: ${status}`);
+      }
+      if (!object) throw new BackendRequestError(`Invalid JSON response (HTTP ${status})`);
+      return object;
+    },
+
+    async getDiagnostics(timeoutMs = 35_000): Promise<unknown> {
+      const url = config.endpoints.diagnostics;
+      const { status, json } = await exchange(url, { headers: jsonHeaders() }, timeoutMs, () => {
+        return `Diagnostics request timed out after ${timeoutMs}ms (${url}). Same host as APP_URL — if manifest checks also time out, the server is slow or unreachable from this network.`;
+      }).catch(shapeNetworkError(url));
+      if (status >= 400) throw new BackendRequestError(`HTTP ${status} from diagnostics`, { status });
+      if (json === undefined) throw new BackendRequestError('Diagnostics response was not JSON');
+      return json;
+    },
+
+    async postJson(url: string, payload?: unknown): Promise<unknown> {
+      const { status, body, json } = await exchange(url, {
+        method: 'POST',
+        headers: clientHeaders({ 'Content-Type': 'application/json; charset=utf-8' }),
+        body: JSON.stringify(payload ?? {}),
+      }).catch(shapeNetworkError(url));
+      if (status < 400 && json !== undefined) return json;
+
+      const summary = isProbablyHtml(body) || status === 429 ? summarizeNonApiBody(body, status) : '';
+      if (status < 400) throw new BackendRequestError(summary || `Invalid JSON response (HTTP ${status})`);
+      const object = isJsonObject(json) ? json : null;
+      const said = firstFieldError(object?.errors) || textOf(object?.message) || textOf(object?.error);
+      throw new BackendRequestError(said || summary || body.slice(0, 500) || `Request failed: ${status}`, {
+        status,
+        payload: object,
+      });
+    },
+
+    /**
+     * Posts the payload and hands on the events of the answer. Throws at once when the address is unusable;
+     * everything later reaches the listener, which hears of exactly one end.
+     */
+    openEventStream(
+      url: string,
+      payload: unknown,
+      listener: EventStreamListener,
+      { firstResponseTimeoutMs = 0, agentStream = false }: StreamOptions = {},
+    ): EventStream {
+      const usual = agentStream ? config.agentStreamFirstResponseMs : config.streamFirstResponseMs;
+      return requestEventStream({
+        endpoint: validateAiEndpointUrl(url),
+        headers: clientHeaders({
+          'Content-Type': 'application/json; charset=utf-8',
+          Accept: 'text/event-stream',
+        }),
+        body: JSON.stringify(payload ?? {}),
+        firstResponseMs:
+          Number.isFinite(firstResponseTimeoutMs) && firstResponseTimeoutMs > 0
+            ? firstResponseTimeoutMs
+            : usual,
+        listener,
+      });
+    },
+  };
+}
+
+interface JsonAnswer {
+  readonly status: number;
+  readonly body: string;
+  /** An empty object for an empty body; undefined when the body is no JSON. */
+  readonly json: unknown;
+}
+
+/** Without a time limit of its own, that of the HTTP client holds. */
+async function exchange(
+  url: string,
+  init: RequestInit,
+  timeoutMs?: number,
+  describeTimeout = () => '',
+): Promise<JsonAnswer> {
+  const endpoint = validateAiEndpointUrl(url);
+  try {
+    const signal = timeoutMs ? AbortSignal.timeout(timeoutMs) : null;
+    const response = await fetch(endpoint, { ...init, signal });
+    const body = await response.text();
+    return { status: response.status, body, json: parseJson(body || '{}') };
+  } catch (error) {
+    if (error instanceof Error && error.name === 'TimeoutError')
+      throw new BackendRequestError(describeTimeout());
+    throw new Error(causeText(error), { cause: error });
+  }
+}
+
+const shapeNetworkError = (endpoint: string) => (error: unknown) => {
+  throw error instanceof BackendRequestError ? error : describeNetworkError(error, endpoint);
+};
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Leaves out what HTTP cannot carry, like a name in letters of another script: the request matters more. */
+function sendable(headers: Headers): Headers {
+  return Object.fromEntries(
+    Object.entries(headers).filter(([name, value]) => {
+      try {
+        validateHeaderName(name);
+        validateHeaderValue(name, value);
+        return true;
+      } catch {
+        return false;
+      }
+    }),
+  );
+}
