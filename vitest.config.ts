@@ -11,6 +11,7 @@ export default defineConfig({
         test: {
           name: 'system',
           include: ['test/**/*.test.ts'],
+          globalSetup: 'test/build.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 4,

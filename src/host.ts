@@ -8,10 +8,11 @@ import { openBridge } from './bridge/host/bridge.ts';
 import { startPageServer } from './bridge/host/server.ts';
 import { loadConfig } from './features/config/host/config.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
+import { userDataFolder } from './shell/folders.ts';
 
 const appFolder = join(dirname(fileURLToPath(import.meta.url)), '..', '..');
 const config = loadConfig({ appFolder });
-const userData = openUserData(process.env.XDG_CONFIG_HOME ?? '');
+const userData = openUserData(userDataFolder());
 
 const server = await startPageServer(join(appFolder, 'dist', 'page'), userData.folder);
 const bridge = openBridge(server, (error, scope) => console.error(scope, error));

@@ -1,0 +1,13 @@
+/** Builds the application before the whole-system tests, so that they never drive an old one. */
+import { execFileSync } from 'node:child_process';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'vite';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+export async function setup(): Promise<void> {
+  const compiler = join(root, 'node_modules', 'typescript', 'bin', 'tsc');
+  execFileSync(process.execPath, [compiler, '-p', 'tsconfig.host.json'], { cwd: root, stdio: 'inherit' });
+  await build({ configFile: join(root, 'vite.config.ts'), root: join(root, 'src'), logLevel: 'warn' });
+}
