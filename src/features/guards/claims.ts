@@ -226,7 +226,7 @@ export function gateVerificationSuccessClaims(
 ): ClaimGateResult {
   const policy = getVerificationClaimPolicy(evidence);
   const unchanged = { text, changed: false, blocked: false, policy };
-  if (policy.allowVerificationSuccessClaims) return unchanged;
+  if (policy.allowVerificationSuccessClaims || !hasClaim(text)) return unchanged;
 
   let blocked = false;
   let atLineStart = true;

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import type { FileActionRecord } from '../changes/actions.ts';
+import {
+  buildFlushFailureClientResult,
+  decideShellAfterFlush,
+  mergeActionsPreferIncoming,
+  planShellPreflight,
+} from './shell-flush.ts';
+
+const create = (path: string, content: string): FileActionRecord => ({ type: 'create_file', path, content });
+
+test('every kind of edit is written before a command, in the form in which it is applied', () => {
+  const plan = planShellPreflight(
+    [
+      { type: 'chat', text: 'Editing' },
+      { type: 'show_diff', path: 'a.py' },
+      create('empty.py', ''),
+      { type: 'create_multiple_files', files: [create('b.py', 'b'), create('c.py', 'c')] },
+      { type: 'edit_file', path: 'd.py', old_text: 'x', new_text: 'y' },
+      { type: 'delete_file', path: 'e.py' },
+      { type: 'apply_edit', original_snippet: 'no file' },
+    ],
+    [],
+  );
+  expect(plan.shouldFlush).toBe(true);
+  expect(plan.actionsToApply.map(({ type, path, file }) => [type, file || path])).toEqual([
+    ['create_file', 'b.py'],
+    ['create_file', 'c.py'],
+    ['apply_edit', 'd.py'],
+    ['delete_file', 'e.py'],
+  ]);
+});
+
+test('a request that only shows a diff lets its command run', () => {
+  const pending = [{ type: 'show_diff', path: 'a.py' }];
+  expect(planShellPreflight(pending, []).shouldFlush).toBe(false);
+  expect(decideShellAfterFlush(pending)).toMatchObject({
+    executeShell: true,
+    reason: 'no_pending_mutations',
+  });
+});
+
+test('the later change of a file takes the place of the earlier one', () => {
+  const chat = { type: 'chat', text: 'Hi' };
+  const b = { type: 'write_full_file', path: 'b.py', content: 'b' };
+  const latest = [create('a.py', 'old'), chat, b];
+  expect(mergeActionsPreferIncoming(latest, [create('/a.py', 'new')])).toEqual([
+    chat,
+    create('/a.py', 'new'),
+    b,
+  ]);
+  const twice = [create('a.py', '1'), create('a.py', '2')];
+  expect(mergeActionsPreferIncoming(twice, [])).toEqual(twice);
+});
+
+test.each([
+  [undefined, 'flush_missing', /were not applied/],
+  [{ ok: false, required: true, applied: 0, threw: true }, 'flush_threw', /could not be applied/],
+  [{ ok: false, required: true, applied: 0, error: 'Open a folder.' }, 'flush_failed', /^Open a folder\.$/],
+  [{ ok: true, required: true, applied: 0 }, 'flush_applied_zero', /zero changes/],
+  [{ ok: true, required: true, applied: 2 }, 'flush_ok', /^$/],
+])('after %j the decision is %s', (outcome, reason, error) => {
+  const decision = decideShellAfterFlush([create('a.py', 'a')], outcome);
+  expect(decision).toMatchObject({ reason, executeShell: reason === 'flush_ok', requiredPending: 1 });
+  expect(decision.error).toMatch(error);
+});
+
+test('a command that was held back has no exit code', () => {
+  const decision = decideShellAfterFlush([create('a.py', 'a')]);
+  expect(buildFlushFailureClientResult(decision)).toMatchObject({
+    ok: false,
+    exit_code: null,
+    flush_failed: true,
+    flush_reason: 'flush_missing',
+    error: decision.error,
+  });
+});
