@@ -1,0 +1,146 @@
+import fc from 'fast-check';
+import { describe, expect, it } from 'vitest';
+import {
+  auditReport,
+  createAudit,
+  isBlockedPath,
+  noteBlockedPath,
+  sanitizeContext,
+  scrubText,
+} from './redact.ts';
+
+const VENDOR_KEY = `sk-${'a1B2'.repeat(6)}`;
+const OTHER_VENDOR_KEY = `AIza${'x'.repeat(34)}-`;
+
+describe('files that never leave', () => {
+  it.each([
+    '.env',
+    'config/.env',
+    '.ENV.local',
+    '.env.production',
+    ' .git\\config ',
+    'Vendor/lib/a.php',
+    'node_modules/x/index.php',
+    'certs/server.PEM',
+    'deploy.key',
+  ])('keeps %s', (path) => expect(isBlockedPath(path)).toBe(true));
+
+  it.each([
+    '',
+    '.env.example',
+    '.env.dist',
+    '.envrc',
+    'prod.env',
+    'vendors/a.php',
+    '.github/workflows/ci.yml',
+    'keys.json',
+  ])('lets "%s" go', (path) => expect(isBlockedPath(path)).toBe(false));
+});
+
+describe('texts that leave', () => {
+  it.each([
+    ['password: hunter22', 'PASSWORD: [REDACTED]'],
+    ['const password = "hunter22";', 'const PASSWORD = [REDACTED];'],
+    ['Api-Key=abcd, x', 'API-KEY=[REDACTED] x'],
+    ['password: abc', 'password: abc'],
+    ['DB_PASSWORD=hunter22', 'DB_PASSWORD=hunter22'],
+    ['"password": "hunter22"', '"password": "hunter22"'],
+    ['password:\n  hunter22', 'PASSWORD:\n  [REDACTED]'],
+    ['password:\nsecret: hunter22', 'password:\nSECRET: [REDACTED]'],
+    [`secret = ${VENDOR_KEY}`, 'SECRET = [REDACTED]'],
+    [`use ${VENDOR_KEY}.`, 'use [REDACTED_API_KEY].'],
+    [`use ${OTHER_VENDOR_KEY}"`, 'use [REDACTED_API_KEY]"'],
+    ['// ask jo.doe+x@mail.example.org.', '// ask [REDACTED_EMAIL].'],
+    ['@app.route("/")', '@app.route("/")'],
+  ])('%j leaves as %j', (text, scrubbed) => expect(scrubText(text)).toBe(scrubbed));
+
+  it('are the same after a second pass, which counts nothing', () => {
+    const piece = fc.constantFrom(
+      ...['password', 'secret', 'api_key', ':', '=', ' ', '\n', '"', "'", 'hunter22', 'a@b.com', '-x@c.de'],
+      ...['.', '_', '[REDACTED]', VENDOR_KEY, 'x'],
+    );
+    fc.assert(
+      fc.property(fc.array(piece, { maxLength: 14 }), (pieces) => {
+        const once = scrubText(pieces.join(''));
+        const audit = createAudit();
+        expect(scrubText(once, audit)).toBe(once);
+        expect(audit.totalRedactions).toBe(0);
+      }),
+      { numRuns: 2000 },
+    );
+  });
+});
+
+describe('the context of a request', () => {
+  const secret = 'token: x\npassword: hunter22';
+
+  it('carries no secret in any of its texts', () => {
+    const context = {
+      active_file: { path: 'a.ts', content: secret },
+      files: [{ path: 'b.ts', content: secret }],
+      current_selection: { start_line: 1, text: secret },
+      project_index: secret,
+      project_rules: secret,
+      rag_hits: [{ path: 'c.ts', preview: secret }],
+      rag_chunks: [{ path: 'c.ts', content: secret }],
+      git_context: { diff: secret },
+      debug_session: {
+        active: true,
+        console_tail: secret,
+        variables: [{ name: 'password', value: 'hunter22' }],
+      },
+      iot_serial_monitor: { log_tail: secret },
+      lint_diagnostics: [{ path: 'a.ts', message: secret }],
+      mentioned_folders: [{ path: 'src', files: [secret] }],
+      qav_memories: [{ text: secret }],
+    };
+    const before = structuredClone(context);
+    const clean = sanitizeContext(context);
+    expect(JSON.stringify(clean)).not.toContain('hunter22');
+    expect(clean.debug_session.active).toBe(true);
+    expect(clean.active_file).toHaveProperty('language', 'plaintext');
+    expect(context).toEqual(before);
+  });
+
+  it('names no blocked file and counts each once', () => {
+    const audit = createAudit();
+    const clean = sanitizeContext(
+      {
+        active_file: { path: '.env', content: 'A=1' },
+        files: [{ path: '.env' }, { path: 'a.ts' }, { path: 'a.ts', content: 'later' }, { content: 'x' }],
+        workspace_tree: ['src', 'node_modules', 'me@home.com'],
+        rag_chunks: [{ path: 'tls/site.key', content: 'x' }],
+      },
+      audit,
+    );
+    expect(clean).toEqual({
+      active_file: null,
+      files: [{ path: 'a.ts', content: '' }],
+      workspace_tree: ['src', 'me@home.com'],
+      rag_chunks: [],
+    });
+    expect(audit.blockedPaths.sort()).toEqual(['.env', 'node_modules', 'tls/site.key']);
+  });
+
+  it('keeps within the limits for files and images', () => {
+    const image = { mimeType: 'image/JPG', data_base64: 'aaaa bbbb', name: '' };
+    const files = Array.from({ length: 33 }, (_, index) => ({ path: `${index}.ts`, content: '' }));
+    const clean = sanitizeContext({ files, attached_images: [...Array(5).fill(image), null] });
+    expect(clean.files).toHaveLength(32);
+    expect(clean.attached_images).toEqual(
+      Array(4).fill({ mime_type: 'image/jpeg', data_base64: 'aaaabbbb', name: 'image' }),
+    );
+    const tooLarge = { mime_type: 'image/png', data_base64: 'a'.repeat(((2 * 1024 * 1024 + 1) * 4) / 3 + 1) };
+    expect(sanitizeContext({ attached_images: [tooLarge, { mime_type: 'image/svg+xml' }] })).toEqual({});
+  });
+});
+
+it('reports what was kept back in one line', () => {
+  const audit = createAudit();
+  expect(auditReport(audit)).toBeNull();
+  for (let index = 1; index <= 8; index += 1) noteBlockedPath(audit, `keys\\${index}.pem`);
+  scrubText('password: hunter22', audit);
+  expect(auditReport(audit)?.text).toBe(
+    'Security sanitizer: blocked 8 sensitive files (1.pem, 2.pem, 3.pem, …); redacted 1 secret/PII token.',
+  );
+});

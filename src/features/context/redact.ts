@@ -1,0 +1,243 @@
+/**
+ * What may leave the machine with a request: files that hold secrets stay here, and secrets and e-mail
+ * addresses in other texts are replaced by marks. The way back, from marks to the file's own text, is in
+ * `restore-redacted.ts`.
+ */
+import { sendableImages } from '../composer/images.ts';
+import { isSensitiveEnvPath } from '../guards/paths.ts';
+
+const BLOCKED_SEGMENTS = ['.env', '.git', '.ssh', 'node_modules', 'vendor'];
+const BLOCKED_EXTENSIONS = ['.pem', '.key'];
+
+export const AI_MAX_CONTEXT_FILES = 32;
+const MAX_NAMED_PATHS = 6;
+
+export const SECRET_MARK = '[REDACTED]';
+export const API_KEY_MARK = '[REDACTED_API_KEY]';
+export const EMAIL_MARK = '[REDACTED_EMAIL]';
+
+/** What was kept back from one request. */
+export interface RedactionAudit {
+  blockedPathsSet: Set<string>;
+  /** The first few of them, for display. */
+  blockedPaths: string[];
+  blockedCount: number;
+  secretRedactions: number;
+  apiKeyRedactions: number;
+  emailRedactions: number;
+  totalRedactions: number;
+}
+
+type Counter = 'secretRedactions' | 'apiKeyRedactions' | 'emailRedactions';
+
+export const createAudit = (): RedactionAudit => ({
+  blockedPathsSet: new Set(),
+  blockedPaths: [],
+  blockedCount: 0,
+  secretRedactions: 0,
+  apiKeyRedactions: 0,
+  emailRedactions: 0,
+  totalRedactions: 0,
+});
+
+const normalizePath = (path: string): string => path.replaceAll('\\', '/').trim();
+
+/** Whether a file never leaves the machine. Paths inside the workspace are given relative to it. */
+export function isBlockedPath(path: string): boolean {
+  const segments = normalizePath(path).toLowerCase().split('/').filter(Boolean);
+  const name = segments.at(-1);
+  if (name === undefined) return false;
+  return (
+    segments.some((segment) => BLOCKED_SEGMENTS.includes(segment)) ||
+    isSensitiveEnvPath(name) ||
+    BLOCKED_EXTENSIONS.some((extension) => name.endsWith(extension))
+  );
+}
+
+export function noteBlockedPath(audit: RedactionAudit | undefined, path: string): void {
+  const blocked = normalizePath(path);
+  if (!audit || !blocked || audit.blockedPathsSet.has(blocked)) return;
+  audit.blockedPathsSet.add(blocked);
+  audit.blockedCount += 1;
+  if (audit.blockedPaths.length < MAX_NAMED_PATHS) audit.blockedPaths.push(blocked);
+}
+
+function count(audit: RedactionAudit | undefined, counter: Counter): void {
+  if (!audit) return;
+  audit[counter] += 1;
+  audit.totalRedactions += 1;
+}
+
+const KEY_WORD =
+  '(?:api[_-]?key|access[_-]?token|auth[_-]?token|client[_-]?secret|private[_-]?key|secret|password|passwd)';
+
+/**
+ * Key word, glue, value in optional quotes. The glue may hold a line break, as in YAML; a key without a
+ * value is then followed by the next key, which must not be taken for the value and leave its own in clear.
+ */
+const KEY_VALUE = new RegExp(
+  `(?<!\\w)(${KEY_WORD})(\\s*[:=]\\s*)(["'\`]?)(?!\\[REDACTED\\]|${KEY_WORD}\\s*[:=]\\s)[^\\s"'\`]{4,}\\3`,
+  'gi',
+);
+const KEY_NAME = new RegExp(`^${KEY_WORD}$`, 'i');
+
+const API_KEYS = [/(?<!\w)sk-[A-Za-z0-9]{16,}(?!\w)/g, /(?<!\w)AIza[\w-]{35}(?!\w)/g];
+
+/** Replaces what looks like a secret or an e-mail address. A text scrubbed before comes back unchanged. */
+export function scrubText(text: string, audit?: RedactionAudit): string {
+  let scrubbed = text.replace(KEY_VALUE, (_match, key: string, glue: string) => {
+    count(audit, 'secretRedactions');
+    return key.toUpperCase() + glue + SECRET_MARK;
+  });
+  for (const pattern of API_KEYS) {
+    scrubbed = scrubbed.replace(pattern, () => {
+      count(audit, 'apiKeyRedactions');
+      return API_KEY_MARK;
+    });
+  }
+  return scrubEmails(scrubbed, audit);
+}
+
+const LOCAL_PART = /[\w.%+-]/;
+
+/** Goes from "@" to "@" and looks back for the name: a pattern that begins with the name takes far too long. */
+function scrubEmails(text: string, audit?: RedactionAudit): string {
+  let scrubbed = '';
+  let done = 0;
+  for (const domain of text.matchAll(/@[a-z0-9.-]+\.[a-z]{2,}(?!\w)/gi)) {
+    let start = domain.index;
+    while (start > done && LOCAL_PART.test(text[start - 1]!)) start -= 1;
+    if (start === domain.index) continue;
+    scrubbed += text.slice(done, start) + EMAIL_MARK;
+    done = domain.index + domain[0].length;
+    count(audit, 'emailRedactions');
+  }
+  return scrubbed + text.slice(done);
+}
+
+export interface FileText {
+  path: string;
+  content: string;
+}
+
+type Json = Record<string, unknown>;
+
+const isObject = (value: unknown): value is Json =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The file as it may be sent; null when it may not. */
+export function sanitizeFileRecord<F extends { path?: string; content?: string }>(
+  file: F | null | undefined,
+  audit?: RedactionAudit,
+): (F & FileText) | null {
+  if (!isObject(file)) return null;
+  const path = typeof file.path === 'string' ? file.path.trim() : '';
+  if (!path || isBlockedPath(path)) {
+    noteBlockedPath(audit, path);
+    return null;
+  }
+  const content = typeof file.content === 'string' ? file.content : '';
+  return { ...file, path, content: scrubText(content, audit) };
+}
+
+/** Fields that are no text of the user's: paths by which files are named, our own prompt, image data. */
+const NOT_SCRUBBED: ReadonlySet<string> = new Set([
+  'path',
+  'target_path',
+  'paused_file',
+  'primary',
+  'related',
+  'workspace_tree',
+  'system_prompt',
+  'attached_images',
+]);
+
+/**
+ * The last step before a request's context leaves: blocked files are taken out of every list, every text is
+ * scrubbed, and files and images are held to their limits.
+ */
+export function sanitizeContext<C extends object>(context: C, audit?: RedactionAudit): C {
+  const clean = scrubFields(context as Json, audit);
+  const raw = context as Json;
+
+  if (Array.isArray(raw.files)) clean.files = sendableFiles(raw.files, audit);
+  if (raw.active_file) {
+    const file = sanitizeFileRecord(raw.active_file, audit);
+    clean.active_file = file && { ...file, language: (raw.active_file as Json).language || 'plaintext' };
+  }
+  if (Array.isArray(raw.workspace_tree)) {
+    clean.workspace_tree = raw.workspace_tree.filter((path) => !isBlockedAndNoted(path, audit));
+  }
+  if (Array.isArray(raw.attached_images)) {
+    clean.attached_images = sendableImages(raw.attached_images);
+    if ((clean.attached_images as unknown[]).length === 0) delete clean.attached_images;
+  }
+  return clean as C;
+}
+
+function sendableFiles(files: readonly unknown[], audit?: RedactionAudit): FileText[] {
+  const byPath = new Map<string, FileText>();
+  for (const entry of files) {
+    const file = sanitizeFileRecord(entry as FileText, audit);
+    if (file && !byPath.has(file.path)) byPath.set(file.path, file);
+  }
+  return [...byPath.values()].slice(0, AI_MAX_CONTEXT_FILES);
+}
+
+function isBlockedAndNoted(path: unknown, audit?: RedactionAudit): boolean {
+  if (typeof path !== 'string' || !isBlockedPath(path)) return false;
+  noteBlockedPath(audit, path);
+  return true;
+}
+
+/** `files` and `active_file` have rules of their own, and are counted there. */
+function scrubFields(context: Json, audit?: RedactionAudit): Json {
+  const { files, active_file, ...rest } = context;
+  const clean = scrubDeep(rest, audit) as Json;
+  if (files !== undefined) clean.files = files;
+  if (active_file !== undefined) clean.active_file = active_file;
+  return clean;
+}
+
+function scrubDeep(value: unknown, audit?: RedactionAudit): unknown {
+  if (typeof value === 'string') return scrubText(value, audit);
+  if (Array.isArray(value)) {
+    return value
+      .filter((entry) => !(isObject(entry) && isBlockedAndNoted(entry.path, audit)))
+      .map((entry) => scrubDeep(entry, audit));
+  }
+  if (!isObject(value)) return value;
+  const clean: Json = {};
+  for (const [key, field] of Object.entries(value)) {
+    clean[key] = NOT_SCRUBBED.has(key) ? field : scrubDeep(field, audit);
+  }
+  if (isSecretVariable(value)) {
+    clean.value = SECRET_MARK;
+    if (value.value !== SECRET_MARK) count(audit, 'secretRedactions');
+  }
+  return clean;
+}
+
+/** A debugger's variable is a key-value secret too, in two fields. */
+const isSecretVariable = ({ name, value }: Json): boolean =>
+  typeof name === 'string' && KEY_NAME.test(name) && typeof value === 'string' && value.length >= 4;
+
+/** One line for the run's status log, and a signature that changes when there is something new to tell. */
+export function auditReport(audit: RedactionAudit): { signature: string; text: string } | null {
+  const { blockedCount, blockedPaths, totalRedactions } = audit;
+  if (blockedCount === 0 && totalRedactions === 0) return null;
+  const parts: string[] = [];
+  if (blockedCount > 0) {
+    const names = blockedPaths.slice(0, 3).map((path) => path.slice(path.lastIndexOf('/') + 1));
+    const sample = names.length > 0 ? ` (${names.join(', ')}${blockedPaths.length > 3 ? ', …' : ''})` : '';
+    parts.push(`blocked ${blockedCount} sensitive file${blockedCount === 1 ? '' : 's'}${sample}`);
+  }
+  if (totalRedactions > 0) {
+    parts.push(`redacted ${totalRedactions} secret/PII token${totalRedactions === 1 ? '' : 's'}`);
+  }
+  const counts = [blockedCount, audit.secretRedactions, audit.apiKeyRedactions, audit.emailRedactions];
+  return {
+    signature: [...counts, blockedPaths.join(',')].join('|'),
+    text: `Security sanitizer: ${parts.join('; ')}.`,
+  };
+}
