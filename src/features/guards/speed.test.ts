@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import * as kinds from './prompt-kinds.ts';
+import * as mentions from './prompt-mentions.ts';
 import * as promptPaths from './prompt-paths.ts';
 import * as scope from './scope.ts';
 
@@ -65,6 +67,17 @@ const RULES: Record<string, (prompt: string) => unknown> = {
   promptAsksForVerification: scope.promptAsksForVerification,
   promptModifiesNamedFiles: (prompt) =>
     scope.promptModifiesNamedFiles(prompt, promptPaths.extractExplicitFilePathsFromText(prompt)),
+  isChatOnlyPrompt: (prompt) => kinds.isChatOnlyPrompt(prompt),
+  isAgentTaskPrompt: (prompt) => kinds.isAgentTaskPrompt(prompt),
+  isExplicitFileCreationPrompt: (prompt) => kinds.isExplicitFileCreationPrompt(prompt),
+  promptWantsWebSearch: kinds.promptWantsWebSearch,
+  promptWantsSimpleStaticSchoolWebsite: kinds.promptWantsSimpleStaticSchoolWebsite,
+  recentChatHasActiveBuildContext: (lastPrompt) =>
+    kinds.recentChatHasActiveBuildContext({ history: [], lastPrompt }),
+  resolveBuildContextPrompt: (prompt) =>
+    kinds.resolveBuildContextPrompt('continue', { history: [{ prompt }], lastPrompt: prompt }),
+  promptHasFileAtMention: mentions.promptHasFileAtMention,
+  looksLikeExplicitMcpPrompt: mentions.looksLikeExplicitMcpPrompt,
   formatLintDiagnosticPreviewLine: (message) => scope.formatLintDiagnosticPreviewLine({ message }),
 };
 

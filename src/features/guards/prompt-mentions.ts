@@ -1,0 +1,34 @@
+/** What a prompt points at by name: the web, a file behind an "@", a tool of an MCP server. */
+
+/** Words behind an "@" that ask for a kind of context; any other names a file or folder. */
+export const RESERVED_MENTIONS: readonly string[] = [
+  'web',
+  'codebase',
+  'selection',
+  'git',
+  'docs',
+  'problems',
+  'folder',
+  'symbol',
+  'memories',
+  'memory',
+];
+
+/** Whether the prompt asks for the web by "@web"; "mail@web" and "@website" do not. */
+export const promptHasWebMention = (prompt: string): boolean => /(?<![^\s([{'"])@web(?!\w)/i.test(prompt);
+
+/** Whether the word behind an "@" asks for a kind of context instead of naming a file or folder. */
+export function isReservedAtMentionToken(token: string): boolean {
+  const word = token.trim().toLowerCase();
+  return word.startsWith('symbol:') || RESERVED_MENTIONS.includes(word.replace(/(?<!\/)\/+$/, ''));
+}
+
+/** Whether some "@" of the prompt names a file or folder. */
+export const promptHasFileAtMention = (prompt: string): boolean =>
+  Array.from(prompt.matchAll(/@([\w./\\-]+)/g)).some(([, token]) => !isReservedAtMentionToken(token!));
+
+/** Whether the prompt asks to call a tool of an MCP server. */
+export const looksLikeExplicitMcpPrompt = (prompt: string): boolean =>
+  /\b(?:call|use|run|invoke)\s+qav_demo_\w/i.test(prompt) ||
+  /\bcall_mcp_tool\b/i.test(prompt) ||
+  (/\bmcp\b/i.test(prompt) && /\b(?:call|use|run|invoke)\s+\w/i.test(prompt));
