@@ -1,11 +1,14 @@
 /** Every channel there is. What the page may use, its methods and their types follow from this table. */
 import { reportChannels } from '../features/reports/channels.ts';
+import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
 import type { Method } from './channel.ts';
 import { bridgeChannels } from './channels.ts';
 
 export const table = {
   ...bridgeChannels,
   ...reportChannels,
+  ...fileChannels,
+  ...workspaceChannels,
 };
 
 export type DesktopIDE = { readonly [M in keyof typeof table]: Method<(typeof table)[M]> };

@@ -1,0 +1,96 @@
+/** What the page may ask about the open folder and the files in it. */
+import { push, request } from '../../bridge/channel.ts';
+
+/** One entry of a folder. A link is not followed and counts as a file. */
+export interface FolderEntry {
+  readonly name: string;
+  readonly isDirectory: boolean;
+  readonly fullPath: string;
+}
+
+export interface WorkspaceTreeNode extends FolderEntry {
+  /** On directories only. */
+  readonly children?: readonly WorkspaceTreeNode[];
+}
+
+export interface ReadFileResult {
+  readonly content: string;
+  /** The path with its links resolved: the stable name of an editor tab. */
+  readonly resolvedPath: string;
+  /** Milliseconds since the epoch; 0 when unknown. */
+  readonly mtimeMs: number;
+  /** On a refusal: nothing stands at the path. An unreadable file is there all the same. */
+  readonly missing?: boolean;
+}
+
+/** True on a change that the agent makes: no link may lead it out of the open folder. */
+export type ByAgent = boolean;
+
+export interface SaveFileRequest {
+  readonly filePath: string;
+  readonly content?: string;
+  /** The path was just picked in the save dialog, so it may lie anywhere. */
+  readonly allowOutsideWorkspace?: boolean;
+  /** Leaves the search index as it is. */
+  readonly skipRagIndex?: boolean;
+  readonly byAgent?: ByAgent;
+}
+
+export interface CreateEntryRequest {
+  /** Default: the open folder. */
+  readonly parentPath?: string;
+  /** May name folders on the way, as in `docs/notes.md`. */
+  readonly name: string;
+  readonly type: 'file' | 'folder';
+  readonly byAgent?: ByAgent;
+}
+
+export interface FolderOpenedEvent {
+  readonly folderPath: string;
+  /** The folder was created just now, for a new project. */
+  readonly isNewProject: boolean;
+}
+
+export const fileChannels = {
+  listFolder: request<string, { entries: FolderEntry[] }>('ide:list-folder', 'as is'),
+  listFolderTree: request<string, { tree: WorkspaceTreeNode[] }>('ide:list-folder-tree', 'as is'),
+  readFile: request<string, ReadFileResult>('ide:read-file', 'as is'),
+  saveFile: request<SaveFileRequest>('ide:save-file', 'as is'),
+  createEntry: request<CreateEntryRequest, { fullPath: string }>('ide:create-entry', 'as is'),
+  renameEntry: request<{ targetPath: string; newName: string; byAgent?: ByAgent }, { fullPath: string }>(
+    'ide:rename-entry',
+    'as is',
+  ),
+  deleteEntry: request<{ targetPath: string; byAgent?: ByAgent }>('ide:delete-entry', 'as is'),
+  /** `folderPath` need not be the open folder; by default it is. */
+  readWorkspaceChatTabs: request<{ folderPath?: string }, { payload: object | null }>(
+    'ide:read-workspace-chat-tabs',
+    'or empty',
+  ),
+  writeWorkspaceChatTabs: request<{ folderPath?: string; data: object }>(
+    'ide:write-workspace-chat-tabs',
+    'or empty',
+  ),
+};
+
+export const workspaceChannels = {
+  getActiveWorkspace: request<void, { workspace: string }>('ide:get-active-workspace'),
+  openWorkspace: request<{ folderPath: string }>('ide:open-workspace', 'as is'),
+  /** For a page that adopts the folder itself: every other window is told. */
+  setWorkspace: request<{ folderPath: string }, { folderPath: string }>('ide:set-workspace', 'as is'),
+  createNewProjectWorkspace: request<
+    { name: string; parentPath?: string },
+    { folderPath: string; folderName: string; parentPath: string }
+  >('ide:create-new-project-workspace', 'or empty'),
+  getRecentWorkspaces: request<void, { items: string[] }>('ide:get-recent-workspaces'),
+  clearRecentWorkspaces: request('ide:clear-recent-workspaces'),
+  pickWorkspace: request<void, { folderPath: string }>('ide:pick-workspace'),
+  pickFolderPath: request<void, { folderPath: string }>('ide:pick-folder-path'),
+  pickSaveFile: request<{ defaultName?: string } | undefined, { filePath: string }>(
+    'ide:pick-save-file',
+    'as is',
+  ),
+  newWindow: request('ide:new-window'),
+  onFolderOpened: push<FolderOpenedEvent>('ide:folder-opened', 'as is'),
+  onRecentWorkspacesUpdated: push('ide:recent-workspaces-updated'),
+};

@@ -1,0 +1,78 @@
+/** Keeps what the page and the agent ask for inside the open folder. */
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from './active.ts';
+
+export interface GuardOptions {
+  /** False refuses the open folder itself: it can be neither deleted nor replaced. Default true. */
+  readonly allowRoot?: boolean;
+  /**
+   * The agent wants to change the file: no link may lead it out of the folder. A person may follow a link
+   * that stands in the folder, wherever it leads.
+   */
+  readonly byAgent?: boolean;
+}
+
+/** The path with its links resolved; refuses one that is not in the open folder. */
+export function requireWorkspacePath(path: string, options: GuardOptions = {}): string {
+  const workspace = activeWorkspace();
+  if (!workspace) throw new Refusal('Open a folder first');
+  if (!path) throw new Refusal('Missing target path');
+  if (/(^|[\\/])\.\.([\\/]|$)/.test(path.trim())) throw new Refusal('Path traversal is not allowed.');
+  if (isSystemPath(path.trim())) throw new Refusal('Access to system paths is blocked.');
+  if (
+    !isInWorkspace(path) ||
+    (options.byAgent && !isWithin(normalizeGuardPath(workspace), destinationOf(path)))
+  ) {
+    throw new Refusal('Path outside active workspace');
+  }
+  const resolved = normalizeGuardPath(path);
+  if (options.allowRoot === false && resolved === normalizeGuardPath(workspace)) {
+    throw new Refusal('Operation not allowed at workspace root');
+  }
+  return resolved;
+}
+
+/** Whether a path lies in the open folder, as it is written or as its links lead. */
+export function isInWorkspace(path: string): boolean {
+  const workspace = activeWorkspace();
+  if (!path || !workspace) return false;
+  return (
+    isWithin(normalizeGuardPath(workspace), normalizeGuardPath(path)) ||
+    isWithin(resolve(workspace), resolve(path))
+  );
+}
+
+const isSystemPath = (path: string) =>
+  /^(\/etc(\/|$)|[a-z]:\\windows(\\|$))/i.test(path.replaceAll('/', sep));
+
+/** Letter case counts: a folder reached by another spelling has the same real path anyway. */
+const isWithin = (folder: string, path: string) =>
+  path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+
+/** Links that point to each other end somewhere. */
+const MOST_LINKS = 40;
+
+/**
+ * Where a write to the path would land: its links followed, also those of the folders above a file that does
+ * not exist yet and a link whose target is still missing.
+ */
+export function destinationOf(path: string, links = 0): string {
+  const absolute = resolve(path);
+  try {
+    return realpathSync.native(absolute);
+  } catch {
+    if (dirname(absolute) === absolute) return absolute;
+    const parent = destinationOf(dirname(absolute), links);
+    const target = links < MOST_LINKS ? readLink(absolute) : undefined;
+    return target === undefined
+      ? join(parent, basename(absolute))
+      : destinationOf(resolve(parent, target), links + 1);
+  }
+}
+
+function readLink(path: string): string | undefined {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(path) : undefined;
+}

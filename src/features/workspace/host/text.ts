@@ -1,0 +1,57 @@
+/** Reads text files without ever damaging them: bytes that are not UTF-8 are refused, never replaced. */
+import { readFile, stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+
+const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+/** The text, a byte order mark included; undefined when the bytes are not UTF-8. */
+export function decodeUtf8(bytes: Uint8Array): string | undefined {
+  try {
+    return utf8.decode(bytes);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The whole text of a file; a `Refusal` says why there is none. */
+export async function readTextFile(path: string): Promise<string> {
+  try {
+    const found = await stat(path);
+    // Reading a pipe or a device would never end.
+    if (!found.isFile()) {
+      throw new Refusal(`"${basename(path)}" is ${found.isDirectory() ? 'a folder' : 'no ordinary file'}.`);
+    }
+    const text = decodeUtf8(await readFile(path));
+    if (text === undefined) {
+      throw new Refusal(`"${basename(path)}" is not a UTF-8 text file. Open it with another program.`);
+    }
+    return text;
+  } catch (error) {
+    throw refusalFor(error, path);
+  }
+}
+
+const REASONS: Readonly<Record<string, (name: string) => string>> = {
+  ENOENT: (name) => `"${name}" no longer exists.`,
+  ENOTDIR: (name) => `"${name}" cannot be reached: part of its path is a file.`,
+  EACCES: (name) => `You are not allowed to use "${name}". Change its permissions and try again.`,
+  EPERM: (name) => `You are not allowed to use "${name}". Change its permissions and try again.`,
+  EROFS: (name) => `"${name}" is on a disk that can only be read.`,
+  ENOSPC: () => 'The disk is full. Free some space and try again.',
+  EDQUOT: () => 'Your disk quota is used up. Free some space and try again.',
+  EBUSY: (name) => `"${name}" is in use by another program. Close it there and try again.`,
+  EEXIST: () => 'A file stands where a folder is needed. Choose another name.',
+  EISDIR: (name) => `"${name}" is a folder.`,
+  ENAMETOOLONG: () => 'That name is too long. Choose a shorter one.',
+  ELOOP: (name) => `"${name}" is a link that leads back to itself.`,
+};
+
+/** What a failed file operation tells the user; `missing` is set when nothing stands at the path. */
+export function refusalFor(error: unknown, path: string): unknown {
+  const code = (error as NodeJS.ErrnoException)?.code ?? '';
+  const reason = REASONS[code];
+  if (!reason) return error;
+  const missing = code === 'ENOENT' || code === 'ENOTDIR';
+  return new Refusal(reason(basename(path)), missing ? { missing } : {});
+}

@@ -1,0 +1,45 @@
+/**
+ * Small records that the page keeps for each folder, as JSON in the browser's storage. Storage that is full
+ * or switched off holds nothing, and a failed write changes nothing: the record in memory stays in force.
+ */
+import { folder } from './folder.ts';
+
+/** The part of a storage key that stands for a folder. */
+export type WorkspaceStorageKey = string;
+
+export function workspaceStorageKey(path: string = folder.peek()): WorkspaceStorageKey {
+  const key = (path || 'global').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 180);
+  // Names in other scripts would all come out as underscores.
+  return /[^\0-\x7f]/.test(path) ? `${key}_${fnv1a(path)}` : key;
+}
+
+/** 32-bit FNV-1a of the text's UTF-8 bytes, as 8 hex digits. */
+function fnv1a(text: string): string {
+  let hash = 0x811c9dc5;
+  for (const byte of new TextEncoder().encode(text)) hash = Math.imul(hash ^ byte, 0x01000193);
+  return (hash >>> 0).toString(16).padStart(8, '0');
+}
+
+/** A stored record; undefined when there is none or it cannot be read. */
+export function readStored(key: string): unknown {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? 'null') ?? undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeStored(key: string, value: unknown): void {
+  try {
+    localStorage.setItem(key, JSON.stringify(value));
+  } catch {
+    // Full or switched off.
+  }
+}
+
+/** What a feature keeps for a folder, by default the open one; `prefix` names the feature's record. */
+export const readForFolder = (prefix: string, path?: string): unknown =>
+  readStored(prefix + workspaceStorageKey(path));
+
+export const writeForFolder = (prefix: string, value: unknown, path?: string): void =>
+  writeStored(prefix + workspaceStorageKey(path), value);

@@ -1,0 +1,72 @@
+/**
+ * Paths as text, for both ends of the bridge. Whether letter case tells two files apart, and whether a
+ * backslash separates folders, depends on the system that the host runs on; a path that begins with a drive
+ * letter follows the rules of Windows everywhere.
+ */
+
+export type System = 'windows' | 'mac' | 'linux';
+
+export function pathRules(system: System) {
+  const isWindowsPath = (path: string) => system === 'windows' || /^[a-z]:[\\/]/i.test(path);
+  const slashed = (path: string) => (isWindowsPath(path) ? path.replaceAll('\\', '/') : path);
+  /** Two spellings of one place come out equal. */
+  const placeOf = (path: string) => {
+    const plain = slashed(path.trim()).replace(/\/+/g, '/');
+    const trimmed = plain.length > 1 ? plain.replace(/\/$/, '') : plain;
+    return system === 'linux' && !isWindowsPath(path) ? trimmed : trimmed.toLowerCase();
+  };
+
+  /** Whether two paths name the same file; nothing equals an empty path. */
+  function isSamePath(a: string, b: string): boolean {
+    return a !== '' && b !== '' && (a === b || placeOf(a) === placeOf(b));
+  }
+
+  /** Whether a path is the folder itself or lies in it, at any depth. */
+  function isWithin(folder: string, path: string): boolean {
+    if (!folder || !path) return false;
+    const place = placeOf(folder);
+    return isSamePath(folder, path) || placeOf(path).startsWith(place.endsWith('/') ? place : `${place}/`);
+  }
+
+  /** The last piece of a path; a path without pieces comes back unchanged. */
+  function basename(path: string): string {
+    return slashed(path).split('/').filter(Boolean).at(-1) ?? path;
+  }
+
+  /** The folder that holds a path, with the path's own separators; a root is its own folder. */
+  function dirname(path: string): string {
+    const plain = slashed(path);
+    const end = plain.replace(/\/+$/, '').lastIndexOf('/');
+    if (end < 0) return path;
+    const isRoot = end === 0 || /^[a-z]:$/i.test(plain.slice(0, end));
+    return path.slice(0, isRoot ? end + 1 : end);
+  }
+
+  /** A path as seen from a folder, with forward slashes: "." for the folder, unchanged outside it. */
+  function relativePath(folder: string, path: string): string {
+    if (!isWithin(folder, path)) return path;
+    if (isSamePath(folder, path)) return '.';
+    return slashed(path).slice(slashed(folder).replace(/\/+$/, '').length).replace(/^\/+/, '');
+  }
+
+  /** Where a path is after a rename of itself or of a folder above it; unchanged when neither moved. */
+  function movedPath(path: string, from: string, to: string): string {
+    if (!isWithin(from, path)) return path;
+    return to + path.slice(from.length);
+  }
+
+  return { isSamePath, isWithin, basename, dirname, relativePath, movedPath };
+}
+
+function hostSystem(): System {
+  // The host runs on the machine that shows the page.
+  const { process, navigator } = globalThis as {
+    process?: { platform?: string };
+    navigator?: { platform?: string };
+  };
+  const name = process?.platform ?? navigator?.platform ?? '';
+  if (/^win/i.test(name)) return 'windows';
+  return /^(darwin|mac)/i.test(name) ? 'mac' : 'linux';
+}
+
+export const { isSamePath, isWithin, basename, dirname, relativePath, movedPath } = pathRules(hostSystem());
