@@ -1,0 +1,75 @@
+import { describe, expect, it } from 'vitest';
+import {
+  extractJsonPlanFromActions,
+  fileMutationActionsHaveUsableContent,
+  normalizeActions,
+  readActions,
+} from './actions.ts';
+
+describe('actions from outside', () => {
+  it('are read whatever they hold', () => {
+    const raw = [
+      null,
+      'x',
+      { type: ' edit_file ', path: 7, file: null, content: { a: 1 }, extra: [1] },
+      { type: 'apply_edit', edits: [null, { old_text: 'a', range: 3 }, 'x'], meta: 'no' },
+      { path: 'a' },
+    ];
+    expect(readActions(raw)).toEqual([
+      { type: 'edit_file', path: '7', extra: [1] },
+      { type: 'apply_edit', edits: [{ old_text: 'a' }] },
+      { type: '', path: 'a' },
+    ]);
+    expect(readActions({ type: 'chat' })).toEqual([]);
+  });
+});
+
+describe('normal form', () => {
+  it('has one new file a row, without rows that have no path or no text', () => {
+    const files = [
+      { file: ' a.txt ', content: 'x', meta: { source: 'row' } },
+      { path: 'b.txt', content: '  ' },
+      { content: 'x' },
+    ];
+    expect(normalizeActions([{ type: 'create_multiple_files', files, meta: { source: 'parent' } }])).toEqual([
+      {
+        type: 'create_file',
+        path: 'a.txt',
+        content: 'x',
+        meta: { source: 'row', expanded_from_multiple: true, tool: 'create_multiple_files' },
+      },
+    ]);
+  });
+
+  it.each([
+    [{ path: 'src/app.py', old_text: 'a', content: 'b' }, 'a', 'b'],
+    [{ file: 'src/app.py', original_snippet: '', old_text: 'a', new_snippet: '', new_text: 'b' }, '', ''],
+    [{ file: 'src/app.py', search: 'a', replace: 'b' }, '', 'b'],
+  ])('has one kind of edit: %j', (fields, search, replacement) =>
+    expect(normalizeActions([{ type: 'edit_file', ...fields }])[0]).toMatchObject({
+      type: 'apply_edit',
+      file: 'src/app.py',
+      original_snippet: search,
+      new_snippet: replacement,
+    }),
+  );
+});
+
+it.each([
+  [{ type: 'create_file', path: 'a', content: ' \n' }, false],
+  [{ type: 'write_full_file', path: 'a', content: 'x' }, true],
+  [{ type: 'delete_file', path: 'a' }, true],
+  [{ type: 'show_diff', content: 'x' }, false],
+])('tells whether there is anything to apply: %j', (action, usable) =>
+  expect(fileMutationActionsHaveUsableContent([action])).toBe(usable),
+);
+
+it.each([
+  ['Here: {"files_to_modify": ["a.js"]} as asked', { files_to_modify: ['a.js'] }],
+  ['[{"env_updates": []}]', { env_updates: [] }],
+  ['["a.js", "b.js"]', null],
+  ['{"files_to_create": "a.js"}', null],
+  ['} no {', null],
+])('finds the plan in a chat action: %s', (text, plan) =>
+  expect(extractJsonPlanFromActions([{ type: 'chat', text }])).toEqual(plan),
+);

@@ -1,0 +1,98 @@
+import { describe, expect, it } from 'vitest';
+import type { FileActionRecord } from './actions.ts';
+import {
+  editHasFiniteLineRange,
+  explainSnippetReplaceFailure,
+  formatAiApplyError,
+  newTextOf,
+} from './new-text.ts';
+
+const edited = (text: string, fields: Partial<FileActionRecord>) =>
+  newTextOf(text, { type: 'apply_edit', file: 'a', ...fields });
+
+describe('the new text of a file', () => {
+  it.each<[string, string, Partial<FileActionRecord>, string]>([
+    ['a block', 'one two', { original_snippet: 'two', new_text: 'x', new_code_block: '$&$1' }, 'one $&$1'],
+    ['a snippet', 'one two', { search: 'two', replace: 'x', new_text: 'y' }, 'one y'],
+    ['an empty replacement', 'one two', { old_text: ' two', new_text: '', replacement: 'x' }, 'one'],
+    ['an overlapping repeat', 'aaa', { old_text: 'aa', new_text: 'b' }, 'ba'],
+    [
+      'edits in order',
+      'a\nb\nc',
+      { edits: [{ old_text: 'a', to: 'x\ny' }, { range: { startLine: '3', endLine: 1 }, to: 'z' }, {}] },
+      'x\ny\nz\nc',
+    ],
+    ['edits that change nothing', 'a', { edits: [{}], old_text: 'a', new_text: 'b' }, 'b'],
+    [
+      'lines without a replacement',
+      'a\nb\nc',
+      { edits: [{ range: { start_line: 2, end_line: 2 } }] },
+      'a\n\nc',
+    ],
+    ['a whole file, asked for', 'a', { replacement_mode: 'FULL_FILE', modified: '', after: 'b' }, 'b'],
+    ['a whole file, not asked for', 'a', { content: 'b' }, 'a'],
+  ])('follows %s', (_name, text, fields, result) => expect(edited(text, fields)).toBe(result));
+
+  it.each<[string, Partial<FileActionRecord>, string]>([
+    [
+      'a\r\nb\r\nc\r\n',
+      { edits: [{ range: { start_line: 2, end_line: 2 }, to: 'x\ny' }] },
+      'a\r\nx\r\ny\r\nc\r\n',
+    ],
+    ['a\r\nb\r\n', { old_text: 'b', new_text: 'x\ny' }, 'a\r\nx\r\ny\r\n'],
+    ['a\r\nb\r\n', { old_text: '\nb', new_text: '\nx' }, 'a\r\nx\r\n'],
+    ['a\r\nb\nc', { edits: [{ range: { start_line: 3, end_line: 3 }, to: 'x\r\ny' }] }, 'a\r\nb\nx\ny'],
+    ['a\r\nb', { full_file: true, content: 'x\ny\n' }, 'x\r\ny\r\n'],
+  ])('keeps the line breaks of %j', (text, fields, result) => expect(edited(text, fields)).toBe(result));
+
+  it('holds what redaction had hidden from the agent', () => {
+    const text = 'password: "hunter22"\nport: 1\n';
+    expect(
+      edited(text, { old_text: 'PASSWORD: [REDACTED]\nport: 1', new_text: 'PASSWORD: [REDACTED]\nport: 2' }),
+    ).toBe('password: "hunter22"\nport: 2\n');
+    const rewrite = { type: 'write_full_file', path: 'a', content: '# new\nPASSWORD: [REDACTED]\n' };
+    expect(newTextOf(text, rewrite)).toBe('# new\npassword: "hunter22"\n');
+    expect(() => newTextOf('', { ...rewrite, type: 'create_file' })).toThrow(/hidden from the AI/);
+  });
+
+  it.each<[string, string, Partial<FileActionRecord>, string]>([
+    [
+      'is not there',
+      'a\r\nb',
+      { old_text: 'a\nb' },
+      'Could not find the specific code block to replace. Please',
+    ],
+    ['is there twice', 'abab', { old_text: 'ab' }, 'Ambiguous: that snippet appears more than once.'],
+    [
+      'names lines past the end',
+      'x\n'.repeat(49),
+      { edits: [{ range: { start_line: 51, end_line: 51 } }] },
+      'Invalid line range 51-51 (file has 50 lines). Use exact original_snippet from read_file or',
+    ],
+  ])('is refused when the edit %s', (_name, text, fields, message) =>
+    expect(() => edited(text, fields)).toThrow(message),
+  );
+});
+
+it.each([
+  ['aaaa', 'aaa', ''],
+  ['a', '', '(original_code_block / original_snippet must be non-empty)'],
+])('explains why a snippet cannot be replaced: %j, %j', (text, snippet, reason) =>
+  expect(explainSnippetReplaceFailure(text, snippet)).toContain(reason),
+);
+
+it.each([
+  [{ start_line: 0, end_line: 1 }, false],
+  [{ start_line: '', startLine: 1, end_line: 1 }, false],
+  [{ startLine: '2', endLine: '1' }, true],
+  [undefined, false],
+])('knows a range of lines: %j', (range, known) => expect(editHasFiniteLineRange({ range })).toBe(known));
+
+it.each([
+  [new Error('No space left'), 'No space left'],
+  [undefined, 'Failed to apply AI actions'],
+  [
+    'Maximum call stack size exceeded',
+    'Could not finish opening every file in the editor. Check Explorer — files may already be on disk.',
+  ],
+])('words a failure: %s', (failure, text) => expect(formatAiApplyError(failure)).toBe(text));

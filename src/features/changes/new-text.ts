@@ -1,0 +1,154 @@
+/**
+ * What a file holds once an action is applied. The preview and the apply both ask here, so what the user
+ * reviews is what is written.
+ *
+ * A search text must occur exactly once, character for character. New text takes the file's line breaks, and
+ * what redaction had hidden from the agent is put back.
+ */
+import { restoreRedacted } from '../context/restore-redacted.ts';
+import { type FileActionEdit, type FileActionRecord, firstNonEmpty, firstSet } from './actions.ts';
+
+const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
+const NO_SEARCH_TEXT =
+  'Could not find the specific code block to replace. Please provide more context (original_code_block / original_snippet must be non-empty).';
+const AMBIGUOUS =
+  'Ambiguous: that snippet appears more than once. Include more surrounding lines in original_code_block.';
+
+/**
+ * The new text of the file that an action names; the same text when the action changes nothing. Raises an
+ * error that can be shown when the action does not fit the file. A new file has no current text.
+ */
+export function newTextOf(current: string, action: FileActionRecord): string {
+  switch (action.type) {
+    case 'create_file':
+    case 'write_full_file':
+      return newTextFor(current, action.content ?? '');
+    case 'apply_edit':
+      return editedText(current, action);
+    default:
+      return current;
+  }
+}
+
+function editedText(current: string, action: FileActionRecord): string {
+  const block = firstNonEmpty(action, ['original_code_block', 'original_snippet', 'old_code_block']);
+  if (block) {
+    return replaceOnce(current, block, firstSet(action, ['new_code_block', 'new_snippet', 'new_text']));
+  }
+
+  if (action.edits?.length) {
+    const edited = applyEditsToContent(current, action.edits);
+    if (edited !== current) return edited;
+  }
+
+  const snippet = firstNonEmpty(action, ['old_text', 'search', 'before', 'from']);
+  if (snippet) {
+    const replacement = firstSet(action, [
+      'new_text',
+      'new_snippet',
+      'new_code_block',
+      'replacement',
+      'replace',
+      'to',
+    ]);
+    return replaceOnce(current, snippet, replacement);
+  }
+
+  // A fragment in `content` must not replace a whole file unless that was asked for.
+  if (action.full_file === true || action.replacement_mode?.toLowerCase() === 'full_file') {
+    const whole = firstNonEmpty(action, ['modified', 'new_content', 'content', 'after']);
+    if (whole) return newTextFor(current, whole);
+  }
+  return current;
+}
+
+/** Applies partial edits one after another; any that does not fit fails them all. */
+export function applyEditsToContent(original: string, edits: readonly FileActionEdit[]): string {
+  return edits.reduce((text, edit) => {
+    const replacement = replacementOf(edit);
+    const search = searchOf(edit);
+    if (search) return replaceOnce(text, search, replacement, original);
+    const range = lineRangeOf(edit);
+    return range ? replaceLines(text, range, newTextFor(original, replacement)) : text;
+  }, original);
+}
+
+export const searchOf = (edit: FileActionEdit): string =>
+  firstNonEmpty(edit, ['old_text', 'original_snippet', 'original_code_block', 'search', 'before', 'from']);
+
+export const replacementOf = (edit: FileActionEdit): string =>
+  firstSet(edit, ['new_text', 'replacement', 'replace', 'to']);
+
+/** Lines counted from 1, both included. */
+export interface LineRange {
+  start: number;
+  end: number;
+}
+
+/** The lines that an edit names; null unless both ends are numbers of at least 1. */
+export function lineRangeOf({ range }: FileActionEdit): LineRange | null {
+  const start = Number(range?.start_line ?? range?.startLine ?? Number.NaN);
+  const end = Number(range?.end_line ?? range?.endLine ?? Number.NaN);
+  if (!Number.isFinite(start) || !Number.isFinite(end) || start < 1 || end < 1) return null;
+  return { start: Math.trunc(start), end: Math.trunc(Math.max(start, end)) };
+}
+
+export const editHasFiniteLineRange = (edit: FileActionEdit): boolean => lineRangeOf(edit) !== null;
+
+function replaceLines(text: string, { start, end }: LineRange, replacement: string): string {
+  const breaks = [...text.matchAll(/\r?\n/g)];
+  const count = breaks.length + 1;
+  if (end > count) {
+    throw new Error(
+      `Invalid line range ${start}-${end} (file has ${count} lines). Use exact original_snippet from read_file or write_full_file for small files.`,
+    );
+  }
+  const before = breaks[start - 2];
+  const from = before ? before.index + before[0].length : 0;
+  const to = breaks[end - 1]?.index ?? text.length;
+  return text.slice(0, from) + replacement + text.slice(to);
+}
+
+/** Replaces the one place where the search text stands, or says why it cannot. */
+export function replaceExactOnceInFile(
+  text: string,
+  search: string,
+  replacement: string,
+): { text: string; error?: undefined } | { error: string; text?: undefined } {
+  if (!search) return { error: NO_SEARCH_TEXT };
+  const at = text.indexOf(search);
+  if (at < 0) return { error: NOT_FOUND };
+  if (text.includes(search, at + search.length)) return { error: AMBIGUOUS };
+  return { text: text.slice(0, at) + replacement + text.slice(at + search.length) };
+}
+
+/** Why the snippet cannot be replaced in the text; empty when it can. */
+export const explainSnippetReplaceFailure = (text: string, snippet: string): string =>
+  replaceExactOnceInFile(text, snippet, snippet).error ?? '';
+
+/** `original` is the file before any edit of the same action: what was hidden is looked up there. */
+function replaceOnce(text: string, search: string, replacement: string, original = text): string {
+  const wanted = restoreRedacted(search, original);
+  // The break that a search text begins with is found as a whole, or half of it would stay behind.
+  const whole = wanted.startsWith('\n') && hasOnlyCrlf(text) ? `\r${wanted}` : wanted;
+  const result = replaceExactOnceInFile(text, whole, newTextFor(original, replacement));
+  if (result.error !== undefined) throw new Error(result.error);
+  return result.text;
+}
+
+/** New text as it goes into a file: with what was hidden from the agent, and with the file's line breaks. */
+function newTextFor(file: string, text: string): string {
+  const restored = restoreRedacted(text, file);
+  return file.includes('\n') ? restored.replace(/\r?\n/g, hasOnlyCrlf(file) ? '\r\n' : '\n') : restored;
+}
+
+const hasOnlyCrlf = (text: string): boolean => text.includes('\n') && !/(?<!\r)\n/.test(text);
+
+/** What the user reads when an apply failed. */
+export function formatAiApplyError(failure: unknown): string {
+  const message = failure ? (failure as Partial<Error>).message || String(failure) : '';
+  if (failure instanceof RangeError || /maximum call stack size exceeded/i.test(message)) {
+    return 'Could not finish opening every file in the editor. Check Explorer — files may already be on disk.';
+  }
+  return message || 'Failed to apply AI actions';
+}

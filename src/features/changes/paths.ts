@@ -1,0 +1,17 @@
+/** Where in the open workspace an action's path lies. Whether it may be touched is the host's to decide. */
+
+/** Joins a relative path to the workspace folder, with the folder's own kind of separator. */
+export function joinWorkspacePath(workspace: string, relative: string): string {
+  const rest = relative.replaceAll('\\', '/').replace(/^\/+/, '').replace(/^\.\//, '');
+  if (!rest) return workspace;
+  const joined = `${workspace.replaceAll('\\', '/').replace(/\/+$/, '')}/${rest}`;
+  return /^[a-z]:|\\/i.test(workspace) ? joined.replaceAll('/', '\\') : joined;
+}
+
+/** The absolute path of an action's target; empty without a path or without an open workspace. */
+export function resolveActionFilePath(path: string, workspace: string): string {
+  const target = path.trim();
+  if (!target || !workspace) return '';
+  const isAbsolute = /^(?:[a-z]:)?\//i.test(target.replaceAll('\\', '/'));
+  return isAbsolute ? target : joinWorkspacePath(workspace, target);
+}
