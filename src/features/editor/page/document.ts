@@ -1,0 +1,183 @@
+/**
+ * One open document: where it lives, its text, and whether that text is on disk. The text is a plain string
+ * until a pane first shows it; from then on the editor's model holds it, for both panes.
+ */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { basename } from '../../workspace/paths.ts';
+import { detectLanguage } from '../language.ts';
+
+/** What the editor's model gives a document in place of the plain string. */
+export interface TextHolder {
+  read(): string;
+  readonly length: number;
+  /** Another number for every other text; undoing an edit brings the earlier number back. */
+  readonly version: number;
+  /** Puts another text in place, as one step that undo takes back. */
+  replace(text: string): void;
+  dispose(): void;
+}
+
+/** Above this many characters, a text as long as the saved one is compared only when typing pauses. */
+const LONG_TEXT = 200_000;
+const COMPARE_AFTER_MS = 400;
+
+let lastId = 0;
+
+export class OpenDocument {
+  /** Stays the same when the document is saved or renamed. */
+  readonly id = ++lastId;
+  /** Byte-order mark of the file, put back by each save. */
+  mark = '';
+  /** The path with its links resolved, as last heard from the host: tells one file reached in two ways. */
+  realPath = '';
+  /** Untitled documents have no file yet; their `path` is "untitled://N". */
+  readonly #path = signal('');
+  readonly #name = signal('');
+  readonly #language = signal('plaintext');
+  readonly #dirty = signal(false);
+  readonly #edits = signal(0);
+  #holder: TextHolder = new PlainText('');
+  #saved = { text: '', version: 0 };
+  #comparing: ReturnType<typeof setTimeout> | undefined;
+
+  readonly #onEdited: (document: OpenDocument) => void;
+
+  constructor(path: string, text: string, name: string, onEdited: (document: OpenDocument) => void) {
+    this.#onEdited = onEdited;
+    this.saveAs(path, name);
+    this.#holder = new PlainText(text);
+    if (this.isUntitled) this.#dirty.value = true;
+    else this.#saved = { text, version: this.#holder.version };
+  }
+
+  /** Absolute path, or "untitled://N". */
+  get path(): string {
+    return this.#path.value;
+  }
+  get name(): string {
+    return this.#name.value;
+  }
+  get language(): string {
+    return this.#language.value;
+  }
+  get isUntitled(): boolean {
+    return isUntitledPath(this.path);
+  }
+  /** The text differs from what is on disk. */
+  get isDirty(): boolean {
+    return this.#dirty.value;
+  }
+  /** Goes up with every change of the text: what follows the text follows this, and reads it when needed. */
+  get edits(): ReadonlySignal<number> {
+    return this.#edits;
+  }
+  /** What was last read from disk or written to it. */
+  get savedText(): string {
+    return this.#saved.text;
+  }
+  get length(): number {
+    return this.#holder.length;
+  }
+
+  /** The current text, unsaved edits included. */
+  read(): string {
+    return this.#holder.read();
+  }
+
+  /** Puts another text in place; once a pane has shown the document, undo brings the earlier one back. */
+  replace(text: string): void {
+    if (text !== this.read()) this.#holder.replace(text);
+    this.edited();
+  }
+
+  /** Takes over what is on disk now, text and baseline. */
+  takeFromDisk(text: string, mark: string): void {
+    this.mark = mark;
+    if (text !== this.read()) this.#holder.replace(text);
+    this.markSaved(this.snapshot());
+    this.#edits.value++;
+  }
+
+  /** The text as it stands, to be named again when it has reached the disk. */
+  snapshot(): { readonly text: string; readonly version: number } {
+    return { text: this.read(), version: this.#holder.version };
+  }
+
+  /** A snapshot has reached the disk; what was typed since then stays unsaved. */
+  markSaved(snapshot: { readonly text: string; readonly version: number }): void {
+    this.#saved = snapshot;
+    this.#judge();
+  }
+
+  /** Whoever changes the text in the editor's model says so here. */
+  edited(): void {
+    this.#edits.value++;
+    this.#judge();
+    this.#onEdited(this);
+  }
+
+  /** The file was renamed; the text keeps its language. */
+  moveTo(path: string): void {
+    this.#path.value = path;
+    this.#name.value = basename(path);
+    this.realPath = '';
+  }
+
+  /** The document now lives in this file, and takes the language of its name. */
+  saveAs(path: string, name = basename(path)): void {
+    this.#path.value = path;
+    this.#name.value = name;
+    this.#language.value = detectLanguage(name);
+  }
+
+  /** The editor's model takes the text over. */
+  holdIn(holder: TextHolder): void {
+    const wasDirty = this.#dirty.peek();
+    this.#holder = holder;
+    // the saved text is what the model makes of it: opening a file never changes it
+    if (!wasDirty) this.#saved = this.snapshot();
+    else this.#saved = { text: this.#saved.text, version: Number.NaN };
+  }
+
+  dispose(): void {
+    clearTimeout(this.#comparing);
+    const text = this.read();
+    this.#holder.dispose();
+    this.#holder = new PlainText(text);
+  }
+
+  #judge(): void {
+    clearTimeout(this.#comparing);
+    const { text, version } = this.#saved;
+    if (this.#holder.version === version) this.#dirty.value = false;
+    else if (this.#holder.length !== text.length) this.#dirty.value = true;
+    else if (text.length <= LONG_TEXT) this.#dirty.value = this.read() !== text;
+    else {
+      this.#dirty.value = true;
+      this.#comparing = setTimeout(() => {
+        this.#dirty.value = this.read() !== this.#saved.text;
+      }, COMPARE_AFTER_MS);
+    }
+  }
+}
+
+class PlainText implements TextHolder {
+  #text: string;
+  version = 1;
+  constructor(text: string) {
+    this.#text = text;
+  }
+  get length(): number {
+    return this.#text.length;
+  }
+  read(): string {
+    return this.#text;
+  }
+  replace(text: string): void {
+    this.#text = text;
+    this.version++;
+  }
+  dispose(): void {}
+}
+
+export const isUntitledPath = (path: string): boolean => path.startsWith('untitled://');

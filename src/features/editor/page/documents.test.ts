@@ -1,0 +1,190 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { OpenDocument } from './document.ts';
+
+/** The disk as the host would answer for it, and what the person at the window says. */
+const world = vi.hoisted(() => ({
+  files: new Map<string, string>(),
+  links: new Map<string, string>(),
+  pick: '',
+  answer: 'cancel',
+  asked: [] as string[],
+  beforeSaved: async () => {},
+}));
+
+vi.mock('../../../bridge/page/bridge.ts', () => ({
+  desktopIDE: {
+    onDevLogPush: () => {},
+    async readFile(path: string) {
+      const resolvedPath = world.links.get(path) ?? path;
+      const content = world.files.get(resolvedPath);
+      if (content === undefined) return { ok: false, message: 'No such file', missing: true };
+      return { ok: true, content, resolvedPath, mtimeMs: 1 };
+    },
+    async saveFile({ filePath, content }: { filePath: string; content: string }) {
+      await world.beforeSaved();
+      if (filePath.startsWith('/locked')) return { ok: false, message: 'Locked' };
+      world.files.set(filePath, content);
+      return { ok: true };
+    },
+    pickSaveFile: async () =>
+      world.pick ? { ok: true, filePath: world.pick } : { ok: false, message: 'Canceled' },
+    setWorkspace: async ({ folderPath }: { folderPath: string }) => ({ ok: true, folderPath }),
+  },
+}));
+vi.mock('../../dialogs/page/dialogs.tsx', () => ({
+  askUnsaved: async (name: string) => {
+    world.asked.push(name);
+    return world.answer;
+  },
+}));
+
+const store = await import('./documents.ts');
+const { adoptFolder, folder } = await import('../../workspace/page/folder.ts');
+const { statusText } = await import('../../status/page/status.ts');
+
+const open = async (path: string) => (await store.openFileByPath(path)) as OpenDocument;
+const names = () => store.documents.value.map((document) => document.name);
+
+beforeEach(async () => {
+  world.answer = 'discard';
+  for (const document of store.documents.value) await store.closeDocument(document);
+  Object.assign(world, {
+    files: new Map(),
+    links: new Map(),
+    pick: '',
+    asked: [],
+    beforeSaved: async () => {},
+  });
+  world.files.set('/w/a.txt', 'a');
+  world.files.set('/w/b.txt', 'b');
+  store.setSplitMode(false);
+});
+
+test('what is typed while a save is on its way stays unsaved', async () => {
+  const a = await open('/w/a.txt');
+  a.replace('one');
+  world.beforeSaved = async () => a.replace('one two');
+  expect(await store.saveFileByPath('/w/a.txt')).toBe(true);
+  expect([world.files.get('/w/a.txt'), a.read(), a.isDirty]).toEqual(['one', 'one two', true]);
+});
+
+test('two saves of one document reach the disk in their order', async () => {
+  const a = await open('/w/a.txt');
+  a.replace('first');
+  let slow = true;
+  world.beforeSaved = async () => {
+    if (slow) await new Promise((resolve) => setTimeout(resolve, 20));
+    slow = false;
+  };
+  const first = store.saveFileByPath('/w/a.txt');
+  await Promise.resolve();
+  a.replace('second');
+  await Promise.all([first, store.saveFileByPath('/w/a.txt')]);
+  expect([world.files.get('/w/a.txt'), a.isDirty]).toEqual(['second', false]);
+});
+
+test('typing back to the saved text makes a file clean again, also with a byte-order mark and mixed line ends', async () => {
+  world.files.set('/w/m.txt', '\uFEFFone\r\ntwo\r\nthree\n');
+  const m = await open('/w/m.txt');
+  const text = m.read();
+  expect([text, m.isDirty]).toEqual(['one\r\ntwo\r\nthree\r\n', false]);
+  m.replace(`${text}x`);
+  expect(m.isDirty).toBe(true);
+  m.replace(text);
+  expect(m.isDirty).toBe(false);
+  m.replace('1\r\n');
+  await store.saveFileByPath(m.path);
+  expect(world.files.get('/w/m.txt')).toBe('\uFEFF1\r\n');
+});
+
+test('a file opened by another spelling shows in the tab it has, unsaved edits included', async () => {
+  world.links.set('/link/a.txt', '/w/a.txt');
+  const a = await open('/w/a.txt');
+  a.replace('edited');
+  expect(await open('/link/a.txt')).toBe(a);
+  expect([a.read(), a.isDirty, names()]).toEqual(['edited', true, ['a.txt']]);
+});
+
+test.runIf(process.platform === 'linux')('names that differ in letter case are two files', async () => {
+  world.files.set('/w/A.txt', 'A');
+  await open('/w/a.txt');
+  await open('/w/A.txt');
+  expect(names()).toEqual(['a.txt', 'A.txt']);
+});
+
+test('Save All writes a background document with its own text and stops at the first that fails', async () => {
+  world.files.set('/locked/c.txt', 'c');
+  (await open('/w/a.txt')).replace('a2');
+  (await open('/w/b.txt')).replace('b2');
+  expect(await store.saveAllOpenFiles()).toBe(true);
+  expect([world.files.get('/w/a.txt'), world.files.get('/w/b.txt')]).toEqual(['a2', 'b2']);
+  expect(statusText.value).toBe('Saved 2 files');
+  (await open('/locked/c.txt')).replace('c2');
+  expect(await store.saveAllOpenFiles()).toBe(false);
+  expect(statusText.value).toBe('Save All stopped at c.txt');
+});
+
+test('an untitled document closed with Save is written where the user says, and its folder opens', async () => {
+  expect(folder.value).toBe('');
+  const draft = store.createUntitledFileTab();
+  expect([draft.isDirty, draft.language]).toEqual([true, 'plaintext']);
+  draft.replace('# Hello');
+  Object.assign(world, { answer: 'save', pick: '' });
+  expect(await store.closeDocument(draft)).toBe(false);
+  world.pick = '/new/hello.md';
+  expect(await store.closeDocument(draft)).toBe(true);
+  expect([world.files.get('/new/hello.md'), names(), folder.value]).toEqual(['# Hello', [], '/new']);
+  expect(world.asked).toEqual(['Untitled-1', 'Untitled-1']);
+  await adoptFolder('');
+});
+
+test('closing the active tab activates the last one of the strip', async () => {
+  world.files.set('/w/c.txt', 'c');
+  for (const path of ['/w/a.txt', '/w/b.txt', '/w/c.txt', '/w/a.txt']) await open(path);
+  await store.closeTab('/w/a.txt');
+  expect(store.activeDocument.value?.name).toBe('c.txt');
+});
+
+test('a dragged tab lands behind a tab on its right and before one on its left', async () => {
+  world.files.set('/w/c.txt', 'c');
+  const [a, , c] = [await open('/w/a.txt'), await open('/w/b.txt'), await open('/w/c.txt')];
+  store.moveTab(a, c);
+  expect(names()).toEqual(['b.txt', 'c.txt', 'a.txt']);
+  store.moveTab(a, store.documents.value[0] as OpenDocument);
+  expect(names()).toEqual(['a.txt', 'b.txt', 'c.txt']);
+});
+
+test('documents follow a renamed folder with their unsaved text, and a late save cannot bring the old file back', async () => {
+  world.files.set('/w/src.bak', '');
+  world.files.set('/w/src/x.txt', 'x');
+  const x = await open('/w/src/x.txt');
+  const other = await open('/w/src.bak');
+  x.replace('x edited');
+  let saving: Promise<boolean> | undefined;
+  await store.withoutSaving('/w/src', async () => {
+    saving = store.saveDocument(x);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    world.files.delete('/w/src/x.txt');
+    world.files.set('/w/lib/x.txt', 'x');
+    store.repointOpenTabsAfterRename('/w/src', '/w/lib');
+  });
+  await saving;
+  expect([x.path, other.path]).toEqual(['/w/lib/x.txt', '/w/src.bak']);
+  expect([world.files.get('/w/lib/x.txt'), world.files.has('/w/src/x.txt')]).toEqual(['x edited', false]);
+});
+
+test('after a change on disk documents show the new text; one whose file has gone closes', async () => {
+  const a = await open('/w/a.txt');
+  await open('/w/b.txt');
+  world.files.set('/w/a.txt', 'from the agent');
+  world.files.delete('/w/b.txt');
+  await store.reloadOpenEditorsAfterAiDiskChange(['/w/a.txt', '/w/b.txt', '/w/none.txt']);
+  expect([a.read(), a.isDirty, names()]).toEqual(['from the agent', false, ['a.txt']]);
+});
+
+test('the text of a file is that of its tab, else what is on disk', async () => {
+  (await open('/w/a.txt')).replace('edited');
+  expect(await store.textOf('/w/a.txt', 4)).toBe('edit');
+  expect(await store.textOf('/w/b.txt')).toBe('b');
+  expect(await store.textOf('/w/none.txt')).toBeUndefined();
+});
