@@ -1,4 +1,5 @@
 /** Every channel there is. What the page may use, its methods and their types follow from this table. */
+import { healthChannels } from '../features/health/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
 import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
 import type { Method } from './channel.ts';
@@ -6,6 +7,7 @@ import { bridgeChannels } from './channels.ts';
 
 export const table = {
   ...bridgeChannels,
+  ...healthChannels,
   ...reportChannels,
   ...fileChannels,
   ...workspaceChannels,

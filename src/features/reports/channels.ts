@@ -14,7 +14,7 @@ export interface ReportTest {
   readonly message?: string;
 }
 
-interface ReportTestResult {
+export interface ReportTestResult {
   readonly eventId: string;
   readonly mode: string;
 }

@@ -1,0 +1,64 @@
+import { chmodSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { json } from '../../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
+import { loadConfig } from '../../config/host/config.ts';
+import { createPlatformClient } from '../../platform/host/client.ts';
+import { setActiveWorkspace } from '../../workspace/host/active.ts';
+import { checkSystem, checkTool } from './health.ts';
+
+let platform: Platform;
+let folder: string;
+beforeAll(async () => {
+  platform = await startPlatform();
+  folder = mkdtempSync(join(tmpdir(), 'health-'));
+});
+afterAll(async () => {
+  rmSync(folder, { recursive: true });
+  await platform.close();
+});
+
+function check(workspace: string) {
+  const config = loadConfig({ appFolder: '/nowhere', env: { APP_URL: platform.url } });
+  const client = createPlatformClient({ config, account: () => ({ userUuid: '', userEmail: '' }) });
+  setActiveWorkspace(workspace);
+  return checkSystem({ config, platform: client });
+}
+
+test('each check tells its own state, and one that fails shows in the whole', async () => {
+  const service = { configured: true, reachable: false, message: 'No quota' };
+  platform.script('api/ide/diagnostics', json({ gcp_api: service }));
+  const { checks, overall_ok } = await check(folder);
+  expect(overall_ok).toBe(false);
+  expect(checks).toMatchObject({
+    backend_api: { ok: true, url: `${platform.url}/api/ide/diagnostics` },
+    gcp_api: { ok: false, ...service },
+    workspace_disk: { ok: true, path: folder },
+    compilers: { node: { ok: true, version: process.version } },
+  });
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test('without a platform and without a folder', async () => {
+  platform.script('api/ide/diagnostics', json({}, 500));
+  const { checks } = await check('');
+  expect(checks).toMatchObject({
+    backend_api: { ok: false, message: 'HTTP 500 from diagnostics' },
+    gcp_api: { ok: false, message: 'AI service is not reachable from the server.' },
+    workspace_disk: { ok: false, message: 'No workspace folder open' },
+  });
+});
+
+test.skipIf(process.platform === 'win32').each([
+  ['echo 8.2; echo more', { ok: true, version: '8.2' }],
+  ['echo 8.2 >&2', { ok: true, version: 'installed' }],
+  ['echo no licence >&2; exit 3', { ok: false, message: 'no licence' }],
+  ['exit 3', { ok: false, message: 'Exit 3' }],
+])('a tool that does "%s"', async (script, result) => {
+  const tool = join(folder, 'tool');
+  writeFileSync(tool, `#!/bin/sh\n${script}\n`);
+  chmodSync(tool, 0o755);
+  expect(await checkTool(tool)).toEqual(result);
+});

@@ -1,0 +1,134 @@
+/** Whether this machine has what the workbench needs. The checks run side by side. */
+import { execFile } from 'node:child_process';
+import { lookup } from 'node:dns/promises';
+import { access, constants, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Bridge } from '../../../bridge/host/bridge.ts';
+import type { Config } from '../../config/host/config.ts';
+import { DEFAULT_SERVER, DISPLAY_NAME, sanitizeUserFacingMessage } from '../../messages/messages.ts';
+import { isJsonObject, textOf } from '../../platform/failures.ts';
+import type { PlatformClient } from '../../platform/host/client.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import {
+  type BuildInfo,
+  type Check,
+  healthChannels,
+  type SystemHealth,
+  type ToolCheck,
+} from '../channels.ts';
+
+interface HealthSources {
+  readonly config: Config;
+  readonly platform: PlatformClient;
+  readonly userData: UserData;
+}
+
+export function registerHealth({ bridge, ...sources }: HealthSources & { readonly bridge: Bridge }): void {
+  bridge.handle(healthChannels.probeSystemHealth, () => checkSystem(sources), 'Health probe failed');
+  bridge.handle(healthChannels.getBuildInfo, () => ({ info: buildInfo(sources) }));
+}
+
+interface Settings {
+  readonly updateChannel?: unknown;
+}
+
+export const buildInfo = ({ config, userData }: HealthSources): BuildInfo => ({
+  appName: DISPLAY_NAME,
+  version: config.version,
+  channel:
+    userData.readJson<Settings | null>('ide-settings.json', null)?.updateChannel === 'beta'
+      ? 'beta'
+      : 'stable',
+  platform: process.platform,
+  arch: process.arch,
+  devServerUrl: config.devServerUrl,
+  ideBackendOrigin: config.backendOrigin,
+});
+
+export async function checkSystem({
+  config,
+  platform,
+}: Omit<HealthSources, 'userData'>): Promise<SystemHealth> {
+  const ts = Date.now();
+  const [internet, services, workspace_disk, php, node, python] = await Promise.all([
+    checkInternet(),
+    checkServices(platform, config.endpoints.diagnostics),
+    checkFolder(activeWorkspace()),
+    checkTool('php', '-v'),
+    checkTool('node', '-v'),
+    checkTool('python3').then((found) => (found.ok ? found : checkTool('python'))),
+  ]);
+  const checks = { internet, ...services, workspace_disk, compilers: { php, node, python } };
+  const all: Check[] = [internet, services.backend_api, services.gcp_api, workspace_disk, php, node, python];
+  return { ts, overall_ok: all.every(({ ok }) => ok), checks };
+}
+
+async function checkInternet(): Promise<Check> {
+  try {
+    await lookup('example.com');
+    return { ok: true };
+  } catch (error) {
+    const fallback = 'No internet connection detected.';
+    const message = (error as Error).message || 'DNS unreachable';
+    return { ok: false, message: sanitizeUserFacingMessage(message, { fallback }) };
+  }
+}
+
+/** The platform, and the AI service behind it as the platform sees it. */
+async function checkServices(
+  platform: PlatformClient,
+  url: string,
+): Promise<Pick<SystemHealth['checks'], 'backend_api' | 'gcp_api'>> {
+  try {
+    const reply = await platform.getDiagnostics();
+    const service = isJsonObject(reply) && isJsonObject(reply.gcp_api) ? reply.gcp_api : {};
+    const configured = Boolean(service.configured);
+    const reachable = Boolean(service.reachable);
+    const message = textOf(service.message);
+    return {
+      backend_api: { ok: true, url },
+      gcp_api: { ok: configured && reachable, configured, reachable, message },
+    };
+  } catch (error) {
+    const message = (error as Error).message || 'Could not reach server';
+    return {
+      backend_api: { ok: false, message: sanitizeUserFacingMessage(message, { fallback: DEFAULT_SERVER }) },
+      gcp_api: {
+        ok: false,
+        configured: false,
+        reachable: false,
+        message: 'AI service is not reachable from the server.',
+      },
+    };
+  }
+}
+
+async function checkFolder(path: string): Promise<SystemHealth['checks']['workspace_disk']> {
+  if (!path) return { ok: false, message: 'No workspace folder open' };
+  try {
+    await access(path, constants.R_OK | constants.W_OK);
+    // Rights alone do not tell of a full disk or a share that has gone.
+    const probe = join(path, `.kuv_ide_health_probe_${process.pid}.tmp`);
+    await writeFile(probe, 'ok');
+    await rm(probe);
+    return { ok: true, path };
+  } catch (error) {
+    return { ok: false, path, message: (error as Error).message || 'read/write denied' };
+  }
+}
+
+const TOOL_LIMIT_MS = 9_000;
+
+/** Asks a program on the search path for its version. */
+export function checkTool(program: string, question = '--version'): Promise<ToolCheck> {
+  return new Promise((resolve) => {
+    const signal = AbortSignal.timeout(TOOL_LIMIT_MS);
+    execFile(program, [question], { signal, windowsHide: true }, (error, stdout, stderr) => {
+      if (!error) resolve({ ok: true, version: stdout.split('\n')[0]!.trim() || 'installed' });
+      else if (typeof error.code === 'number') {
+        resolve({ ok: false, message: stderr.trim() || stdout.trim() || `Exit ${error.code}` });
+      } else resolve({ ok: false, message: error.message || 'Unavailable' });
+    });
+  });
+}

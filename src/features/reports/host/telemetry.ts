@@ -1,0 +1,98 @@
+/**
+ * One telemetry session for each run of the host. Nothing waits for it and nothing shows when it fails. Each
+ * feature names its own events where it sends them.
+ */
+import { randomBytes } from 'node:crypto';
+import { release } from 'node:os';
+import type { Config } from '../../config/host/config.ts';
+import { isJsonObject, type JsonObject } from '../../platform/failures.ts';
+import type { PlatformClient } from '../../platform/host/client.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+
+export type Telemetry = ReturnType<typeof createTelemetry>;
+
+interface TelemetrySources {
+  readonly config: Config;
+  readonly platform: PlatformClient;
+  readonly userData: UserData;
+  /** How the user signed in: "none", "env", "desktop-login" or "browser-sync". */
+  readonly authSource: () => string;
+}
+
+export function createTelemetry({ config, platform, userData, authSource }: TelemetrySources) {
+  let sessionId = '';
+  let deviceId = '';
+  let heartbeat: NodeJS.Timeout | undefined;
+
+  async function post(path: string, payload: object): Promise<boolean> {
+    try {
+      await platform.postJson(`${config.endpoints.telemetry}/${path}`, payload);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** Dropped before the session's start. The payload never holds a secret or a file's content. */
+  async function track(name: string, payload: JsonObject = {}): Promise<void> {
+    if (!sessionId) return;
+    await post('event', {
+      session_id: sessionId,
+      device_id: deviceId,
+      event_name: name.slice(0, 64),
+      event_payload: isJsonObject(payload) ? withoutLogins(payload) : {},
+    });
+  }
+
+  return {
+    track,
+
+    async startSession(): Promise<void> {
+      if (heartbeat) return;
+      sessionId = randomId();
+      deviceId = loadDeviceId(userData);
+      const about = { app_version: config.version, platform: process.platform };
+      const isAccepted = await post('session-start', {
+        session_id: sessionId,
+        device_id: deviceId,
+        ...about,
+        os_release: release(),
+        auth_source: authSource(),
+      });
+      if (!isAccepted) return;
+      heartbeat = setInterval(() => void post('heartbeat', { session_id: sessionId }), 60_000).unref();
+      await track('ide.started', about);
+    },
+
+    async endSession(reason = 'app_quit'): Promise<void> {
+      if (!sessionId) return;
+      clearInterval(heartbeat);
+      heartbeat = undefined;
+      await track('ide.stopped', { reason });
+      await post('session-end', { session_id: sessionId });
+    },
+  };
+}
+
+const randomId = (): string => randomBytes(16).toString('hex');
+
+/** A random number that stays the same on this device; it says nothing about the machine or its user. */
+function loadDeviceId(userData: UserData): string {
+  const file = 'ide-settings.json';
+  const stored = userData.readJson<unknown>(file, {});
+  const settings = isJsonObject(stored) ? stored : {};
+  const telemetry = isJsonObject(settings.telemetry) ? settings.telemetry : {};
+  const known = String(telemetry.deviceId ?? '').trim();
+  if (known) return known;
+  const deviceId = randomId();
+  try {
+    userData.writeJson(file, { ...settings, telemetry: { ...telemetry, deviceId } });
+  } catch {
+    // The next start makes another one.
+  }
+  return deviceId;
+}
+
+/** Takes user names and passwords out of addresses. */
+const withoutLogins = (payload: JsonObject): JsonObject =>
+  JSON.parse(JSON.stringify(payload).replace(/(:\/\/)[^/\s"]+@/g, '$1'));
