@@ -179,11 +179,15 @@ const typeOf = (action: FileActionRecord): string => action.type.trim().toLowerC
 export const isFileMutationActionType = (type: string): boolean =>
   FILE_MUTATIONS.has(type.trim().toLowerCase());
 
-/** The normalised path of the file that the action would change; empty when it names none. */
-export function mutationActionPath(action: FileActionRecord): string {
+/** The file that the action would change, as written; empty when it names none. */
+export function mutationTarget(action: FileActionRecord): string {
   const { path, file } = action;
-  return normalizeActionFilePath((EDITS.has(typeOf(action)) ? file || path : path || file) ?? '');
+  return ((EDITS.has(typeOf(action)) ? file || path : path || file) ?? '').trim();
 }
+
+/** The normalised path of the file that the action would change; empty when it names none. */
+export const mutationActionPath = (action: FileActionRecord): string =>
+  normalizeActionFilePath(mutationTarget(action));
 
 /** The actions without those that would change an environment file unasked. */
 export function filterProtectedEnvMutations(

@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import * as kinds from './prompt-kinds.ts';
 import * as mentions from './prompt-mentions.ts';
 import * as promptPaths from './prompt-paths.ts';
+import * as display from './reply-display.ts';
+import * as markup from './reply-markup.ts';
 import * as scope from './scope.ts';
 
 /** A prompt is judged while the user waits, and may be a pasted log: 100,000 characters in under 50 ms. */
@@ -48,12 +50,18 @@ const PROMPTS: Record<string, string> = {
         'x',
       ],
       ...['at x (', 'error ', 'node.js ', 'do not edit the '],
+      ...['```', '```json {', '{', '{"actions":[', '"type":"chat","text":"', '{"a":', '\\"'],
+      ...['[log: ', '[log:', '[[group:', '[[group:a|', '[[step:1|', '[[step:1|a|', ']]', '<thought>'],
+      ...['[[FILE_ACTION: CREATE |', '[[FILE_ACTION: CREATE | a | '],
     ].map((unit) => [unit, repeated(unit)]),
   ),
+  'steps that never end': `{]]${repeated('[[step:1|a|')}`,
+  'blanks in a file action': `[[FILE_ACTION: CREATE |a${repeated(' ')}`,
+  'blanks in a log line': `[log:${repeated(' ')}`,
   'blanks behind a word': `do${repeated(' ')}x`,
   'a pasted list of files': `Fix this: ${distinct((n) => `src/file${n}.py failed\n`)}`,
   'many files to create': distinct(
-    (n) => `create src/features/orders/page/file${n}.py, and fix nothing that is there\n`,
+    (n) => `create src/features/orders/page/file${n}.py, and fix nothing of what is there already\n`,
   ),
 };
 
@@ -78,19 +86,28 @@ const RULES: Record<string, (prompt: string) => unknown> = {
     kinds.resolveBuildContextPrompt('continue', { history: [{ prompt }], lastPrompt: prompt }),
   promptHasFileAtMention: mentions.promptHasFileAtMention,
   looksLikeExplicitMcpPrompt: mentions.looksLikeExplicitMcpPrompt,
+  humanizeProtocolChatText: (text) => markup.humanizeProtocolChatText(text),
+  extractJsonPlan: markup.extractJsonPlan,
+  migrateLegacyMarkup: markup.migrateLegacyMarkup,
+  FILE_ACTION_RE: (text) => text.replace(markup.FILE_ACTION_RE, ''),
+  LOG_RE: (text) => text.replace(markup.LOG_RE, ''),
+  buildReplyDisplay: (rawText) =>
+    display.buildReplyDisplay({ promptText: rawText, rawText, actions: [], hasAttachedImages: false }),
+  buildNoFileAppliedHonestMessage: display.buildNoFileAppliedHonestMessage,
+  textClaimsFileWasCreated: display.textClaimsFileWasCreated,
   formatLintDiagnosticPreviewLine: (message) => scope.formatLintDiagnosticPreviewLine({ message }),
 };
 
 test.each(Object.entries(RULES))('%s is quick on any long prompt', (_, rule) => {
-  const slow = Object.entries(PROMPTS).flatMap(([name, prompt]) => {
-    const time = Math.min(...[1, 2, 3].map(() => timeOf(() => rule(prompt))));
-    return time < LIMIT_MS ? [] : [`${JSON.stringify(name)}: ${Math.round(time)} ms`];
-  });
-  expect(slow).toEqual([]);
+  const slow = Object.entries(PROMPTS).filter(([, prompt]) => !isQuick(() => rule(prompt)));
+  expect(slow.map(([name]) => name)).toEqual([]);
 });
 
-function timeOf(work: () => unknown): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
+/** The best of a few tries counts, so that a busy machine fails nothing. */
+function isQuick(work: () => unknown): boolean {
+  return [1, 2, 3, 4, 5].some(() => {
+    const start = performance.now();
+    work();
+    return performance.now() - start < LIMIT_MS;
+  });
 }

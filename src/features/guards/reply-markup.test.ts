@@ -1,0 +1,122 @@
+import { describe, expect, test } from 'vitest';
+import {
+  extractJsonPlan,
+  FILE_ACTION_RE,
+  fileActionsFromMutationList,
+  fileActionsFromPlan,
+  fileActionToken,
+  humanizeProtocolChatText,
+  LOG_RE,
+  looksLikeProtocolDump,
+  migrateLegacyMarkup,
+} from './reply-markup.ts';
+
+const chat = (text: string) => ({ type: 'chat', text });
+const wrapped = (...actions: unknown[]) => JSON.stringify({ actions });
+const fenced = (text: string) => `\`\`\`json\n${text}\n\`\`\``;
+const PLAN = { files_to_create: ['a.py'], files_to_modify: ['b.py'] };
+
+test.each([
+  [{ type: 'create_file', path: 'a.py', content: 'one\ntwo\n' }, 'CREATE | a.py | +3 -0'],
+  [{ type: 'create_file', path: 'a.py', content: ' \n ' }, 'CREATE | a.py | +0 -0'],
+  [{ type: 'write_full_file', file: ' a.py ', content: 'x' }, 'MODIFY | a.py | +1 -0'],
+  [{ type: 'apply_edit', file: 'a.py', new_text: 'a\nb\n', old_text: 'a' }, 'MODIFY | a.py | +2 -1'],
+  [
+    { type: 'apply_edit', file: 'a.py', new_text: '', replacement: 'x', original_snippet: 'a' },
+    'MODIFY | a.py | +0 -1',
+  ],
+  [{ type: 'apply_edit', file: 'a.py' }, 'MODIFY | a.py | +1 -1'],
+  [{ type: 'delete_file', path: 'a.py' }, 'DELETE | a.py | +0 -1'],
+])('%j is written as %j', (action, token) => {
+  expect(fileActionsFromMutationList([action, { type: 'create_file' }])).toEqual([
+    `[[FILE_ACTION: ${token}]]`,
+  ]);
+});
+
+test('a token that was written can be read', () => {
+  const text = `${fileActionToken('CREATE', 'my app/a.py', 3, -1)}\n[[file_action:delete|b.py|+0-2]]`;
+  expect(Array.from(text.matchAll(FILE_ACTION_RE), (match) => match.slice(1))).toEqual([
+    ['CREATE', 'my app/a.py', '3', '0'],
+    ['delete', 'b.py', '0', '2'],
+  ]);
+});
+
+test('log lines are read with their line breaks', () => {
+  expect(
+    Array.from('[log: Reading\na.py] [LOG: x] [log: b]'.matchAll(LOG_RE), ([, message]) => message),
+  ).toEqual(['Reading\na.py', 'b']);
+});
+
+test('a plan gives a token for each file', () => {
+  expect(fileActionsFromPlan({ ...PLAN, env_updates: ['X'] })).toEqual([
+    '[[FILE_ACTION: CREATE | a.py | +0 -0]]',
+    '[[FILE_ACTION: MODIFY | b.py | +0 -0]]',
+  ]);
+});
+
+test.each([
+  [wrapped(), true],
+  [fenced(JSON.stringify(PLAN)), true],
+  ['{"type": "chat", "text": "Hi", "actions": ', true],
+  ['{"files_to_create": []}', false],
+  ['"actions": [] and no object', false],
+  ['Just words', false],
+])('%j is raw protocol: %j', (text, isDump) => {
+  expect(looksLikeProtocolDump(text)).toBe(isDump);
+});
+
+const nested = (levels: number): string => (levels ? fenced(wrapped(chat(nested(levels - 1)))) : 'Deep');
+
+test.each([
+  ['prose stays', ' Use `{}` here. ', 'Use `{}` here.'],
+  [
+    'chat texts are joined',
+    wrapped(chat('One'), { type: 'create_file' }, chat(' '), chat('Two')),
+    'One\n\nTwo',
+  ],
+  ['a dump without words shows nothing', wrapped({ type: 'create_file', path: 'a.py' }), ''],
+  ['prose behind a plan stays', `Before ${JSON.stringify(PLAN)} I will start.`, 'I will start.'],
+  ['prose behind a fenced plan stays', `${fenced(JSON.stringify(PLAN))}\n\nI will start.`, 'I will start.'],
+  ['a plan with one list counts at the start', '{"files_to_create": ["a"]} Soon.', 'Soon.'],
+  ['other JSON stays', '{"name": "x"}', '{"name": "x"}'],
+  ['braces in strings do not end an object', wrapped(chat('a } "b" \\ {')), 'a } "b" \\ {'],
+  [
+    'broken JSON gives its first words',
+    '{"actions": [{"type": "chat", "text": "Say \\"hi\\""}, {"ty',
+    'Say "hi"',
+  ],
+  ['words that are cut off are not shown', '{"actions": [{"type": "chat", "text": "Say', ''],
+  ['a dump among prose is replaced', `One\n${fenced(wrapped(chat('Two')))}\nThree`, 'One\nTwo\nThree'],
+  ['code stays', 'Run:\n```js\nconst a = {};\n```', 'Run:\n```js\nconst a = {};\n```'],
+  ['four levels are opened', nested(4), 'Deep'],
+  ['a fifth is not', nested(5), ''],
+])('%s', (_, text, shown) => {
+  expect(humanizeProtocolChatText(text)).toBe(shown);
+});
+
+test.each([
+  [JSON.stringify(PLAN), PLAN],
+  [`Here: ${JSON.stringify(PLAN)} – good?`, PLAN],
+  [fenced('{"env_updates": []}'), { env_updates: [] }],
+  [wrapped(chat('Hi'), chat(fenced(JSON.stringify(PLAN)))), PLAN],
+  ['[]', null],
+  ['} {', null],
+  ['{"files_to_create": "a.py"}', null],
+])('the plan in %j', (text, plan) => {
+  expect(extractJsonPlan(text)).toEqual(plan);
+});
+
+describe('tokens of old chats', () => {
+  test.each([
+    [
+      '[[group:Files to create|a.py|| b.py ||]]',
+      '[[FILE_ACTION: CREATE | a.py | +0 -0]]\n[[FILE_ACTION: CREATE | b.py | +0 -0]]',
+    ],
+    ['[[group:Edited|a.py]] done', '[[FILE_ACTION: MODIFY | a.py | +0 -0]] done'],
+    ['[[group:Edited|]]', ''],
+    ['[[step:1|Look| I looked. ]]', 'I looked.'],
+    ['[[step:1|Look|never closed', '[[step:1|Look|never closed'],
+  ])('%j becomes %j', (text, migrated) => {
+    expect(migrateLegacyMarkup(text)).toBe(migrated);
+  });
+});

@@ -1,0 +1,202 @@
+/**
+ * The tokens that stand in the prose of a reply, and the raw JSON that a model may send in its place: writing
+ * the tokens, finding a plan, and getting back the words that the JSON carries.
+ */
+
+import { type AgentJsonPlan, type FileActionRecord, firstSet } from '../changes/actions.ts';
+import { mutationTarget } from './prompt-paths.ts';
+
+export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
+
+/**
+ * A file that the reply changes: "[[FILE_ACTION: MODIFY | src/a.py | +3 -1]]". Captures the kind (in any letter
+ * case), the path, and the lines added and removed. Global: use it with `matchAll` and `replace`.
+ */
+export const FILE_ACTION_RE =
+  /\[\[FILE_ACTION:\s*(CREATE|MODIFY|DELETE)\s*\|\s*([^|\s](?:[^|]*[^|\s])?)\s*\|\s*\+(\d+)\s*-(\d+)\s*\]\]/gi;
+
+/** A step that the model tells of: "[log: Reading a.py]". Captures the message. Global, like the one above. */
+export const LOG_RE = /\[log:\s*([^\]\s](?:(?!\[log:)[^\]])*)\]/g;
+
+/** What a quick look for a file action goes by. */
+export const FILE_ACTION_MARKER = '[[FILE_ACTION:';
+
+// ── Writing file actions ────────────────────────────────────────────────────────────────────────────────────
+
+export function fileActionToken(kind: FileActionKind, path: string, added: number, removed: number): string {
+  const count = (lines: number) => Math.max(0, lines || 0);
+  return `${FILE_ACTION_MARKER} ${kind} | ${path.trim()} | +${count(added)} -${count(removed)}]]`;
+}
+
+/** One token for each action that names a file. */
+export const fileActionsFromMutationList = (actions: readonly FileActionRecord[]): string[] =>
+  actions.flatMap((action) => {
+    const path = mutationTarget(action);
+    return path ? fileActionToken(KINDS[action.type] ?? 'MODIFY', path, ...changedLines(action)) : [];
+  });
+
+const KINDS: Partial<Record<string, FileActionKind>> = { create_file: 'CREATE', delete_file: 'DELETE' };
+
+function changedLines(action: FileActionRecord): [added: number, removed: number] {
+  switch (action.type) {
+    case 'create_file':
+    case 'write_full_file':
+      return [lineCount(action.content ?? ''), 0];
+    case 'apply_edit': {
+      const added = lineCount(firstSet(action, ['new_text', 'replacement']).trim());
+      const removed = lineCount(
+        firstSet(action, ['old_text', 'original_snippet', 'original_code_block']).trim(),
+      );
+      return added || removed ? [added, removed] : [1, 1];
+    }
+    case 'delete_file':
+      return [0, 1];
+    default:
+      return [0, 0];
+  }
+}
+
+const lineCount = (text: string): number => (text.trim() ? text.split('\n').length : 0);
+
+/** One token for each file that the plan names; what becomes of it is not known yet. */
+export function fileActionsFromPlan(plan: AgentJsonPlan | null): string[] {
+  const tokens = (kind: FileActionKind, paths: unknown) =>
+    (Array.isArray(paths) ? paths : [])
+      .map((path) => String(path ?? '').trim())
+      .filter(Boolean)
+      .map((path) => fileActionToken(kind, path, 0, 0));
+  return [...tokens('CREATE', plan?.files_to_create), ...tokens('MODIFY', plan?.files_to_modify)];
+}
+
+// ── Raw JSON in place of prose ──────────────────────────────────────────────────────────────────────────────
+
+const OPENING_FENCE = /^```(?:json)?\s*/i;
+const FENCED_BLOCK = /```(?:json)?([\s\S]*?)```/gi;
+
+/** Whether the text shows the JSON of a reply, perhaps cut off, where prose should stand. */
+export function looksLikeProtocolDump(text: string): boolean {
+  if (!text.includes('{')) return false;
+  if (/"actions"\s*:\s*\[/.test(text)) return true;
+  if (/"files_to_create"\s*:/.test(text) && /"files_to_modify"\s*:/.test(text)) return true;
+  return /"type"\s*:\s*"chat"/.test(text) && /"actions"\s*:/.test(text);
+}
+
+/** How deep JSON may stand in the text of other JSON. */
+const MAX_NESTING = 4;
+
+/** The words that a reply carries: prose as it is, and of JSON only its chat texts, which may be none. */
+export function humanizeProtocolChatText(text: string, nesting = 0): string {
+  if (nesting > MAX_NESTING) return '';
+  const inner = (part: unknown) => humanizeProtocolChatText(String(part ?? ''), nesting + 1);
+
+  const trimmed = text.trim();
+  const isFencedDump = trimmed.startsWith('```') && looksLikeProtocolDump(trimmed);
+  const shown = isFencedDump
+    ? withoutFence(trimmed)
+    : trimmed
+        .replace(FENCED_BLOCK, (block, content) => (looksLikeProtocolDump(content) ? inner(content) : block))
+        .trim();
+
+  const isDump = looksLikeProtocolDump(shown);
+  if (!isDump && !shown.startsWith('{')) return shown;
+
+  const json = firstBalancedObject(shown);
+  const object = parseObject(json ?? shown);
+  if (isDump && Array.isArray(object?.actions)) {
+    const texts = chatTextsOf(object.actions).map(inner).filter(Boolean);
+    if (texts.length) return texts.join('\n\n');
+  }
+  if (json && isPlan(object)) {
+    const after = shown.slice(shown.indexOf(json) + json.length);
+    return inner(isFencedDump ? after.replace(/^\s*```/, '') : after);
+  }
+  if (!isDump) return shown;
+  return object ? '' : inner(firstChatTextIn(shown));
+}
+
+function withoutFence(text: string): string {
+  const opened = text.replace(OPENING_FENCE, '');
+  return (opened.endsWith('```') ? opened.slice(0, -3) : opened).trim();
+}
+
+/** The text from the first "{" to the "}" that closes it; null when none does. */
+function firstBalancedObject(text: string): string | null {
+  const start = text.indexOf('{');
+  if (start < 0) return null;
+  let depth = 0;
+  let inString = false;
+  for (let at = start; at < text.length; at++) {
+    const char = text[at];
+    if (inString) {
+      if (char === '\\') at++;
+      else if (char === '"') inString = false;
+    } else if (char === '"') inString = true;
+    else if (char === '{') depth++;
+    else if (char === '}' && --depth === 0) return text.slice(start, at + 1);
+  }
+  return null;
+}
+
+/** The first chat text of JSON that cannot be parsed as a whole. */
+function firstChatTextIn(brokenJson: string): string {
+  const found = /"type"\s*:\s*"chat"\s*,\s*"text"\s*:\s*("[^"\\]*(?:\\[\s\S][^"\\]*)*")/.exec(brokenJson);
+  const text = found && parseJson(found[1]!);
+  return typeof text === 'string' ? text : '';
+}
+
+/** The plan that the text consists of, holds, or carries in one of its chat texts. */
+export function extractJsonPlan(text: string): AgentJsonPlan | null {
+  const trimmed = text.trim();
+  const content = /^```[\s\S]*```$/.test(trimmed) ? withoutFence(trimmed) : trimmed;
+  const object = parseObject(content.slice(content.indexOf('{'), content.lastIndexOf('}') + 1));
+  if (isPlan(object)) return object;
+  for (const chatText of chatTextsOf(object?.actions)) {
+    const plan = extractJsonPlan(String(chatText ?? ''));
+    if (plan) return plan;
+  }
+  return null;
+}
+
+type Json = Record<string, unknown>;
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function parseObject(text: string): Json | null {
+  const value = parseJson(text);
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : null;
+}
+
+const isPlan = (object: Json | null): object is AgentJsonPlan =>
+  [object?.files_to_create, object?.files_to_modify, object?.env_updates].some(Array.isArray);
+
+const chatTextsOf = (actions: unknown): unknown[] =>
+  (Array.isArray(actions) ? actions : []).filter((action) => action?.type === 'chat').map(({ text }) => text);
+
+// ── Tokens that are no longer written ───────────────────────────────────────────────────────────────────────
+
+const GROUP = /\[\[group:([^|[\]]+)\|([\s\S]*?)\]\]/g;
+const STEP = /\[\[step:\d+\|([^|]+)\|([\s\S]*?)\]\]/g;
+
+/** The text with groups of files as file actions, and steps as their bare text. */
+export function migrateLegacyMarkup(text: string): string {
+  const withoutGroups = replaceTokens(text, GROUP, (label, entries) => {
+    const kind = /create/i.test(label) ? 'CREATE' : 'MODIFY';
+    const paths = entries.split('||').filter((entry) => entry.trim());
+    return paths.map((path) => fileActionToken(kind, path, 0, 0)).join('\n');
+  });
+  // Twice, because a step may stand in another.
+  const withoutSteps = (part: string) => replaceTokens(part, STEP, (_title, body) => body.trim());
+  return withoutSteps(withoutSteps(withoutGroups)).trim();
+}
+
+/** Looks for tokens up to the last "]]" only: beyond it, each would be searched for its end in vain. */
+function replaceTokens(text: string, token: RegExp, write: (head: string, body: string) => string): string {
+  const end = text.lastIndexOf(']]') + 2;
+  return text.slice(0, end).replace(token, (_, head, body) => write(head, body)) + text.slice(end);
+}
