@@ -15,6 +15,7 @@ test.each([
   ['cd app && npm test', true],
   ['cd "my app"; CI=true npm test', true],
   ['FOO=1 BAR=2 pytest -q', true],
+  ['cd a; cd b && X= npm test', true],
   ['npx prettier --check .', true],
   ['npm run test:unit', true],
   ['tsc --noEmit', true],

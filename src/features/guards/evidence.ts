@@ -226,16 +226,21 @@ const normalCommand = (text = '') =>
     .replace(/\s+/g, ' ')
     .trim();
 
+const FOLDER_CHANGE = /cd (?:'[^']*'|"[^"]*"|\S+) ?(?:&&|;) ?/iy;
+const ASSIGNMENT = /[a-z_]\w*=\S* /iy;
+
 /** The command without the folder changes and the environment that it is given first. */
 function bareCommand(text: string): string {
-  const command = dropWhile(normalCommand(text), /^cd (?:'[^']*'|"[^"]*"|\S+) ?(?:&&|;) ?/i);
-  return dropWhile(command, /^[a-z_]\w*=\S* /i).trim();
+  const command = normalCommand(text);
+  return command.slice(endOfAll(ASSIGNMENT, command, endOfAll(FOLDER_CHANGE, command, 0))).trim();
 }
 
-function dropWhile(text: string, start: RegExp): string {
-  let rest = text;
-  for (let match = start.exec(rest); match; match = start.exec(rest)) rest = rest.slice(match[0].length);
-  return rest;
+/** Where the text goes on after as many of the (sticky) steps as stand there. */
+function endOfAll(step: RegExp, text: string, start: number): number {
+  let end = start;
+  step.lastIndex = start;
+  while (step.test(text)) end = step.lastIndex;
+  return end;
 }
 
 const PACKAGE_TOOL = '(?:npm|yarn|pnpm|bun)';
@@ -268,15 +273,14 @@ const VERIFICATION = new RegExp(
   'i',
 );
 
-export function isContextOrSetupCommand(text: string): boolean {
-  const command = bareCommand(text);
-  return !command || SETUP_START.test(command);
-}
+const isSetup = (command: string) => !command || SETUP_START.test(command);
+
+export const isContextOrSetupCommand = (text: string): boolean => isSetup(bareCommand(text));
 
 /** Whether the command checks, tests, lints, type-checks or builds, so that its exit code is evidence. */
 export function isVerificationCommand(text: string): boolean {
-  if (isContextOrSetupCommand(text)) return false;
   const command = bareCommand(text);
+  if (isSetup(command)) return false;
   return (
     VERIFICATION.test(command) ||
     (/\btsc\b(?! --init\b)/i.test(command) && !/\btsc --?help\b/i.test(command)) ||

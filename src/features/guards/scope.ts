@@ -200,14 +200,21 @@ const OUTCOME = /\b(?:so \w|to\s+return\b|returns?\b|should\b)/g;
 const BARRIER = /[.\r\n]/;
 
 /** Whether the prompt asks to change any of the files that it names, rather than to create them. */
-export function promptModifiesNamedFiles(prompt: string, paths: readonly string[]): boolean {
+export const promptModifiesNamedFiles = (prompt: string, paths: readonly string[]): boolean =>
+  paths.some(modifiedBy(prompt));
+
+/** Those of the files that the prompt asks to change rather than to create. */
+export const namedFilesToModify = (prompt: string, paths: readonly string[]): string[] =>
+  paths.filter(modifiedBy(prompt));
+
+function modifiedBy(prompt: string): (path: string) => boolean {
   const text = prompt.toLowerCase();
   // Looked up once for all paths: a pasted log may name thousands.
   const afterNew = placesAfter(text, NEW_FILE_VERB, 96);
   const afterOld = placesAfter(text, OLD_FILE_VERB, 96);
   const beforeOutcome = placesBefore(text, OUTCOME, 64);
 
-  return paths.some((path) => {
+  return (path) => {
     const whole = normalizeActionFilePath(path).toLowerCase();
     const folders = whole.lastIndexOf('/') + 1;
     const name = whole.slice(folders);
@@ -218,7 +225,7 @@ export function promptModifiesNamedFiles(prompt: string, paths: readonly string[
       modifies ||= !!(afterOld[start] || afterOld[at] || beforeOutcome[at + name.length]);
     }
     return modifies;
-  });
+  };
 }
 
 /** Whether the prompt asks to change that named file rather than to create it. */
