@@ -88,6 +88,11 @@ test.each([
   ['words that are cut off are not shown', '{"actions": [{"type": "chat", "text": "Say', ''],
   ['a dump among prose is replaced', `One\n${fenced(wrapped(chat('Two')))}\nThree`, 'One\nTwo\nThree'],
   ['code stays', 'Run:\n```js\nconst a = {};\n```', 'Run:\n```js\nconst a = {};\n```'],
+  [
+    'code with actions of its own stays',
+    'Add:\n```json\n{"menu": {"actions": [{"id": 1}]}}\n```\nDone.',
+    'Add:\n```json\n{"menu": {"actions": [{"id": 1}]}}\n```\nDone.',
+  ],
   ['four levels are opened', nested(4), 'Deep'],
   ['a fifth is not', nested(5), ''],
 ])('%s', (_, text, shown) => {

@@ -4,7 +4,7 @@
  */
 
 import { type AgentJsonPlan, type FileActionRecord, firstSet } from '../changes/actions.ts';
-import { mutationTarget } from './prompt-paths.ts';
+import { isFileMutationActionType, mutationTarget } from './prompt-paths.ts';
 
 export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
 
@@ -75,11 +75,23 @@ const FENCED_BLOCK = /```(?:json)?([\s\S]*?)```/gi;
 
 /** Whether the text shows the JSON of a reply, perhaps cut off, where prose should stand. */
 export function looksLikeProtocolDump(text: string): boolean {
-  if (!text.includes('{')) return false;
-  if (/"actions"\s*:\s*\[/.test(text)) return true;
-  if (/"files_to_create"\s*:/.test(text) && /"files_to_modify"\s*:/.test(text)) return true;
-  return /"type"\s*:\s*"chat"/.test(text) && /"actions"\s*:/.test(text);
+  if (!text.includes('{') || !PROTOCOL_KEYS.some((keys) => keys.every((key) => key.test(text)))) return false;
+  const object = parseObject(firstBalancedObject(text) ?? '');
+  return !object || isPlan(object) || isActionWrapper(object);
 }
+
+const PROTOCOL_KEYS = [
+  [/"actions"\s*:\s*\[/],
+  [/"files_to_create"\s*:/, /"files_to_modify"\s*:/],
+  [/"type"\s*:\s*"chat"/, /"actions"\s*:/],
+];
+
+/** Tells our own JSON from code that the reply shows and that happens to have "actions" too. */
+const isActionWrapper = ({ actions }: Json): boolean =>
+  Array.isArray(actions) && (!actions.length || actions.some((action) => isActionType(action?.type)));
+
+const isActionType = (type: unknown): boolean =>
+  typeof type === 'string' && (type === 'chat' || type === 'show_diff' || isFileMutationActionType(type));
 
 /** How deep JSON may stand in the text of other JSON. */
 const MAX_NESTING = 4;
