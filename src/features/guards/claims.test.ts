@@ -1,5 +1,11 @@
 import { describe, expect, test } from 'vitest';
-import { type ClaimEvidence, gateVerificationSuccessClaims, getVerificationClaimPolicy } from './claims.ts';
+import {
+  type ClaimEvidence,
+  gateVerificationSuccessClaims,
+  getVerificationClaimPolicy,
+  textIsFactualFailureOrIncompleteTalk,
+  textIsNeutralOrPlanningOutcomeTalk,
+} from './claims.ts';
 
 const passed: ClaimEvidence = { status: 'verification_passed', exit_code: 0 };
 const gated = (text: string) => gateVerificationSuccessClaims(text).text;
@@ -84,6 +90,17 @@ describe('without a check that passed', () => {
     const open = '```\nAll tests passed.';
     expect(gated(`I fixed it.\n${open}`)).toBe(open);
   });
+});
+
+test.each([
+  ['I’ll attempt to fix the import.', true, false],
+  ['The parser still needs fixing.', true, false],
+  ['The command exited with an error: exit = 12.', false, true],
+  ['It returned code 0.', false, false],
+  ['Two tests are still failing.', false, true],
+])('%j is a plan: %s, a failure: %s', (text, plan, failure) => {
+  expect(textIsNeutralOrPlanningOutcomeTalk(text)).toBe(plan);
+  expect(textIsFactualFailureOrIncompleteTalk(text)).toBe(failure);
 });
 
 test.each([

@@ -121,7 +121,7 @@ export const textIsFactualFailureOrIncompleteTalk = (text: string): boolean => F
 const FAILURE = anyOf([
   'verification failed',
   '(?:returned|exit|exited) (?:code )?[1-9]\\d*',
-  'exit\\s*[:=]?\\s*[1-9]\\d*',
+  'exit(?:\\s*[:=])?\\s*[1-9]\\d*',
   'fix still needs work',
   'still (?:broken|invalid|failing)',
   '(?:did not|could not|failed to) fix',
