@@ -14,7 +14,9 @@ import { createReports, watchProcessFailures } from './features/reports/host/rep
 import { createTelemetry } from './features/reports/host/telemetry.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
 import { registerFiles } from './features/workspace/host/files.ts';
+import { registerWorkspace } from './features/workspace/host/workspace.ts';
 import { userDataFolder } from './shell/folders.ts';
+import type { Shell } from './shell/shell.ts';
 
 const appFolder = join(dirname(fileURLToPath(import.meta.url)), '..', '..');
 const config = loadConfig({ appFolder });
@@ -29,7 +31,11 @@ const telemetry = createTelemetry({ config, platform, userData, authSource: () =
 const server = await startPageServer(join(appFolder, 'dist', 'page'), userData.folder);
 const bridge = openBridge(server, (error, scope) => console.error(scope, error));
 
+/** Stands in until the host opens windows. */
+const shell = {} as Shell;
+
 registerFiles({ bridge, userData });
+registerWorkspace({ bridge, userData, shell });
 registerReports({ bridge, reports });
 registerHealth({ bridge, config, platform, userData });
 

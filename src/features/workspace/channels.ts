@@ -90,7 +90,14 @@ export const workspaceChannels = {
     'ide:pick-save-file',
     'as is',
   ),
+  pickFile: request<void, { filePath: string }>('ide:pick-file'),
+  /** Copies the open folder to a place of the user's choice and opens the copy. */
+  saveWorkspaceAs: request<void, { folderPath: string }>('ide:save-workspace-as'),
+  /** Copies the open folder to its own neighbourhood and opens the copy. */
+  duplicateWorkspace: request<void, { folderPath: string }>('ide:duplicate-workspace'),
+  /** With the folder that is open now. */
   newWindow: request('ide:new-window'),
+  newEmptyWindow: request('ide:new-empty-window'),
   onFolderOpened: push<FolderOpenedEvent>('ide:folder-opened', 'as is'),
   onRecentWorkspacesUpdated: push('ide:recent-workspaces-updated'),
 };

@@ -1,15 +1,19 @@
 /**
  * The open folder, as the host knows it: one for the whole process. Every file, search, git and run request
- * is confined to it. Only `open.ts` changes it.
+ * is confined to it.
  */
+import { resolve } from 'node:path';
+import type { PageWindow } from '../../../bridge/host/bridge.ts';
 
 export interface WorkspaceChange {
   readonly from: string;
   readonly to: string;
-  /** The page switched by itself: what runs for the folder goes on. */
-  readonly quiet: boolean;
-  /** The folder's files are about to be indexed for search and for the agent. */
+  /** The folder was created just now, for a new project. */
+  readonly isNewProject: boolean;
+  /** False for a folder whose files need not be found by search or the agent. */
   readonly reindex: boolean;
+  /** The window that switched by itself and need not be told; what runs for its folder goes on. */
+  readonly adoptedBy?: PageWindow | undefined;
 }
 
 let folder = '';
@@ -21,8 +25,13 @@ export const activeWorkspace = (): string => folder;
 /** Runs after every opening of a folder, also of the one that is open already. */
 export const onWorkspaceChange = (run: (change: WorkspaceChange) => void): void => void followers.push(run);
 
-export function setActiveWorkspace(path: string, how: { quiet?: boolean; reindex?: boolean } = {}): void {
-  const change = { from: folder, to: path, quiet: how.quiet ?? false, reindex: how.reindex ?? true };
-  folder = path;
-  for (const run of followers) run(change);
+/** Makes an existing folder the open one and tells every window. */
+export function openWorkspace(
+  path: string,
+  { isNewProject = false, reindex = true, adoptedBy }: Partial<WorkspaceChange> = {},
+): void {
+  if (!path) return;
+  const from = folder;
+  folder = resolve(path);
+  for (const run of followers) run({ from, to: folder, isNewProject, reindex, adoptedBy });
 }

@@ -1,5 +1,5 @@
 /** Answers what the page asks about the files of the open folder. */
-import { lstatSync, mkdirSync, renameSync } from 'node:fs';
+import { mkdirSync, renameSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
@@ -7,7 +7,7 @@ import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../user
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
 import { activeWorkspace } from './active.ts';
-import { destinationOf, requireWorkspacePath } from './guard.ts';
+import { destinationOf, entryAt, requireWorkspacePath } from './guard.ts';
 import { readTextFile, refusalFor } from './text.ts';
 import { listEntries, walkDirectory } from './tree.ts';
 
@@ -67,8 +67,8 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     const fullPath = join(dirname(from), name);
     requireWorkspacePath(targetPath, { byAgent });
     requireWorkspacePath(fullPath, { byAgent });
-    if (!isThere(from)) throw new Refusal('Target does not exist');
-    if (isThere(fullPath)) throw new Refusal('Destination already exists');
+    if (!entryAt(from)) throw new Refusal('Target does not exist');
+    if (entryAt(fullPath)) throw new Refusal('Destination already exists');
     attempt(from, () => renameSync(from, fullPath));
     return { fullPath };
   });
@@ -77,7 +77,7 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     requireWorkspacePath(targetPath, { allowRoot: false, byAgent });
     // The path as it stands, not as its links lead: what a link points to stays.
     const target = resolve(targetPath);
-    if (!isThere(target)) throw new Refusal('Target does not exist');
+    if (!entryAt(target)) throw new Refusal('Target does not exist');
     await rm(target, { recursive: true }).catch(refuse(target));
     return {};
   });
@@ -123,15 +123,12 @@ function createEntry({ parentPath, name: asked, type, byAgent }: CreateEntryRequ
   }
   const fullPath = join(parent, ...pieces);
   requireWorkspacePath(fullPath, { byAgent });
-  if (isThere(fullPath)) throw new Refusal('Entry already exists');
+  if (entryAt(fullPath)) throw new Refusal('Entry already exists');
   attempt(fullPath, () =>
     type === 'folder' ? mkdirSync(fullPath, { recursive: true }) : atomicWriteUtf8FileSync(fullPath, ''),
   );
   return fullPath;
 }
-
-/** A link is there even when its target is not. */
-const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
 
 const refuse = (path: string) => (error: unknown) => {
   throw refusalFor(error, path);

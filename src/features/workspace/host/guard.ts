@@ -1,5 +1,5 @@
 /** Keeps what the page and the agent ask for inside the open folder. */
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
+import { lstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
@@ -48,8 +48,8 @@ export function isInWorkspace(path: string): boolean {
 const isSystemPath = (path: string) =>
   /^(\/etc(\/|$)|[a-z]:\\windows(\\|$))/i.test(path.replaceAll('/', sep));
 
-/** Letter case counts: a folder reached by another spelling has the same real path anyway. */
-const isWithin = (folder: string, path: string) =>
+/** For absolute paths. Letter case counts: a folder in another spelling has the same real path anyway. */
+export const isWithin = (folder: string, path: string) =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
 /** Links that point to each other end somewhere. */
@@ -73,6 +73,13 @@ export function destinationOf(path: string, links = 0): string {
   }
 }
 
-function readLink(path: string): string | undefined {
-  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(path) : undefined;
+const readLink = (path: string) => (entryAt(path)?.isSymbolicLink() ? readlinkSync(path) : undefined);
+
+/** What stands at a path; a link is there even when its target is not. */
+export function entryAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(path);
+  } catch {
+    return undefined;
+  }
 }

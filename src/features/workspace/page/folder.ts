@@ -9,7 +9,15 @@ const current = signal('');
 /** Absolute path of the open folder; empty while there is none. */
 export const folder: ReadonlySignal<string> = current;
 
-type Leaving = (change: { readonly from: string; readonly to: string }) => unknown;
+export interface FolderChange {
+  readonly from: string;
+  /** Empty when the folder is closed and no other opened. */
+  readonly to: string;
+  /** The folder was created just now, for a new project: nothing is kept for it yet. */
+  readonly isNewProject: boolean;
+}
+
+type Leaving = (change: FolderChange) => unknown;
 const leaving: Leaving[] = [];
 let changing: Promise<void> = Promise.resolve();
 
@@ -20,11 +28,11 @@ export const beforeFolderChange = (run: Leaving): void => void leaving.push(run)
  * Makes a folder the open one on this page, whichever way it was chosen. The host has it open already. One
  * change follows another; a page that already shows the folder changes nothing.
  */
-export function adoptFolder(path: string): Promise<void> {
+export function adoptFolder(path: string, { isNewProject = false } = {}): Promise<void> {
   changing = changing.then(async () => {
-    const from = current.peek();
-    if (from === path) return;
-    await Promise.allSettled(leaving.map(async (run) => run({ from, to: path })));
+    const change = { from: current.peek(), to: path, isNewProject };
+    if (change.from === path) return;
+    await Promise.allSettled(leaving.map(async (run) => run(change)));
     current.value = path;
   });
   return changing;

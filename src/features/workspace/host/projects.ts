@@ -1,0 +1,79 @@
+/** Creates project folders: new ones, and copies of the open one. */
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { DISPLAY_NAME } from '../../messages/messages.ts';
+import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
+import { sanitizeProjectFolderName } from '../project-name.ts';
+import { destinationOf, isWithin } from './guard.ts';
+import { refusalFor } from './text.ts';
+
+const MOST_OF_ONE_NAME = 99;
+
+export interface Project {
+  readonly folderPath: string;
+  readonly folderName: string;
+  readonly parentPath: string;
+}
+
+/** Creates a folder with a first README; a number tells it from others of its name. */
+export function createProject(name: string, parentPath: string): Project {
+  const wanted = sanitizeProjectFolderName(name);
+  try {
+    mkdirSync(parentPath, { recursive: true });
+    const folderName = freeName(parentPath, wanted);
+    if (!folderName) {
+      throw new Refusal('Too many folders with that name. Choose a different project name.');
+    }
+    const folderPath = join(parentPath, folderName);
+    mkdirSync(folderPath);
+    writeFileSync(join(folderPath, 'README.md'), readme(folderName));
+    return { folderPath, folderName, parentPath };
+  } catch (error) {
+    throw refusalFor(error, join(parentPath, wanted));
+  }
+}
+
+function freeName(parent: string, name: string): string | undefined {
+  for (let number = 1; number <= MOST_OF_ONE_NAME; number++) {
+    const candidate = number === 1 ? name : `${name}-${number}`;
+    if (!existsSync(join(parent, candidate))) return candidate;
+  }
+  return undefined;
+}
+
+const readme = (name: string) => `# ${name}
+
+Created with **${DISPLAY_NAME} (QAV)**.
+
+## Next steps
+
+- Describe your app in the AI panel (Agent mode)
+- Or create files from the Explorer sidebar
+- Use **View → Toggle Live Preview** after you add a web page
+`;
+
+/** Copies a folder with everything in it; files of the same name at the target are replaced. */
+export async function copyFolder(from: string, to: string): Promise<string> {
+  const target = resolve(to);
+  if (isWithin(normalizeGuardPath(from), destinationOf(target))) {
+    throw new Refusal('A folder cannot be copied into itself. Choose a place outside it.');
+  }
+  try {
+    // Links inside the folder keep leading to their neighbours, not back to the original.
+    await cp(from, target, { recursive: true, verbatimSymlinks: true });
+  } catch (error) {
+    throw refusalFor(error, target);
+  }
+  return target;
+}
+
+/** The first free place beside a folder for its copy: `app-copy`, `app-copy-2` … */
+export function copyPathBeside(folder: string): string {
+  const first = join(dirname(folder), `${basename(folder)}-copy`);
+  for (let number = 1; ; number++) {
+    const candidate = number === 1 ? first : `${first}-${number}`;
+    if (!existsSync(candidate)) return candidate;
+  }
+}

@@ -1,0 +1,44 @@
+/** The folders that were opened last, newest first, kept across starts. */
+import { statSync } from 'node:fs';
+import type { UserData } from '../../userdata/host/userdata.ts';
+
+const FILE = 'recent-workspaces.json';
+const LONGEST = 10;
+
+export type RecentWorkspaces = ReturnType<typeof openRecentWorkspaces>;
+
+export function openRecentWorkspaces(userData: UserData) {
+  /** A list that cannot be written is no reason to refuse a folder. */
+  function save(folders: readonly string[]): void {
+    try {
+      userData.writeJson(FILE, folders.slice(0, LONGEST));
+    } catch {
+      // The next change tries again.
+    }
+  }
+
+  /** Drops folders that have gone since. */
+  function list(): string[] {
+    const stored = userData.readJson<unknown>(FILE, []);
+    const entries = Array.isArray(stored) ? stored : [];
+    const folders = entries
+      .filter((entry): entry is string => typeof entry === 'string')
+      .map((entry) => entry.trim())
+      .filter((entry) => entry && isFolder(entry))
+      .slice(0, LONGEST);
+    if (folders.length !== entries.length || folders.some((path, at) => path !== entries[at])) save(folders);
+    return folders;
+  }
+
+  const forget = (path: string) => save(list().filter((entry) => entry !== path));
+  const touch = (path: string) => save([path, ...list().filter((entry) => entry !== path)]);
+  return { list, touch, forget, clear: () => save([]) };
+}
+
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}

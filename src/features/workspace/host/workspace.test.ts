@@ -1,0 +1,308 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Answer, PushChannel, RequestChannel } from '../../../bridge/channel.ts';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import type { Shell } from '../../../shell/shell.ts';
+import { openUserData } from '../../userdata/host/userdata.ts';
+import { fileChannels, type WorkspaceTreeNode, workspaceChannels } from '../channels.ts';
+import { activeWorkspace, openWorkspace } from './active.ts';
+import { registerFiles } from './files.ts';
+import { requireWorkspacePath } from './guard.ts';
+import { registerWorkspace } from './workspace.ts';
+
+const windows = [1, 2].map((id) => ({ id }) as PageWindow) as [PageWindow, PageWindow];
+const handlers = new Map<string, (payload: unknown, from: PageWindow) => unknown>();
+const pushed: [window: number, channel: string, payload: unknown][] = [];
+const bridge = {
+  handle: (channel: RequestChannel<unknown, object>, handler: never) => handlers.set(channel.name, handler),
+  windows: () => windows,
+  push: (to: PageWindow, channel: PushChannel<unknown>, payload: unknown) =>
+    pushed.push([to.id, channel.name, payload]),
+  pushToAll() {},
+} as unknown as Bridge;
+
+async function ask<P, A>(channel: RequestChannel<P, A>, payload: P, from = windows[0]): Promise<Answer<A>> {
+  try {
+    return { ok: true, ...((await handlers.get(channel.name)!(payload, from)) as A) };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { ...error.fields, ok: false, message: error.message } as Answer<A>;
+  }
+}
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'workspace-')));
+const userData = openUserData(join(home, 'user-data'));
+const showSaveDialog = vi.fn();
+registerFiles({ bridge, userData });
+registerWorkspace({ bridge, userData, shell: { showSaveDialog } as unknown as Shell });
+
+let folder: string;
+const at = (path: string) => join(folder, path);
+const write = (path: string, data: string | Uint8Array = '') => {
+  mkdirSync(dirname(at(path)), { recursive: true });
+  writeFileSync(at(path), data);
+  return at(path);
+};
+
+beforeEach(() => {
+  folder = join(home, 'w');
+  mkdirSync(folder);
+  writeFileSync(join(home, 'outside.txt'), 'outside');
+  openWorkspace(folder);
+  pushed.length = 0;
+});
+afterEach(() => {
+  rmSync(home, { recursive: true });
+  mkdirSync(home);
+});
+
+describe('the path guard', () => {
+  it.each([
+    ['', 'Missing target path'],
+    ['src/../secrets.txt', 'Path traversal is not allowed.'],
+    ['..\\x', 'Path traversal is not allowed.'],
+    ['/etc/hosts', 'Access to system paths is blocked.'],
+    ['/ETC', 'Access to system paths is blocked.'],
+    ['/etcetera', 'Path outside active workspace'],
+    [`${tmpdir()}/other`, 'Path outside active workspace'],
+  ])('refuses %j', (path, message) => {
+    expect(() => requireWorkspacePath(path)).toThrow(message);
+  });
+
+  it('takes names with dots for names, and tells a sibling from the folder', () => {
+    expect(requireWorkspacePath(at('..hidden'))).toBe(at('..hidden'));
+    expect(requireWorkspacePath(at('a..b'))).toBe(at('a..b'));
+    expect(() => requireWorkspacePath(`${folder}-2/a`)).toThrow('Path outside active workspace');
+    expect(() => requireWorkspacePath(folder, { allowRoot: false })).toThrow(
+      'Operation not allowed at workspace root',
+    );
+  });
+
+  it('accepts new files in a folder that is reached through a link, and in the root of a disk', () => {
+    symlinkSync(folder, join(home, 'link'));
+    openWorkspace(join(home, 'link'));
+    expect(requireWorkspacePath(join(home, 'link', 'new.txt'))).toBe(join(home, 'link', 'new.txt'));
+    openWorkspace('/');
+    expect(requireWorkspacePath(at('a'))).toBe(at('a'));
+  });
+
+  it('lets a person follow a link out of the folder, but not the agent', () => {
+    symlinkSync(home, at('out'));
+    symlinkSync(join(home, 'not-yet.txt'), at('dangling'));
+    write('inside.txt');
+    symlinkSync(at('inside.txt'), at('in'));
+    expect(requireWorkspacePath(at('out/outside.txt'))).toBe(join(home, 'outside.txt'));
+    for (const path of ['out/outside.txt', 'out/new.txt', 'out/new/deep.txt', 'dangling']) {
+      expect(() => requireWorkspacePath(at(path), { byAgent: true }), path).toThrow('Path outside');
+    }
+    expect(requireWorkspacePath(at('in'), { byAgent: true })).toBe(at('inside.txt'));
+    expect(requireWorkspacePath(at('new/deep.txt'), { byAgent: true })).toBe(at('new/deep.txt'));
+  });
+});
+
+describe('reading and saving', () => {
+  it('gives back exactly what is in a text file, a byte order mark included', async () => {
+    const path = write('a.txt', '\ufeffcafé\r\n');
+    expect(await ask(fileChannels.readFile, path)).toMatchObject({
+      ok: true,
+      content: '\ufeffcafé\r\n',
+      resolvedPath: path,
+      mtimeMs: statSync(path).mtimeMs,
+    });
+  });
+
+  it('refuses what it would damage, and says when nothing is there', async () => {
+    const latin = write('latin.txt', Uint8Array.of(0x63, 0x61, 0x66, 0xe9));
+    const refused = await ask(fileChannels.readFile, latin);
+    expect(refused).toMatchObject({ ok: false, message: expect.stringContaining('not a UTF-8 text file') });
+    expect(refused).not.toHaveProperty('missing');
+    expect(await ask(fileChannels.readFile, at('gone'))).toMatchObject({ ok: false, missing: true });
+    expect(await ask(fileChannels.readFile, folder)).toMatchObject({
+      ok: false,
+      message: '"w" is a folder.',
+    });
+  });
+
+  it('keeps the mode, writes through a link, and takes a missing text for an empty one', async () => {
+    const script = write('run.sh', 'old');
+    chmodSync(script, 0o755);
+    symlinkSync(script, at('link.sh'));
+    symlinkSync(at('later.txt'), at('dangling'));
+    await ask(fileChannels.saveFile, { filePath: at('link.sh'), content: 'new' });
+    await ask(fileChannels.saveFile, { filePath: at('dangling') });
+    expect(readFileSync(script, 'utf8')).toBe('new');
+    expect(statSync(script).mode & 0o777).toBe(0o755);
+    expect(readFileSync(at('later.txt'), 'utf8')).toBe('');
+  });
+
+  it('writes outside the folder only where the save dialog of the same window pointed', async () => {
+    const save = (filePath: string, from?: PageWindow) =>
+      ask(fileChannels.saveFile, { filePath, content: 'x', allowOutsideWorkspace: true }, from);
+    const picked = join(home, 'picked.txt');
+    showSaveDialog.mockResolvedValue(picked);
+    expect(await ask(workspaceChannels.pickSaveFile, {})).toMatchObject({
+      ok: false,
+      message: 'Path outside active workspace',
+    });
+    expect((await save(picked)).ok).toBe(false);
+    showSaveDialog.mockResolvedValue(at('inside.txt'));
+    await ask(workspaceChannels.pickSaveFile, {});
+    const other = join(home, 'other');
+    mkdirSync(other);
+    openWorkspace(other);
+    expect((await save(at('inside.txt'), windows[1])).ok).toBe(false);
+    expect((await save(at('inside.txt'))).ok).toBe(true);
+    expect((await save(at('elsewhere.txt'))).ok).toBe(false);
+  });
+});
+
+describe('entries', () => {
+  const names = (nodes: readonly WorkspaceTreeNode[] = []): unknown[] =>
+    nodes.map((node) => (node.children ? [node.name, names(node.children)] : node.name));
+
+  it('lists the tree with folders first and names as people count, without the legacy folder', async () => {
+    for (const path of ['b', 'A', 'file10', 'file2', '.git/x', 'z/y', '.kuv_ide/draft']) write(path);
+    symlinkSync(home, at('loop'));
+    const { tree } = await ask(fileChannels.listFolderTree, folder);
+    expect(names(tree)).toEqual([['.git', ['x']], ['z', ['y']], 'A', 'b', 'file2', 'file10', 'loop']);
+  });
+
+  it('ends the tree nine levels down', async () => {
+    mkdirSync(at('1/2/3/4/5/6/7/8/9/10'), { recursive: true });
+    const { tree } = await ask(fileChannels.listFolderTree, folder);
+    const ninth = names(tree).flat(Number.POSITIVE_INFINITY);
+    expect(ninth).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9']);
+  });
+
+  it('creates entries with the folders on the way, and nothing in place of another', async () => {
+    const create = (name: string, type: 'file' | 'folder' = 'file') =>
+      ask(fileChannels.createEntry, { name, type });
+    expect(await create('a/b\\c.txt')).toEqual({ ok: true, fullPath: at('a/b/c.txt') });
+    expect(readFileSync(at('a/b/c.txt'), 'utf8')).toBe('');
+    expect(await create('a/b', 'folder')).toMatchObject({ message: 'Entry already exists' });
+    expect((await create('a/b/c.txt/d')).message).toContain('Choose another name');
+    for (const name of ['../x', './x', '/x', 'C:/x', '//']) {
+      expect(await create(name), name).toMatchObject({ ok: false, message: 'Invalid name' });
+    }
+  });
+
+  it('renames an entry where it stands', async () => {
+    write('a.txt', 'a');
+    write('b.txt', 'b');
+    const rename = (newName: string) => ask(fileChannels.renameEntry, { targetPath: at('a.txt'), newName });
+    expect(await rename('b.txt')).toMatchObject({ message: 'Destination already exists' });
+    expect(await rename('x/a.txt')).toMatchObject({ message: 'Invalid name' });
+    expect(await rename(' c.txt ')).toEqual({ ok: true, fullPath: at('c.txt') });
+    expect(await rename('d.txt')).toMatchObject({ message: 'Target does not exist' });
+  });
+
+  it('deletes a folder with everything in it, and a link without what it points to', async () => {
+    write('deep/er/a.txt');
+    symlinkSync(home, at('out'));
+    const remove = (targetPath: string) => ask(fileChannels.deleteEntry, { targetPath });
+    expect((await remove(`${at('out')}/`)).ok).toBe(true);
+    expect((await remove(at('deep'))).ok).toBe(true);
+    expect(existsSync(at('deep')) || existsSync(at('out'))).toBe(false);
+    expect(existsSync(join(home, 'outside.txt'))).toBe(true);
+    expect(await remove(folder)).toMatchObject({ message: 'Operation not allowed at workspace root' });
+  });
+});
+
+describe('chat tabs', () => {
+  it('come back for the folder that they were written for, also when another is open', async () => {
+    const data = { sessions: [] };
+    await ask(fileChannels.writeWorkspaceChatTabs, { data });
+    openWorkspace(home);
+    expect((await ask(fileChannels.readWorkspaceChatTabs, {})).payload).toBeNull();
+    expect((await ask(fileChannels.readWorkspaceChatTabs, { folderPath: folder })).payload).toEqual(data);
+    expect(existsSync(at('.kuv_ide'))).toBe(false);
+  });
+});
+
+describe('opening folders', () => {
+  const recent = async () => (await ask(workspaceChannels.getRecentWorkspaces, undefined)).items;
+
+  it('tells every window but the one that has switched by itself', async () => {
+    await ask(workspaceChannels.openWorkspace, { folderPath: home });
+    const opened = { folderPath: home, isNewProject: false };
+    expect(pushed).toEqual([
+      [1, 'ide:folder-opened', opened],
+      [2, 'ide:folder-opened', opened],
+    ]);
+    pushed.length = 0;
+    expect(await ask(workspaceChannels.setWorkspace, { folderPath: folder })).toMatchObject({
+      folderPath: folder,
+    });
+    expect(pushed.map(([window]) => window)).toEqual([2]);
+    expect(activeWorkspace()).toBe(folder);
+  });
+
+  it('refuses what is no folder, and forgets one that has gone', async () => {
+    const gone = join(home, 'gone');
+    mkdirSync(gone);
+    await ask(workspaceChannels.openWorkspace, { folderPath: gone });
+    await ask(workspaceChannels.openWorkspace, { folderPath: folder });
+    expect(await recent()).toEqual([folder, gone]);
+    rmSync(gone, { recursive: true });
+    expect(await ask(workspaceChannels.openWorkspace, { folderPath: gone })).toMatchObject({
+      message: 'Workspace folder no longer exists',
+    });
+    expect(userData.readJson('recent-workspaces.json', [])).toEqual([folder]);
+    expect(await ask(workspaceChannels.setWorkspace, { folderPath: write('a.txt') })).toMatchObject({
+      message: 'Workspace path is invalid',
+    });
+  });
+
+  it('keeps the ten newest folders that are still there, whatever the file holds', async () => {
+    const folders = Array.from({ length: 12 }, (_, number) => join(home, `p${number}`));
+    for (const path of folders.slice(2)) mkdirSync(path);
+    userData.writeJson('recent-workspaces.json', [7, ' ', ...folders]);
+    expect(await recent()).toEqual(folders.slice(2));
+    userData.writeJson('recent-workspaces.json', { not: 'a list' });
+    expect(await recent()).toEqual([]);
+  });
+
+  it('creates a project under a free name and opens it', async () => {
+    const create = () =>
+      ask(workspaceChannels.createNewProjectWorkspace, {
+        name: 'My App!',
+        parentPath: join(home, 'new/projects'),
+      });
+    expect(await create()).toMatchObject({ folderName: 'My-App' });
+    expect(await create()).toMatchObject({ folderPath: join(home, 'new/projects/My-App-2') });
+    expect(activeWorkspace()).toBe(join(home, 'new/projects/My-App-2'));
+    expect(pushed.at(-1)?.[2]).toMatchObject({ isNewProject: true });
+    expect(readFileSync(join(activeWorkspace(), 'README.md'), 'utf8')).toMatch(
+      /^# My-App-2\n\nCreated with [\s\S]*web page\n$/,
+    );
+  });
+
+  it('copies the open folder beside itself, but never into itself', async () => {
+    write('src/a.txt', 'a');
+    symlinkSync('src/a.txt', at('link'));
+    mkdirSync(`${folder}-copy`);
+    await ask(workspaceChannels.duplicateWorkspace, undefined);
+    expect(basename(activeWorkspace())).toBe('w-copy-2');
+    expect(realpathSync(join(activeWorkspace(), 'link'))).toBe(join(activeWorkspace(), 'src/a.txt'));
+    openWorkspace(folder);
+    showSaveDialog.mockResolvedValue(at('src/copy'));
+    expect(await ask(workspaceChannels.saveWorkspaceAs, undefined)).toMatchObject({
+      ok: false,
+      message: expect.stringContaining('copied into itself'),
+    });
+    expect(activeWorkspace()).toBe(folder);
+  });
+});

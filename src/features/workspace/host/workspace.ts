@@ -1,0 +1,148 @@
+/** Opens folders: what the page asks about the open folder, the recent ones and new projects. */
+import { homedir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { documentsFolder } from '../../../shell/folders.ts';
+import type { OpenDialog, Shell } from '../../../shell/shell.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { workspaceChannels } from '../channels.ts';
+import { activeWorkspace, onWorkspaceChange, openWorkspace } from './active.ts';
+import { rememberPickedFile } from './files.ts';
+import { requireWorkspacePath } from './guard.ts';
+import { copyFolder, copyPathBeside, createProject } from './projects.ts';
+import { isFolder, openRecentWorkspaces } from './recent.ts';
+
+export function registerWorkspace(host: { bridge: Bridge; userData: UserData; shell: Shell }): void {
+  const { bridge, userData, shell } = host;
+  const { handle } = bridge;
+  const recent = openRecentWorkspaces(userData);
+
+  onWorkspaceChange(({ to, isNewProject, adoptedBy }) => {
+    if (!adoptedBy) userData.adoptLegacyFolder(to);
+    recent.touch(to);
+    for (const window of bridge.windows()) {
+      if (window !== adoptedBy) {
+        bridge.push(window, workspaceChannels.onFolderOpened, { folderPath: to, isNewProject });
+      }
+    }
+    bridge.pushToAll(workspaceChannels.onRecentWorkspacesUpdated, undefined);
+  });
+
+  async function pick(window: PageWindow, dialog: Omit<OpenDialog, 'startIn'>): Promise<string> {
+    const [path] = await shell.showOpenDialog(window, { ...dialog, startIn: activeWorkspace() || homedir() });
+    if (!path) throw new Refusal('Selection cancelled');
+    return resolve(path);
+  }
+
+  handle(workspaceChannels.getActiveWorkspace, () => ({ workspace: activeWorkspace() }));
+
+  handle(workspaceChannels.openWorkspace, ({ folderPath }) => {
+    if (!folderPath) throw new Refusal('Missing workspace path');
+    if (!isFolder(folderPath)) {
+      recent.forget(folderPath);
+      bridge.pushToAll(workspaceChannels.onRecentWorkspacesUpdated, undefined);
+      throw new Refusal('Workspace folder no longer exists');
+    }
+    openWorkspace(folderPath);
+    return {};
+  });
+
+  handle(workspaceChannels.setWorkspace, ({ folderPath }, adoptedBy) => {
+    if (!folderPath) throw new Refusal('Missing workspace path');
+    if (!isFolder(folderPath)) throw new Refusal('Workspace path is invalid');
+    openWorkspace(folderPath, { adoptedBy });
+    return { folderPath: activeWorkspace() };
+  });
+
+  handle(
+    workspaceChannels.createNewProjectWorkspace,
+    ({ name, parentPath }) => {
+      const parent = parentPath?.trim()
+        ? resolve(parentPath.trim())
+        : join(documentsFolder(), 'QAV-Projects');
+      const project = createProject(name ?? '', parent);
+      openWorkspace(project.folderPath, { isNewProject: true });
+      return project;
+    },
+    'Could not create project folder.',
+  );
+
+  handle(workspaceChannels.getRecentWorkspaces, () => ({ items: recent.list() }));
+
+  handle(workspaceChannels.clearRecentWorkspaces, () => {
+    recent.clear();
+    bridge.pushToAll(workspaceChannels.onRecentWorkspacesUpdated, undefined);
+    return {};
+  });
+
+  handle(workspaceChannels.pickWorkspace, async (_, window) => {
+    openWorkspace(await pick(window, { title: 'Open Folder', pick: 'folder', confirmLabel: 'Open' }));
+    return { folderPath: activeWorkspace() };
+  });
+
+  handle(workspaceChannels.pickFolderPath, async (_, window) => ({
+    folderPath: await pick(window, { title: 'Choose a Folder', pick: 'folder', confirmLabel: 'Choose' }),
+  }));
+
+  handle(workspaceChannels.pickFile, async (_, window) => ({
+    filePath: await pick(window, { title: 'Open File', pick: 'file', confirmLabel: 'Open' }),
+  }));
+
+  handle(workspaceChannels.pickSaveFile, async (request, window) => {
+    const name = request?.defaultName?.trim() || 'untitled.txt';
+    const chosen = await shell.showSaveDialog(window, {
+      title: 'Save As',
+      startAt: activeWorkspace() ? join(activeWorkspace(), name) : name,
+    });
+    if (!chosen) throw new Refusal('Selection cancelled');
+    const filePath = resolve(chosen);
+    if (activeWorkspace()) requireWorkspacePath(filePath);
+    rememberPickedFile(window, filePath);
+    return { filePath };
+  });
+
+  handle(workspaceChannels.saveWorkspaceAs, async (_, window) => {
+    const folder = requireOpenFolder();
+    const chosen = await shell.showSaveDialog(window, {
+      title: 'Save Workspace As',
+      startAt: join(dirname(folder), `${basename(folder)}-copy`),
+    });
+    if (!chosen) throw new Refusal('Selection cancelled');
+    openWorkspace(await copyFolder(folder, chosen));
+    return { folderPath: activeWorkspace() };
+  });
+
+  handle(workspaceChannels.duplicateWorkspace, async () => {
+    const folder = requireOpenFolder();
+    openWorkspace(await copyFolder(folder, copyPathBeside(folder)));
+    return { folderPath: activeWorkspace() };
+  });
+
+  handle(
+    workspaceChannels.newWindow,
+    async () => {
+      const window = await shell.openWindow();
+      if (!window) throw new Refusal('Could not open a new window.');
+      const folderPath = activeWorkspace();
+      if (folderPath) {
+        bridge.push(window, workspaceChannels.onFolderOpened, { folderPath, isNewProject: false });
+      }
+      return {};
+    },
+    'Could not open a new window.',
+  );
+
+  handle(
+    workspaceChannels.newEmptyWindow,
+    async () => {
+      if (!(await shell.openWindow())) throw new Refusal('Could not open a new window.');
+      return {};
+    },
+    'Could not open a new window.',
+  );
+}
+
+function requireOpenFolder(): string {
+  if (!activeWorkspace()) throw new Refusal('Open a folder first');
+  return activeWorkspace();
+}

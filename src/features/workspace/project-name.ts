@@ -1,0 +1,21 @@
+/** The rule by which a project's name becomes the name of its folder. */
+
+const DEFAULT_PROJECT_NAME = 'my-qav-project';
+
+/** Empty when the name holds no letter or digit that a folder name keeps. */
+export function cleanProjectName(name: string): string {
+  return name
+    .trim()
+    .replace(/[^A-Za-z0-9._-]+/g, '-')
+    .replace(/-+/g, '-')
+    .replace(/^[._-]+|[._-]+$/g, '');
+}
+
+export const sanitizeProjectFolderName = (name: string): string =>
+  cleanProjectName(name) || DEFAULT_PROJECT_NAME;
+
+/** What a new project is called unless the user says otherwise: the day tells them apart. */
+export function suggestedProjectName(day: Date): string {
+  const digits = (value: number, width: number) => String(value).padStart(width, '0');
+  return `${DEFAULT_PROJECT_NAME}-${day.getFullYear()}${digits(day.getMonth() + 1, 2)}${digits(day.getDate(), 2)}`;
+}
