@@ -35,7 +35,7 @@ const bridge = openBridge(server, (error, scope) => console.error(scope, error))
 const shell = {} as Shell;
 
 registerFiles({ bridge, userData });
-registerWorkspace({ bridge, userData, shell });
+registerWorkspace({ bridge, userData, shell, telemetry });
 registerReports({ bridge, reports });
 registerHealth({ bridge, config, platform, userData });
 

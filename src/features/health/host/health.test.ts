@@ -6,7 +6,7 @@ import { json } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
-import { setActiveWorkspace } from '../../workspace/host/active.ts';
+import { openWorkspace } from '../../workspace/host/active.ts';
 import { checkSystem, checkTool } from './health.ts';
 
 let platform: Platform;
@@ -23,7 +23,7 @@ afterAll(async () => {
 function check(workspace: string) {
   const config = loadConfig({ appFolder: '/nowhere', env: { APP_URL: platform.url } });
   const client = createPlatformClient({ config, account: () => ({ userUuid: '', userEmail: '' }) });
-  setActiveWorkspace(workspace);
+  openWorkspace(workspace);
   return checkSystem({ config, platform: client });
 }
 

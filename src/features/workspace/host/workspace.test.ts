@@ -47,7 +47,12 @@ const home = realpathSync(mkdtempSync(join(tmpdir(), 'workspace-')));
 const userData = openUserData(join(home, 'user-data'));
 const showSaveDialog = vi.fn();
 registerFiles({ bridge, userData });
-registerWorkspace({ bridge, userData, shell: { showSaveDialog } as unknown as Shell });
+registerWorkspace({
+  bridge,
+  userData,
+  telemetry: { track: async () => {} },
+  shell: { showSaveDialog } as unknown as Shell,
+});
 
 let folder: string;
 const at = (path: string) => join(folder, path);

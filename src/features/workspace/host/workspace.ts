@@ -4,6 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import type { OpenDialog, Shell } from '../../../shell/shell.ts';
+import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { workspaceChannels } from '../channels.ts';
 import { activeWorkspace, onWorkspaceChange, openWorkspace } from './active.ts';
@@ -12,8 +13,14 @@ import { requireWorkspacePath } from './guard.ts';
 import { copyFolder, copyPathBeside, createProject } from './projects.ts';
 import { isFolder, openRecentWorkspaces } from './recent.ts';
 
-export function registerWorkspace(host: { bridge: Bridge; userData: UserData; shell: Shell }): void {
-  const { bridge, userData, shell } = host;
+interface WorkspaceHost {
+  readonly bridge: Bridge;
+  readonly userData: UserData;
+  readonly shell: Shell;
+  readonly telemetry: Pick<Telemetry, 'track'>;
+}
+
+export function registerWorkspace({ bridge, userData, shell, telemetry }: WorkspaceHost): void {
   const { handle } = bridge;
   const recent = openRecentWorkspaces(userData);
 
@@ -44,6 +51,7 @@ export function registerWorkspace(host: { bridge: Bridge; userData: UserData; sh
       throw new Refusal('Workspace folder no longer exists');
     }
     openWorkspace(folderPath);
+    void telemetry.track('workspace.opened', { via: 'open-workspace' });
     return {};
   });
 
@@ -51,6 +59,7 @@ export function registerWorkspace(host: { bridge: Bridge; userData: UserData; sh
     if (!folderPath) throw new Refusal('Missing workspace path');
     if (!isFolder(folderPath)) throw new Refusal('Workspace path is invalid');
     openWorkspace(folderPath, { adoptedBy });
+    void telemetry.track('workspace.opened', { via: 'set-workspace' });
     return { folderPath: activeWorkspace() };
   });
 
@@ -62,6 +71,7 @@ export function registerWorkspace(host: { bridge: Bridge; userData: UserData; sh
         : join(documentsFolder(), 'QAV-Projects');
       const project = createProject(name ?? '', parent);
       openWorkspace(project.folderPath, { isNewProject: true });
+      void telemetry.track('workspace.new_project_created', { name: project.folderName });
       return project;
     },
     'Could not create project folder.',
