@@ -9,7 +9,7 @@ const block = (body: string, info = '') => `\`\`\`${info}\n${body}\`\`\`\n`;
 it.each<[string, string, [string, string][]]>([
   ['a heading', `### \`src/app.py\`\n\n${block('x = 1\n', 'py')}`, [['src/app.py', 'x = 1\n']]],
   ['a heading as it stands', `### 2. main.py\r\n${block('x\n')}`, [['2. main.py', 'x\n']]],
-  ['a label', `File: src/b.py\n${block('x\n')}`, [['src/b.py', 'x\n']]],
+  ['a label', `File: src/b.py\r\n${block('x\n')}`, [['src/b.py', 'x\n']]],
   ['a label further up', `- path = d/e.py\nAs follows:\n${block('x\n')}`, [['d/e.py', 'x\n']]],
   ['the fence', `Take this:\n${block('x\n', 'lib/c.txt')}`, [['lib/c.txt', 'x\n']]],
   ['a heading over plain text', '## notes.txt\n\nBuy milk.\n', [['notes.txt', 'Buy milk.']]],

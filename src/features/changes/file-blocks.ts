@@ -34,7 +34,7 @@ interface Block {
   body: string | null;
 }
 
-/** A line outside all blocks. */
+/** A line outside all blocks that is not blank. */
 interface Line {
   text: string;
   start: number;
@@ -71,7 +71,8 @@ function readMarkdown(text: string): Markdown {
     const end = lineBreak < 0 ? text.length : lineBreak;
     while (next < blocks.length && blocks[next]!.close < start) next += 1;
     const isCode = next < blocks.length && blocks[next]!.open < start && start < blocks[next]!.close;
-    if (!isCode) lines.push({ text: text.slice(start, end), start, end });
+    const line = text.slice(start, end).trimEnd();
+    if (!isCode && line) lines.push({ text: line, start, end });
     start = end + 1;
   }
   return { text, lines, blocks };
@@ -97,9 +98,7 @@ function blocksUnder(title: RegExp, { lines, blocks }: Markdown): Candidate[] {
   return lines.flatMap((line, index) => {
     const path = title.exec(line.text)?.[1]?.trim();
     if (!path) return [];
-    let below = index + 1;
-    while (lines[below]?.text.trim() === '') below += 1;
-    const next = lines[below];
+    const next = lines[index + 1];
     const block = next && byStart.get(next.start + next.text.search(/\S/));
     return block?.body ? { path, body: block.body } : [];
   });

@@ -21,7 +21,7 @@ export interface AiActionPreviewSection {
   body: string;
 }
 
-const linesOf = (text: string): string[] => text.split(/\r?\n/);
+const linesOf = (text: string): string[] => text.replaceAll('\r\n', '\n').split('\n');
 
 /**
  * The lines that differ, place by place: "- " before an old one, "+ " before a new one. Lines are not

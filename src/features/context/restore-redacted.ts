@@ -17,8 +17,9 @@ interface Line {
 
 /**
  * Puts the file's own text back into those lines of a search text or a new text that redaction had changed.
- * A line is known by the line of the file, or the part of one, that looks the same once scrubbed; how far it
- * is indented does not matter. Fails when there is none, or when there are several that differ.
+ * A line is known by the line of the file that looks the same once scrubbed; how far it is indented does not
+ * matter, and the first and the last may be parts of lines, as search texts often begin and end within one.
+ * Fails when no line fits, or when several fit that differ.
  */
 export function restoreRedacted(text: string, file: string): string {
   if (!MARKS.some((mark) => text.includes(mark))) return text;
@@ -32,22 +33,20 @@ export function restoreRedacted(text: string, file: string): string {
   }
   const isOurs = marksMadeBy(file, scrubbed);
 
-  const restore = (line: string): string => {
+  const restore = (line: string, isAtEdge: boolean): string => {
     const whole = [...(originals.get(line) ?? [])];
     const mark = MARKS.find((candidate) => line.includes(candidate) && isOurs(candidate, line));
     if (!mark) return whole.length === 1 ? whole[0]! : line;
-    const found = whole.length > 0 ? whole : partsThatLookLike(line, linesWithMarks);
+    const found = whole.length === 0 && isAtEdge ? partsThatLookLike(line, linesWithMarks) : whole;
     if (found.length !== 1) throw new Error(failure(mark, found.length));
     return found[0]!;
   };
 
-  const known = new Map<string, string>();
   return text
     .split('\n')
-    .map((line) => {
+    .map((line, index, all) => {
       const bare = line.trim();
-      if (!known.has(bare)) known.set(bare, restore(bare));
-      return line.replace(bare, () => known.get(bare)!);
+      return line.replace(bare, () => restore(bare, index === 0 || index === all.length - 1));
     })
     .join('\n');
 }
@@ -73,7 +72,6 @@ function marksMadeBy(file: string, scrubbed: string): (mark: string, line: strin
 
 const occurrences = (text: string, part: string): number => text.split(part).length - 1;
 
-/** A search text may begin and end in the middle of a line. */
 function partsThatLookLike(part: string, lines: readonly Line[]): string[] {
   const found = lines.flatMap(({ seen, original }) => {
     const at = seen.indexOf(part);

@@ -1,0 +1,105 @@
+import { expect, it } from 'vitest';
+import { scrubText } from '../context/redact.ts';
+import { restoreRedacted } from '../context/restore-redacted.ts';
+import { determineAiTaskType } from '../context/task-type.ts';
+import { extractJsonPlanFromActions } from './actions.ts';
+import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
+import { chooseHunks } from './hunks.ts';
+import { buildPlainEnglishReplaceActionFromSource } from './infer-replace.ts';
+import { newTextOf } from './new-text.ts';
+import { lineDiff } from './preview.ts';
+
+/** These rules run while the user waits, on whole files and long replies. */
+const LENGTH = 100_000;
+const LIMIT_MS = 50;
+
+const UNITS = [
+  ...['password', 'password ', 'password: ', 'password="', 'password:\n', 'secret=abcd ', 'secret: secret: '],
+  ...['a', 'a.', 'a@', 'a@b.', 'a@b.com ', '@a.b1', '%', `sk-${'a'.repeat(15)}`, 'AIza', '[REDACTED]'],
+  ...['PASSWORD: [REDACTED]\n', '[REDACTED_EMAIL] ', 'x [REDACTED_API_KEY]\n'],
+  ...[
+    'change ',
+    'change a ',
+    'change a to ',
+    'to ',
+    'from a\n',
+    'rename title ',
+    'update section title ',
+    'AaBb',
+  ],
+  ...[
+    "'",
+    '"a',
+    '.',
+    '!',
+    ' ',
+    '\n',
+    '\r\n',
+    '2024 ',
+    '2024 to ',
+    'copyright ',
+    'replace all ',
+    'please change text ',
+  ],
+  ...[
+    '```',
+    '```\n',
+    '```a.b\n',
+    '# ',
+    '# a.py\n',
+    '#',
+    'file: a.py\n',
+    'file:',
+    '- path = ',
+    '{',
+    '{"a":',
+    'search ',
+    '@',
+  ],
+];
+
+const RULES: Record<string, (text: string) => unknown> = {
+  scrubText,
+  'restoreRedacted, from the file itself': (text) => tried(() => restoreRedacted(scrubText(text), text)),
+  'restoreRedacted, from another file': (text) => tried(() => restoreRedacted(text, 'password: hunter22')),
+  determineAiTaskType: (text) => determineAiTaskType(text, 'agent', true),
+  extractJsonPlanFromActions: (text) => extractJsonPlanFromActions([{ type: 'chat', text }]),
+  extractAiCreateFileActionsFromResponse,
+  'a replace request': (text) => buildPlainEnglishReplaceActionFromSource(text, 'a\nb', 'a'),
+  'a replace request on a long file': (text) =>
+    buildPlainEnglishReplaceActionFromSource("replace all 'a' with 'b'", text, 'a'),
+  lineDiff: (text) => lineDiff(text, `x\n${text}`),
+  newTextOf: (text) =>
+    tried(() => newTextOf(text, { type: 'apply_edit', edits: [{ range: { start_line: 1, end_line: 1 } }] })),
+  chooseHunks: (text) =>
+    chooseHunks([{ type: 'apply_edit', old_text: text.slice(0, 9), new_text: 'x' }], () => false, text),
+};
+
+function tried(rule: () => unknown): unknown {
+  try {
+    return rule();
+  } catch (failure) {
+    return failure;
+  }
+}
+
+/** One quick run is enough: a busy machine makes the others slow. */
+function isQuick(run: () => unknown): boolean {
+  return Array.from({ length: 10 }).some(() => {
+    const start = performance.now();
+    run();
+    return performance.now() - start < LIMIT_MS;
+  });
+}
+
+it.each(Object.entries(RULES))(
+  '%s takes no longer than a blink on 100,000 characters',
+  (_name, rule) => {
+    const slow = UNITS.filter((unit) => {
+      const text = unit.repeat(Math.ceil(LENGTH / unit.length)).slice(0, LENGTH);
+      return !isQuick(() => rule(text));
+    });
+    expect(slow).toEqual([]);
+  },
+  60_000,
+);
