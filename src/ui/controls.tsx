@@ -2,7 +2,7 @@
 import type { LucideIcon } from 'lucide-preact';
 import type { ComponentChildren, JSX, TargetedEvent } from 'preact';
 import { useId } from 'preact/hooks';
-import { readStored, writeStored } from './storage.ts';
+import { readText, writeText } from './storage.ts';
 
 type ButtonProps = Omit<JSX.IntrinsicElements['button'], 'icon' | 'label' | 'type'>;
 
@@ -66,14 +66,14 @@ export function Fold({ title, storageKey = '', name = title, open = true, childr
 
 function loadFoldState(key: string): Record<string, boolean> {
   try {
-    return (key && JSON.parse(readStored(key) ?? '{}')) || {};
+    return (key && JSON.parse(readText(key) ?? '{}')) || {};
   } catch {
     return {};
   }
 }
 
 const saveFold = (key: string, name: string, open: boolean) =>
-  writeStored(key, JSON.stringify({ ...loadFoldState(key), [name]: open }));
+  writeText(key, JSON.stringify({ ...loadFoldState(key), [name]: open }));
 
 interface FieldProps {
   readonly label: string;

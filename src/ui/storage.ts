@@ -1,6 +1,6 @@
 /** Page storage whose failures (full, or switched off) never stop the work at hand. */
 
-export function readStored(key: string): string | null {
+export function readText(key: string): string | null {
   try {
     return localStorage.getItem(key);
   } catch {
@@ -8,7 +8,7 @@ export function readStored(key: string): string | null {
   }
 }
 
-export function writeStored(key: string, value: string): void {
+export function writeText(key: string, value: string): void {
   try {
     localStorage.setItem(key, value);
   } catch {

@@ -1,6 +1,6 @@
 /** The chords in force: defaults, then what this page has stored, then the settings file. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { readStored, writeStored } from '../../../ui/storage.ts';
+import { readText, writeText } from '../../../ui/storage.ts';
 import { type Keybindings, readKeybindings } from '../chords.ts';
 
 const STORAGE_KEY = 'kuv_ide_keybindings';
@@ -10,7 +10,7 @@ export const keybindings: ReadonlySignal<Keybindings> = current;
 
 function loadKeybindingsFromStorage(): Keybindings {
   try {
-    return readKeybindings(JSON.parse(readStored(STORAGE_KEY) ?? '{}'));
+    return readKeybindings(JSON.parse(readText(STORAGE_KEY) ?? '{}'));
   } catch {
     return readKeybindings({});
   }
@@ -19,5 +19,5 @@ function loadKeybindingsFromStorage(): Keybindings {
 /** Puts chords in force, the defaults for those that are missing, and keeps them for the next start. */
 export function setKeybindings(chords: unknown): void {
   current.value = readKeybindings(chords);
-  writeStored(STORAGE_KEY, JSON.stringify(current.peek()));
+  writeText(STORAGE_KEY, JSON.stringify(current.peek()));
 }

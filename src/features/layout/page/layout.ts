@@ -3,7 +3,7 @@
  * open, and how wide they are.
  */
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
-import { readStored, writeStored } from '../../../ui/storage.ts';
+import { readText, writeText } from '../../../ui/storage.ts';
 import { showStatus } from '../../status/page/status.ts';
 import {
   ASSISTANT_PANEL_WIDTH_DEFAULT,
@@ -53,13 +53,13 @@ const assistant = column({
 });
 
 function column({ key, normal, clamp }: Column) {
-  const width = signal(clamp(readSize(readStored(key)) ?? normal));
+  const width = signal(clamp(readSize(readText(key)) ?? normal));
   return {
     /** In force now, in px. */
     width: width as ReadonlySignal<number>,
     resize: (to: number) => void (width.value = clamp(to)),
     /** Keeps the width in force for the next start and for other windows. */
-    keep: () => writeStored(key, String(width.peek())),
+    keep: () => writeText(key, String(width.peek())),
   };
 }
 

@@ -1,6 +1,6 @@
 /** The bottom panel: which tab it shows and how high it is. */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
-import { readStored, writeStored } from '../../../ui/storage.ts';
+import { readText, writeText } from '../../../ui/storage.ts';
 import {
   clampTerminalPanelHeight,
   getTerminalPanelMaxHeightPx,
@@ -55,7 +55,7 @@ export function resizePanel(px: number): void {
   panelMaximized.value = false;
 }
 
-export const keepPanelHeight = (): void => writeStored(TERMINAL_PANEL_HEIGHT_KEY, String(height.peek()));
+export const keepPanelHeight = (): void => writeText(TERMINAL_PANEL_HEIGHT_KEY, String(height.peek()));
 
 export function togglePanelMaximized(): void {
   panelMaximized.value = !panelMaximized.peek();
@@ -64,8 +64,8 @@ export function togglePanelMaximized(): void {
 
 /** Takes over the height and share that this or another window has stored. */
 export function pullSharedTerminalLayoutFromStorage(): void {
-  height.value = clamp(readSize(readStored(TERMINAL_PANEL_HEIGHT_KEY)) ?? height.peek());
-  panelRatio.value = readRatio(readStored(TERMINAL_PANEL_MAX_RATIO_KEY)) ?? panelRatio.peek();
+  height.value = clamp(readSize(readText(TERMINAL_PANEL_HEIGHT_KEY)) ?? height.peek());
+  panelRatio.value = readRatio(readText(TERMINAL_PANEL_MAX_RATIO_KEY)) ?? panelRatio.peek();
 }
 pullSharedTerminalLayoutFromStorage();
 
