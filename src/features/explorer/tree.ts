@@ -59,6 +59,11 @@ function inFolder(tree: Tree, root: string, folder: string, change: (entries: Tr
   return isSamePath(root, folder) ? change(tree) : below(tree);
 }
 
+/** With what is in a folder that was not listed yet. */
+export function withEntries(tree: Tree, root: string, folder: string, entries: Tree) {
+  return inFolder(tree, root, folder, (known) => (known.length ? known : entries));
+}
+
 /** Undefined when the folder above the new entry is not in the tree yet: it must be listed again. */
 export function withEntry(tree: Tree, root: string, fullPath: string, isDirectory: boolean) {
   const node = { name: basename(fullPath), fullPath, isDirectory, ...(isDirectory && { children: [] }) };
