@@ -8,6 +8,7 @@ import { desktopIDE } from './bridge/page/bridge.ts';
 import { installKeys } from './features/commands/page/keys.ts';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
 import { installExplorer } from './features/explorer/page/install.tsx';
+import { installHealth } from './features/health/page/health-footer.tsx';
 import { installLayout } from './features/layout/page/install.ts';
 import { overlays } from './features/layout/page/places.ts';
 import { Workbench } from './features/layout/page/workbench.tsx';
@@ -24,6 +25,7 @@ const features: readonly (() => unknown)[] = [
   installDevLogKey,
   installTips,
   installLayout,
+  installHealth,
   installKeys,
   installExplorer,
   installWorkspace,

@@ -267,6 +267,11 @@ function LiveList({ rows }: { rows: LiveRows }) {
   useEffect(() => {
     rows.load().then(setLoaded, () => setLoaded([]));
   }, [rows]);
+  useLayoutEffect(() => {
+    // Opened by keyboard: the focus waits on the row that opened it.
+    const flyout = document.activeElement?.parentElement?.querySelector(':scope > .menu-flyout');
+    if (loaded && flyout) moveInMenu(flyout, 'Home');
+  }, [loaded]);
   if (!loaded?.length) return <p class="menu-note">{loaded ? rows.empty : rows.loading}</p>;
   return loaded.map((row) => (
     <button

@@ -3,6 +3,7 @@ import './empty-state.css';
 import { editorEmptyStateFormatChord } from '../../commands/chords.ts';
 import { chordText, findCommand } from '../../commands/page/commands.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { BrandLogo } from './brand.tsx';
 
 interface Shortcut {
   readonly command: string;
@@ -36,7 +37,7 @@ async function run({ command, says }: Shortcut): Promise<void> {
 export function EmptyState() {
   return (
     <section id="editorEmptyState" class="empty-state" aria-label="Editor shortcuts">
-      <span id="editorEmptyLogo" class="logo" aria-hidden="true" />
+      <BrandLogo id="editorEmptyLogo" size={52} />
       <ul id="editorEmptyStateShortcuts">
         {SHORTCUTS.filter(({ command }) => findCommand(command)).map((shortcut) => (
           <li key={shortcut.command}>

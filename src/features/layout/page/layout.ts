@@ -33,6 +33,13 @@ export const assistantOpen: ReadonlySignal<boolean> = open;
 /** Whether the AI column lies over the editor instead of beside it. */
 export const assistantFloats = computed(() => windowSize.value.width <= FLOATING_MAX_WINDOW_PX);
 
+/** The editor keeps clear of a floating AI column as long as this much is left to it, in px. */
+const USEFUL_EDITOR_WIDTH = 420;
+export const assistantCovers = computed(() => {
+  const taken = (sidebarShown.value ? sidebar.width.value : 0) + assistant.width.value;
+  return assistantFloats.value && windowSize.value.width - taken < USEFUL_EDITOR_WIDTH;
+});
+
 interface Column {
   readonly key: string;
   readonly normal: number;

@@ -19,8 +19,10 @@ import {
   PRIMARY_SIDEBAR_MIN_PX,
   TERMINAL_PANEL_MIN_HEIGHT,
 } from '../sizes.ts';
+import { BrandLogo } from './brand.tsx';
 import { EmptyState } from './empty-state.tsx';
 import {
+  assistantCovers,
   assistantFloats,
   assistantOpen,
   assistantWidth,
@@ -67,6 +69,7 @@ export function Workbench() {
         !sidebarShown.value && 'layout--hide-primary-sidebar',
         !assistantOpen.value && 'layout--hide-assistant',
         assistantFloats.value && 'layout--floating-assistant',
+        assistantCovers.value && 'layout--covered-editor',
       ]
         .filter(Boolean)
         .join(' ')}
@@ -99,8 +102,10 @@ function TitleBar({ hasFolder }: { hasFolder: boolean }) {
   const name = folder.value.split(/[\\/]/).findLast(Boolean) ?? '';
   return (
     <header class="title-bar">
-      <span class="logo" aria-hidden="true" />
-      <MenuBar isWelcome={isWelcome} />
+      <div class="title-start">
+        <BrandLogo size={19} />
+        <MenuBar isWelcome={isWelcome} />
+      </div>
       {hasFolder && (
         <button
           type="button"

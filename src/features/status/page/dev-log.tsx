@@ -20,7 +20,6 @@ function Overlay() {
   const text = useRef<HTMLPreElement>(null);
   const shown = devLog.value.map(entryText).join('\n---\n');
   useLayoutEffect(() => dialog.current!.showModal(), []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new line scrolls into view
   useLayoutEffect(() => text.current!.scrollTo(0, text.current!.scrollHeight), [shown]);
   return (
     <dialog ref={dialog} class="dev-log" aria-label="Developer Log" onClose={() => (isOpen.value = false)}>
