@@ -3,6 +3,7 @@
  * answers, then the window.
  */
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { openBridge } from './bridge/host/bridge.ts';
 import { startPageServer } from './bridge/host/server.ts';
@@ -15,11 +16,19 @@ import { createTelemetry } from './features/reports/host/telemetry.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
 import { registerFiles } from './features/workspace/host/files.ts';
 import { registerWorkspace } from './features/workspace/host/workspace.ts';
+import { openShell } from './shell/desktop.ts';
 import { userDataFolder } from './shell/folders.ts';
-import type { Shell } from './shell/shell.ts';
+import { claimInstance } from './shell/instance.ts';
+import { registerLinks } from './shell/links.ts';
 
-const appFolder = join(dirname(fileURLToPath(import.meta.url)), '..', '..');
+const script = fileURLToPath(import.meta.url);
+const appFolder = join(dirname(script), '..', '..');
 const config = loadConfig({ appFolder });
+
+// One application for each user: a later launch hands over what it was started with.
+const instance = await claimInstance(userDataFolder(), process.argv.slice(2));
+if (!instance) process.exit(0);
+
 const userData = openUserData(userDataFolder());
 
 const account = () => ({ userUuid: config.userUuid, userEmail: '' });
@@ -31,15 +40,34 @@ const telemetry = createTelemetry({ config, platform, userData, authSource: () =
 const server = await startPageServer(join(appFolder, 'dist', 'page'), userData.folder);
 const bridge = openBridge(server, (error, scope) => console.error(scope, error));
 
-/** Stands in until the host opens windows. */
-const shell = {} as Shell;
+const shell = openShell({
+  server,
+  bridge,
+  userData: userData.folder,
+  config: config.windows,
+  onFailure: reports.reportMessage,
+  onEnd: end,
+});
 
 registerFiles({ bridge, userData });
 registerWorkspace({ bridge, userData, shell, telemetry });
 registerReports({ bridge, reports });
 registerHealth({ bridge, config, platform, userData });
 
-void telemetry.startSession();
+instance.onLaunch(() => shell.focusNewest());
+process.on('SIGINT', end).on('SIGTERM', end).on('SIGHUP', end);
 
-console.log(`Open ${server.oneTimeAddress()} in a browser on this machine. (${config.baseUrl})`);
-bridge.onOpened(() => {});
+void shell.openWindow();
+void telemetry.startSession();
+// Systems that do not allow it do without.
+registerLinks([process.execPath, script]).catch(() => {});
+
+/** What the features started ends with the process; windows and the last word to the platform get a moment. */
+async function end(): Promise<void> {
+  instance?.release();
+  await Promise.race([
+    Promise.allSettled([shell.closeAll(), telemetry.endSession('app_quit')]),
+    sleep(2_000),
+  ]);
+  process.exit(0);
+}

@@ -7,9 +7,11 @@
  *     await app.close();
  */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
 
@@ -20,6 +22,8 @@ const HOST = join(appFolder, 'dist', 'src', 'host.js');
 export const BROWSER = [process.env.KUV_IDE_BROWSER, '/usr/bin/chromium', '/usr/bin/google-chrome'].find(
   (path) => path && existsSync(path),
 );
+
+const SANDBOX = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
 
 export interface StartOptions {
   /** What the environment says beyond the home, for example the platform's address in `KUV_IDE_APP_URL`. */
@@ -38,34 +42,90 @@ export interface App {
   close(): Promise<void>;
 }
 
-/** The application in an ordinary browser, opened by its one-time address: for all that needs no real window. */
-export async function startApp(options: StartOptions = {}): Promise<App> {
+/**
+ * The application, ready to be used. Without `window` it runs in an ordinary browser, opened by its one-time
+ * address: quicker, and enough for all but windows, keys, closing and second launches.
+ */
+export async function startApp(options: StartOptions & { readonly window?: boolean } = {}): Promise<App> {
   const home = makeHome(options.files);
-  const host = startHost(home, { ...options, env: { KUV_IDE_BROWSER: 'none', ...options.env } });
-  const browser = await chromium.launch({
-    executablePath: BROWSER,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
+  const ends: (() => unknown)[] = [() => home.remove()];
   const close = async () => {
-    await browser.close();
-    await host.stop();
-    home.remove();
+    for (const end of ends.splice(0).reverse()) await end();
   };
   try {
-    const [address] = await host.says(/http:\/\/127\.0\.0\.1:\d+\/open\/\S+/);
-    const context = await browser.newContext({ viewport: { width: 1400, height: 900 } });
-    const page = await context.newPage();
-    await page.goto(address);
-    return { page, home, host, close };
+    const open = options.window ? openInWindow : openInBrowser;
+    return { ...(await open(home, options, ends)), home, close };
   } catch (error) {
     await close();
     throw error;
   }
 }
 
+type Opened = Pick<App, 'page' | 'host'>;
+
+async function openInBrowser(home: Home, options: StartOptions, ends: (() => unknown)[]): Promise<Opened> {
+  const host = startHost(home, options);
+  ends.push(() => host.stop());
+  const browser = await chromium.launch({ executablePath: BROWSER, args: SANDBOX });
+  ends.push(() => browser.close());
+  const [address] = await host.says(/http:\/\/127\.0\.0\.1:\d+\/open\/\S+/);
+  const page = await browser.newPage({ viewport: { width: 1400, height: 900 } });
+  await page.goto(address);
+  return { page, host };
+}
+
+async function openInWindow(home: Home, options: StartOptions, ends: (() => unknown)[]): Promise<Opened> {
+  const display = await startDisplay();
+  ends.push(() => display.stop());
+  // The test joins in over a port of its own; the application itself keeps to its pipe.
+  const env = { ...display.env, KUV_IDE_BROWSER: '', KUV_IDE_BROWSER_ARGS: '--remote-debugging-port=0' };
+  const host = startHost(home, { ...options, env: { ...env, ...options.env } });
+  ends.push(() => host.stop());
+  const port = await eventually(() => {
+    const file = join(home.userData, 'windows', 'DevToolsActivePort');
+    return existsSync(file) && readFileSync(file, 'utf8').split('\n')[0];
+  }, 'a window');
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  ends.push(() => browser.close());
+  const isWorkbench = (page: Page) => /localhost\/\?window=/.test(page.url());
+  const page = await eventually(() => browser.contexts()[0]?.pages().find(isWorkbench), 'the workbench');
+  // Left alone the test's browser client would answer for the person at the window.
+  page.context().on('dialog', () => {});
+  return { page, host };
+}
+
+/** A screen that nobody sees. */
+export async function startDisplay(): Promise<{ env: { DISPLAY: string }; stop(): Promise<unknown> }> {
+  const size = ['-screen', '0', '1600x1000x24', '-nolisten', 'tcp'];
+  const server = spawn('Xvfb', ['-displayfd', '3', ...size], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const ended = new Promise((resolve) => server.on('close', resolve));
+  const number = await new Promise<string>((resolve, reject) => {
+    server.on('error', reject);
+    (server.stdio[3] as Readable).once('data', (data) => resolve(String(data).trim()));
+  });
+  const stop = () => {
+    server.kill();
+    return ended;
+  };
+  return { env: { DISPLAY: `:${number}` }, stop };
+}
+
+/** Waits until there is something to give back. */
+export async function eventually<T>(look: () => T | Promise<T>, what: string): Promise<NonNullable<T>> {
+  for (const start = Date.now(); Date.now() - start < 20_000; await sleep(20)) {
+    const found = await look();
+    if (found) return found;
+  }
+  throw new Error(`There is still no sign of ${what}.`);
+}
+
 export interface Home {
   readonly folder: string;
   readonly documents: string;
+  /** The application's own folder. */
+  readonly userData: string;
   /** What the application finds as its environment. */
   readonly env: Record<string, string>;
   /** Writes a file below the home and gives back its path. */
@@ -88,6 +148,7 @@ export function makeHome(files: Record<string, string> = {}): Home {
   return {
     folder,
     documents,
+    userData: join(folder, 'config', 'Quorvia'),
     env: {
       HOME: folder,
       USERPROFILE: folder,
@@ -119,7 +180,7 @@ export function startHost(home: Home, { env, args = [] }: StartOptions = {}): Ho
   const child = spawn(process.execPath, [HOST, ...args], {
     cwd: home.folder,
     // Nobody answers at this address: a test that needs the platform names its own.
-    env: { PATH, LANG, KUV_IDE_APP_URL: 'http://127.0.0.1:9', ...home.env, ...env },
+    env: { PATH, LANG, KUV_IDE_APP_URL: 'http://127.0.0.1:9', KUV_IDE_BROWSER: 'none', ...home.env, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   let output = '';

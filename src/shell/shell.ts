@@ -11,36 +11,45 @@ export interface Shell {
   closeWindow(window: PageWindow, options?: { force?: boolean }): Promise<void>;
   /** Brings the newest window to the front. */
   focusNewest(): Promise<void>;
-  toggleDeveloperTools(window: PageWindow): Promise<void>;
+  /** Asks every window for leave, then ends the application; it stays when one of them refuses. */
+  quit(): Promise<void>;
+  /** Closes every window without asking. */
+  closeAll(): Promise<void>;
 
-  showOpenDialog(window: PageWindow, options: OpenDialog): Promise<string[]>;
-  /** Undefined when cancelled. */
+  /** The chosen path, absolute; undefined when cancelled. */
+  showOpenDialog(window: PageWindow, options: OpenDialog): Promise<string | undefined>;
+  /** The chosen path, absolute; undefined when cancelled. Asks by itself before a file would be replaced. */
   showSaveDialog(window: PageWindow, options: SaveDialog): Promise<string | undefined>;
   /** The index of the pressed button; the last one when dismissed. */
   showMessage(window: PageWindow, message: MessageBox): Promise<number>;
 
-  /** With the default browser; fails with a text that names the address when the system has none. */
+  /** With the default browser; fails with a text for the user when the system has none. */
   openInBrowser(address: string): Promise<void>;
   /** With the program that the system has for it. */
   openPath(path: string): Promise<void>;
+  /** In the system's file manager. */
+  showInFolder(path: string): Promise<void>;
   readonly clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> };
+  readonly keychain: Keychain;
 
-  /** The system's keychain; `available` is false where there is none or it stays locked. */
-  readonly keychain: {
-    available(): Promise<boolean>;
-    encrypt(text: string): Promise<Buffer>;
-    decrypt(bytes: Buffer): Promise<string>;
-  };
-
+  /** An A4 document without margins, backgrounds included. */
   printToPdf(html: string): Promise<Buffer>;
-  /** A PNG of part of a window. */
+  /** A PNG of part of a window, measured in the page's own pixels. */
   capture(window: PageWindow, region: Region): Promise<Buffer>;
+}
+
+/** Secrets under a key that the system's keychain holds. Nothing touches the keychain before the first call. */
+export interface Keychain {
+  /** False where there is no keychain or it stays locked. */
+  available(): Promise<boolean>;
+  encrypt(text: string): Promise<Buffer>;
+  decrypt(bytes: Buffer): Promise<string>;
 }
 
 export interface OpenDialog {
   readonly title: string;
   readonly pick: 'file' | 'folder';
-  readonly multiple?: boolean;
+  /** Default: where the person last chose something. */
   readonly startIn?: string;
   readonly confirmLabel?: string;
   readonly filters?: readonly FileFilter[];
@@ -48,13 +57,14 @@ export interface OpenDialog {
 
 export interface SaveDialog {
   readonly title: string;
-  /** Folder and suggested name. */
+  /** Folder and suggested name; a bare name goes where the person last chose something. */
   readonly startAt?: string;
   readonly filters?: readonly FileFilter[];
 }
 
 export interface FileFilter {
   readonly name: string;
+  /** Without their dot; `*` stands for all. */
   readonly extensions: readonly string[];
 }
 
@@ -73,3 +83,9 @@ export interface Region {
   readonly width: number;
   readonly height: number;
 }
+
+/** Takes a window's page that went wrong by itself. */
+export type ReportWindowFailure = (
+  message: string,
+  details: { readonly level: 'fatal' | 'error'; readonly context: Readonly<Record<string, unknown>> },
+) => void;

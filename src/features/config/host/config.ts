@@ -86,6 +86,9 @@ export function loadConfig(sources: ConfigSources) {
     devServerUrl: resolveDevServerUrl(text('KUV_IDE_DEV_SERVER_URL'), backendOrigin),
 
     windows: Object.freeze({
+      /** Path of the browser engine that draws them; `none` asks for the workbench in an ordinary browser. */
+      browser: text('KUV_IDE_BROWSER'),
+      browserArguments: text('KUV_IDE_BROWSER_ARGS').split(/\s+/).filter(Boolean),
       splash: !isOn('KUV_IDE_NO_SPLASH'),
       developerTools: isOn('KUV_IDE_OPEN_DEVTOOLS'),
     }),

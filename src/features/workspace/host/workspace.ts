@@ -36,7 +36,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   });
 
   async function pick(window: PageWindow, dialog: Omit<OpenDialog, 'startIn'>): Promise<string> {
-    const [path] = await shell.showOpenDialog(window, { ...dialog, startIn: activeWorkspace() || homedir() });
+    const path = await shell.showOpenDialog(window, { ...dialog, startIn: activeWorkspace() || homedir() });
     if (!path) throw new Refusal('Selection cancelled');
     return resolve(path);
   }

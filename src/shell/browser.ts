@@ -1,0 +1,174 @@
+/** The browser engine that draws the windows: finding it on this machine and starting it. */
+import { spawn } from 'node:child_process';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openPipe, type Pipe } from './pipe.ts';
+
+const LINUX = [
+  'chromium',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+  'chromium-browser',
+];
+const MACOS = ['Google Chrome', 'Chromium', 'Microsoft Edge'].flatMap((name) =>
+  ['/Applications', join(homedir(), 'Applications')].map((folder) =>
+    join(folder, `${name}.app`, 'Contents', 'MacOS', name),
+  ),
+);
+const WINDOWS = [
+  'Google/Chrome/Application/chrome.exe',
+  'Chromium/Application/chrome.exe',
+  'Microsoft/Edge/Application/msedge.exe',
+];
+
+/** The program that can draw the windows, or nothing where there is none. */
+export function findBrowser(): string | undefined {
+  const { PATH = '', ProgramFiles, LOCALAPPDATA } = process.env;
+  const inFolders = (names: string[], folders: (string | undefined)[]) =>
+    names.flatMap((name) => folders.flatMap((folder) => (folder ? join(folder, name) : [])));
+  const candidates =
+    process.platform === 'darwin'
+      ? MACOS
+      : process.platform === 'win32'
+        ? inFolders(WINDOWS, [ProgramFiles, process.env['ProgramFiles(x86)'], LOCALAPPDATA])
+        : inFolders(LINUX, PATH.split(delimiter));
+  return candidates.find(isProgram);
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export interface BrowserOptions {
+  readonly program: string;
+  /** Where the engine keeps the pages' storage. */
+  readonly profile: string;
+  /** Further arguments for the engine, for those who know it. */
+  readonly arguments: readonly string[];
+}
+
+export interface Browser {
+  readonly pipe: Pipe;
+  /** Resolves when the engine has ended, with its own words about why if it had any. */
+  readonly ended: Promise<string>;
+  /** Opens another window of the running engine. */
+  openWindow(address: string): void;
+  end(): Promise<void>;
+}
+
+/** Starts the engine. It ends when this process does, however that ends. */
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const profile = reachableProfile(options);
+  await freeProfile(profile);
+  prepareProfile(profile);
+  const own = [
+    `--user-data-dir=${profile}`,
+    '--class=quorvia',
+    // Without it every window begins with a warning about the arguments.
+    '--test-type',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ];
+  const child = spawn(
+    options.program,
+    [
+      ...own,
+      '--remote-debugging-pipe',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--hide-crash-restore-bubble',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--disable-breakpad',
+      '--disable-features=Translate,MediaRouter',
+      // The pages keep no passwords: a keychain that asks to be unlocked would ask for nothing.
+      '--password-store=basic',
+      '--use-mock-keychain',
+      ...options.arguments,
+    ],
+    // Ctrl+C in a terminal is for the host, which then ends the engine in good order.
+    { detached: process.platform !== 'win32', stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+  );
+  let complaint = '';
+  child.stderr?.on('data', (data) => {
+    complaint = (complaint + data).slice(-2_000);
+  });
+  child.on('error', (error) => {
+    complaint = error.message;
+  });
+  const ended = new Promise<string>((resolve) => child.on('close', () => resolve(complaint.trim())));
+  const pipe = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  return {
+    pipe,
+    ended,
+    openWindow(next) {
+      // The engine notices that it already runs with this profile, and only opens the window.
+      spawn(options.program, [...own, `--app=${next}`], { stdio: 'ignore' }).on('error', () => {});
+    },
+    async end() {
+      await pipe.send('Browser.close').catch(() => {});
+      await ended;
+    },
+  };
+}
+
+/** An engine installed as a snap cannot see hidden folders of the home. */
+function reachableProfile({ program, profile }: BrowserOptions): string {
+  const isSnap = process.platform === 'linux' && /^\/snap\/|\/snap$/.test(realpathSync(program));
+  return isSnap ? join(homedir(), 'snap', 'chromium', 'common', 'quorvia') : profile;
+}
+
+/**
+ * The engine of a host that was killed takes a moment to end, and a window opened meanwhile would go to it.
+ * A lock that outlasts that, or comes from another name of this machine, is a leftover.
+ */
+async function freeProfile(profile: string): Promise<void> {
+  const lock = join(profile, 'SingletonLock');
+  for (let waited = 0; waited < 5_000 && isHeld(lock); waited += 50) await sleep(50);
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
+    rmSync(join(profile, name), { force: true });
+}
+
+function isHeld(lock: string): boolean {
+  try {
+    process.kill(Number(readlinkSync(lock).split('-').at(-1)), 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The windows are no browser: nothing offers to keep what is typed into a field for a secret. */
+function prepareProfile(profile: string): void {
+  const settings = join(profile, 'Default', 'Preferences');
+  if (existsSync(settings)) return;
+  mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 });
+  writeFileSync(
+    settings,
+    JSON.stringify({
+      credentials_enable_service: false,
+      profile: { password_manager_enabled: false },
+      autofill: { profile_enabled: false, credit_card_enabled: false },
+      translate: { enabled: false },
+    }),
+  );
+}

@@ -1,0 +1,173 @@
+/**
+ * The shell of this machine: windows drawn by the browser engine found here, or, where no window can be
+ * opened, the same workbench in any browser the person opens.
+ */
+import { randomBytes } from 'node:crypto';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import type { Bridge, PageWindow } from '../bridge/host/bridge.ts';
+import type { PageServer } from '../bridge/host/server.ts';
+import type { Config } from '../features/config/host/config.ts';
+import { readJsonFile, writeJsonFile } from '../features/userdata/host/files.ts';
+import { findBrowser } from './browser.ts';
+import { homeFolder } from './folders.ts';
+import { openKeychain } from './keychain.ts';
+import { type PickerRequest, pickPath } from './picker.ts';
+import { printToPdf } from './print.ts';
+import { CLIPBOARD, LEAVE, MESSAGE, PICK, PICKED, type PickerWish } from './questions.ts';
+import type { MessageBox, ReportWindowFailure, Shell } from './shell.ts';
+import { openWithSystem, showInFolder, systemClipboard } from './system.ts';
+import { openTabs } from './tabs.ts';
+import { startWindows, type Windows } from './windows.ts';
+
+export interface ShellOptions {
+  readonly server: PageServer;
+  readonly bridge: Bridge;
+  /** The user-data folder. */
+  readonly userData: string;
+  readonly config: Config['windows'];
+  readonly onFailure: ReportWindowFailure;
+  /** The last window has closed: nothing is left that could show the workbench. */
+  onEnd(): void;
+}
+
+/** Shows the splash at once; `openWindow` then loads the workbench in its place. */
+export function openShell(options: ShellOptions): Shell {
+  const { bridge, config, server } = options;
+  const firstName = newName();
+  const program = config.browser || findBrowser();
+  let nextName = firstName;
+  let windows: Windows;
+  if (!program || program === 'none') {
+    windows = openTabs(options, program ? '' : 'No Chromium, Chrome or Edge was found to draw the windows.');
+  } else if (!hasDisplay()) {
+    windows = openTabs(options, 'There is no display to open a window on.');
+  } else {
+    windows = startWindows(
+      {
+        server,
+        program,
+        profile: join(options.userData, 'windows'),
+        arguments: config.browserArguments,
+        splash: config.splash,
+        developerTools: config.developerTools,
+        onFailure: options.onFailure,
+        onEnd: options.onEnd,
+        mayLeave: (name) => mayLeave(bridge.windows().find((page) => page.desktopWindow === name)),
+      },
+      firstName,
+    );
+  }
+
+  /** A page that has gone, or has nothing to say, agrees. */
+  async function mayLeave(page: PageWindow | undefined): Promise<boolean> {
+    return !page?.isOpen || (await bridge.ask(page, LEAVE, undefined)) !== false;
+  }
+
+  const recentPlace = join(options.userData, 'recent-place.json');
+  async function pick(window: PageWindow, request: PickerRequest): Promise<string | undefined> {
+    const id = newName();
+    const path = await pickPath(request, async (view) => {
+      return (await bridge.ask(window, PICK, { id, view })) as PickerWish | undefined;
+    });
+    void bridge.ask(window, PICKED, id);
+    if (path) rememberPlace(recentPlace, dirname(path));
+    return path;
+  }
+  const lastFolder = () => readJsonFile<{ folder?: string }>(recentPlace, {}).folder || homeFolder();
+
+  // Pages of an ordinary browser carry no name until one opens another.
+  const awaited = new Map<string, (page: PageWindow) => void>();
+  bridge.onOpened((page) => awaited.get(page.desktopWindow ?? firstName)?.(page));
+  async function showMessage(window: PageWindow, message: MessageBox): Promise<number> {
+    const buttons = message.buttons ?? ['OK'];
+    const pressed = await bridge.ask(window, MESSAGE, { ...message, buttons });
+    return typeof pressed === 'number' ? pressed : buttons.length - 1;
+  }
+
+  const newest = () => {
+    const window = bridge.newest();
+    if (!window) throw new Error('No window is open.');
+    return window;
+  };
+
+  return {
+    async openWindow() {
+      const name = nextName;
+      nextName = newName();
+      const connected = new Promise<PageWindow>((resolve) => awaited.set(name, resolve));
+      try {
+        return (await windows.open(name)) ? await connected : undefined;
+      } catch (error) {
+        if (name !== firstName) throw error;
+        windows = openTabs(options, `No window could be opened: ${(error as Error).message}\n`);
+        await windows.open(name);
+        return await connected;
+      } finally {
+        awaited.delete(name);
+      }
+    },
+    async closeWindow(window, { force = false } = {}) {
+      if (force || (await mayLeave(window))) await windows.close(window);
+    },
+    async focusNewest() {
+      const window = bridge.newest();
+      if (window) await windows.show(window);
+    },
+    async quit() {
+      for (const page of bridge.windows()) if (!(await mayLeave(page))) return;
+      options.onEnd();
+    },
+    closeAll: () => windows.end(),
+
+    showOpenDialog: (window, { pick: what, title, startIn, confirmLabel = 'Open', filters = [] }) =>
+      pick(window, { pick: what, title, confirmLabel, filters, folder: startIn || lastFolder(), name: '' }),
+    showSaveDialog: (window, { title, startAt = '', filters = [] }) =>
+      pick(window, {
+        pick: 'save',
+        title,
+        confirmLabel: 'Save',
+        filters,
+        folder: isAbsolute(startAt) ? dirname(resolve(startAt)) : lastFolder(),
+        name: basename(startAt),
+      }),
+    showMessage,
+
+    async openInBrowser(address) {
+      const url = address.trim();
+      if (!url) throw new Error('Missing URL to open.');
+      try {
+        await openWithSystem(url);
+      } catch (error) {
+        const { message: reason } = error as Error;
+        const title = 'Could not open browser';
+        const message = `${reason}\n\nOpen this URL manually:\n${url}`;
+        const window = bridge.newest();
+        if (window) void showMessage(window, { kind: 'error', title, message });
+        throw new Error(`${reason}. Open this URL in your browser:\n${url}`);
+      }
+    },
+    openPath: openWithSystem,
+    showInFolder,
+    clipboard: systemClipboard({
+      read: async () => String((await bridge.ask(newest(), CLIPBOARD, undefined)) ?? ''),
+      write: async (text) => void (await bridge.ask(newest(), CLIPBOARD, text)),
+    }),
+    keychain: openKeychain(),
+
+    printToPdf: (html) => printToPdf(html, program === 'none' ? undefined : program),
+    capture: async (window, region) => Buffer.from(await windows.capture(window, region), 'base64'),
+  };
+}
+
+function rememberPlace(file: string, folder: string): void {
+  try {
+    writeJsonFile(file, { folder });
+  } catch {
+    // The next dialog then starts at home.
+  }
+}
+
+const newName = () => randomBytes(6).toString('hex');
+
+const hasDisplay = () =>
+  process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);

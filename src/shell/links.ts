@@ -1,0 +1,65 @@
+/** Makes this application the one that the system opens `kuv-ide:` links with. */
+import { execFile } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { dataFolder } from './folders.ts';
+
+const SCHEME = 'kuv-ide';
+const run = promisify(execFile);
+
+/** `command` starts the application; the link follows it. Fails where the system does not allow it. */
+export async function registerLinks(command: readonly string[]): Promise<void> {
+  if (process.platform === 'linux') await registerOnLinux(command);
+  else if (process.platform === 'win32') await registerOnWindows(command);
+  // macOS reads the schemes of an application from its bundle and has no other way.
+}
+
+async function registerOnLinux(command: readonly string[]): Promise<void> {
+  const folder = join(dataFolder(), 'applications');
+  const file = join(folder, 'quorvia-links.desktop');
+  const entry = [
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=Quorvia',
+    `Exec=${command.map(quoted).join(' ')} %u`,
+    `MimeType=x-scheme-handler/${SCHEME};`,
+    'StartupWMClass=quorvia',
+    'NoDisplay=true',
+    '',
+  ].join('\n');
+  if (readText(file) === entry) return;
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(file, entry);
+  await run('xdg-mime', ['default', 'quorvia-links.desktop', `x-scheme-handler/${SCHEME}`]);
+}
+
+/** Desktop entries have two rounds of escaping: the value's own, then the command line's. */
+function quoted(argument: string): string {
+  return `"${argument
+    .replace(/["`$\\]/g, '\\$&')
+    .replaceAll('\\', '\\\\')
+    .replaceAll('%', '%%')}"`;
+}
+
+async function registerOnWindows(command: readonly string[]): Promise<void> {
+  const key = `HKCU\\Software\\Classes\\${SCHEME}`;
+  const add = (path: string, ...value: string[]) =>
+    run('reg', ['add', path, ...value, '/f'], { windowsHide: true });
+  await add(key, '/ve', '/d', 'URL:Quorvia');
+  await add(key, '/v', 'URL Protocol', '/d', '');
+  await add(
+    `${key}\\shell\\open\\command`,
+    '/ve',
+    '/d',
+    [...command, '%1'].map((part) => `"${part}"`).join(' '),
+  );
+}
+
+function readText(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,286 @@
+/**
+ * The file dialog. The path field always says what will be taken: typing narrows the list, and choosing in
+ * the list writes into the field.
+ */
+import { type ReadonlySignal, useSignal } from '@preact/signals';
+import { CornerLeftUp, Eye, EyeOff, File, Folder, FolderPlus } from 'lucide-preact';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import type { Entry, PickerView, PickerWish } from '../questions.ts';
+
+/** More rows than anyone reads; typing reaches the rest. */
+const MOST_ROWS = 500;
+const NOTHING = -1;
+
+interface PickerProps {
+  readonly view: ReadonlySignal<PickerView>;
+  readonly wish: (what: PickerWish) => void;
+  readonly cancel: () => void;
+}
+
+export function Picker({ view, wish, cancel }: PickerProps) {
+  const { pick, title, confirmLabel, filters, places, folder, separator, problem, exists } = view.value;
+  const text = useSignal(folder + view.value.name);
+  /** What was typed behind the folder; the list shows what begins with it. */
+  const typed = useSignal('');
+  const active = useSignal(NOTHING);
+  const showHidden = useSignal(false);
+  const filter = useSignal(0);
+  const newFolder = useSignal(false);
+  /** The folder on show, as the field has it: perhaps `~/` or with a link in it. */
+  const shown = useRef(folder);
+  const field = useRef<HTMLInputElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+
+  // A folder that was not typed goes into the field.
+  useLayoutEffect(() => {
+    if (shown.current !== '') return;
+    shown.current = folder;
+    text.value = folder + view.value.name;
+    typed.value = '';
+    active.value = NOTHING;
+    list.current?.scrollTo(0, 0);
+    if (!newFolder.value) field.current?.focus();
+  }, [view.value]);
+  useEffect(() => {
+    // The suggested name is there to be replaced, its ending to be kept.
+    const end = text.value.lastIndexOf('.');
+    const start = folder.length;
+    field.current?.setSelectionRange(start, end > start ? end : text.value.length);
+  }, []);
+  useEffect(() => {
+    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
+  }, [active.value]);
+
+  const extensions = filters[filter.value]?.extensions ?? ['*'];
+  const rows = rowsOf(view.value, typed.value, showHidden.value, extensions);
+  const chosen = rows[active.value];
+
+  const go = (path: string) => {
+    shown.current = '';
+    newFolder.value = false;
+    wish({ show: path, keep: pick === 'save' ? view.value.name || nameIn(text.value, separator) : '' });
+  };
+  const take = () => {
+    if (chosen?.isFolder && pick !== 'folder') return go(folder + chosen.name);
+    shown.current = folder;
+    wish({ take: text.value, replace: exists });
+  };
+  const choose = (index: number) => {
+    const entry = rows[index];
+    if (!entry) return;
+    active.value = index;
+    text.value = folder + entry.name;
+  };
+  const type = (value: string) => {
+    text.value = value;
+    active.value = NOTHING;
+    const cut = value.length - nameIn(value, separator).length;
+    typed.value = value.slice(cut);
+    const above = value.slice(0, cut);
+    if (above === shown.current || above === '') return;
+    shown.current = above;
+    wish({ show: above });
+  };
+  const complete = (): boolean => {
+    const entry = chosen ?? (typed.value ? rows[0] : undefined);
+    if (!entry) return false;
+    if (entry.isFolder) go(folder + entry.name);
+    else text.value = folder + entry.name;
+    return true;
+  };
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, altKey, shiftKey } = event;
+    const step = { ArrowDown: 1, ArrowUp: -1, PageDown: 10, PageUp: -10 }[key];
+    if (key === 'ArrowUp' && altKey) go(`${folder}..`);
+    else if (step) choose(Math.min(Math.max(active.value + step, 0), rows.length - 1));
+    else if (key === 'Tab' && !shiftKey && complete()) event.preventDefault();
+    else if (key === 'ArrowRight' && chosen?.isFolder) go(folder + chosen.name);
+    else return;
+    event.preventDefault();
+  };
+
+  return (
+    <form
+      method="dialog"
+      class="picker"
+      onSubmit={(event) => {
+        event.preventDefault();
+        take();
+      }}
+    >
+      <h2>{title}</h2>
+      <div class="picker-path">
+        <input
+          ref={field}
+          role="combobox"
+          aria-label="Path"
+          aria-expanded
+          aria-controls="picker-list"
+          aria-activedescendant={chosen && `picker-${active.value}`}
+          aria-invalid={problem !== undefined}
+          value={text}
+          spellcheck={false}
+          autocomplete="off"
+          autofocus
+          onInput={(event) => type(event.currentTarget.value)}
+          onKeyDown={onKeyDown}
+        />
+        <IconButton label="Folder above" icon={CornerLeftUp} press={() => go(`${folder}..`)} />
+        <IconButton
+          label={showHidden.value ? 'Leave out hidden files' : 'Show hidden files'}
+          icon={showHidden.value ? Eye : EyeOff}
+          press={() => {
+            showHidden.value = !showHidden.value;
+          }}
+        />
+        {pick !== 'file' && (
+          <IconButton
+            label="New folder"
+            icon={FolderPlus}
+            press={() => {
+              newFolder.value = !newFolder.value;
+            }}
+          />
+        )}
+      </div>
+      <div class="picker-problem" role="alert">
+        {problem}
+      </div>
+      <div class="picker-folders">
+        <nav aria-label="Places">
+          {places.map((place) => (
+            <button
+              key={place.path}
+              type="button"
+              class="menu-row"
+              aria-current={place.path + separator === folder || place.path === folder}
+              onClick={() => go(place.path)}
+            >
+              {place.label}
+            </button>
+          ))}
+        </nav>
+        <div class="picker-list">
+          {newFolder.value && <NewFolder create={(name) => wishFolder(name)} />}
+          <div ref={list} id="picker-list" role="listbox" aria-label="Files">
+            {rows.slice(0, MOST_ROWS).map((entry, index) => (
+              // biome-ignore lint/a11y/useKeyWithClickEvents: the path field moves through the list
+              // biome-ignore lint/a11y/useFocusableInteractive: likewise
+              <div
+                key={entry.name}
+                id={`picker-${index}`}
+                role="option"
+                aria-selected={index === active.value}
+                title={entry.name}
+                onClick={() => {
+                  choose(index);
+                  field.current?.focus();
+                }}
+                onDblClick={() => (entry.isFolder ? go(folder + entry.name) : take())}
+              >
+                {entry.isFolder ? <Folder size={15} aria-hidden /> : <File size={15} aria-hidden />}
+                <span>{entry.name}</span>
+              </div>
+            ))}
+          </div>
+          {rows.length === 0 && <p>{typed.value ? 'Nothing here begins like this.' : emptyText(pick)}</p>}
+          {rows.length > MOST_ROWS && <p>{rows.length - MOST_ROWS} more: type to find them.</p>}
+        </div>
+      </div>
+      <footer>
+        {filters.length > 0 && (
+          <select
+            aria-label="Kind of file"
+            value={filter}
+            onChange={(event) => {
+              filter.value = event.currentTarget.selectedIndex;
+            }}
+          >
+            {filters.map(({ name }, index) => (
+              <option key={name} value={index}>
+                {name}
+              </option>
+            ))}
+            <option value={filters.length}>All files</option>
+          </select>
+        )}
+        <button type="button" onClick={cancel}>
+          Cancel
+        </button>
+        <button type="submit" class={exists ? 'danger' : 'primary'} disabled={text.value.trim() === ''}>
+          {exists ? 'Replace' : confirmLabel}
+        </button>
+      </footer>
+    </form>
+  );
+
+  function wishFolder(name: string) {
+    newFolder.value = false;
+    shown.current = '';
+    wish({ create: name });
+  }
+}
+
+/** The dialog as it stands narrows by what is typed, by hidden files and by the kind of file. */
+function rowsOf(
+  view: PickerView,
+  typed: string,
+  showHidden: boolean,
+  extensions: readonly string[],
+): Entry[] {
+  const start = typed.toLowerCase();
+  const isOfKind = ({ name }: Entry) =>
+    extensions.includes('*') || extensions.some((extension) => name.toLowerCase().endsWith(`.${extension}`));
+  const rows = view.entries.filter(
+    (entry) =>
+      (showHidden || start.startsWith('.') || !entry.name.startsWith('.')) &&
+      (entry.isFolder || (view.pick !== 'folder' && isOfKind(entry))),
+  );
+  const matching = rows.filter((entry) => entry.name.toLowerCase().startsWith(start));
+  // A new name need not begin like anything that is there.
+  return matching.length > 0 || view.pick !== 'save' ? matching : rows;
+}
+
+/** Windows takes either separator. */
+function nameIn(path: string, separator: string): string {
+  const cut = Math.max(path.lastIndexOf('/'), path.lastIndexOf(separator));
+  return path.slice(cut + 1);
+}
+
+const emptyText = (pick: PickerView['pick']) =>
+  pick === 'folder' ? 'No folders in here.' : 'No files of this kind in here.';
+
+function NewFolder({ create }: { create: (name: string) => void }) {
+  return (
+    <div class="picker-new">
+      <FolderPlus size={15} aria-hidden />
+      <input
+        aria-label="Name of the new folder"
+        placeholder="Name of the new folder"
+        spellcheck={false}
+        autocomplete="off"
+        ref={(input) => input?.focus()}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          event.preventDefault();
+          if (event.currentTarget.value.trim()) create(event.currentTarget.value.trim());
+        }}
+      />
+    </div>
+  );
+}
+
+interface IconButtonProps {
+  readonly label: string;
+  readonly icon: typeof File;
+  readonly press: () => void;
+}
+
+function IconButton({ label, icon: Icon, press }: IconButtonProps) {
+  return (
+    <button type="button" class="icon-button" title={label} aria-label={label} onClick={press}>
+      <Icon size={16} aria-hidden />
+    </button>
+  );
+}

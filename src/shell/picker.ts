@@ -1,0 +1,133 @@
+/**
+ * The host's half of the file dialog. The page shows a folder and says what the person wishes: another
+ * folder, a new one, or this very path; the host looks it up and shows the next view, until a wish is a choice.
+ */
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
+import { basename, dirname, join, parse, resolve, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { documentsFolder, homeFolder } from './folders.ts';
+import type { Entry, PickerView, PickerWish, Place } from './questions.ts';
+
+export interface PickerRequest extends Pick<PickerView, 'pick' | 'title' | 'confirmLabel' | 'filters'> {
+  readonly folder: string;
+  readonly name: string;
+}
+
+/** The chosen path, or undefined when the dialog was dismissed. */
+export async function pickPath(
+  request: PickerRequest,
+  show: (view: PickerView) => Promise<PickerWish | undefined>,
+): Promise<string | undefined> {
+  const { pick } = request;
+  const places = standingPlaces();
+  let folder = nearestFolder(resolve(request.folder));
+  let name = request.name;
+  let problem: string | undefined;
+  let exists = false;
+
+  const enter = (path: string, keep = '') => {
+    folder = path;
+    name = keep;
+  };
+  for (;;) {
+    const listing = listFolder(folder);
+    const wish = await show({
+      ...request,
+      places,
+      folder: withSeparator(folder),
+      separator: sep,
+      name,
+      entries: listing.entries,
+      problem: problem ?? listing.problem,
+      exists,
+    });
+    problem = undefined;
+    exists = false;
+    if (!wish) return undefined;
+
+    if ('show' in wish) {
+      // While a path is being typed most of what stands there does not exist yet: an empty list says enough.
+      enter(absolute(wish.show, folder), wish.keep);
+    } else if ('create' in wish) {
+      const made = absolute(wish.create, folder);
+      try {
+        mkdirSync(made, { recursive: true });
+        enter(made);
+      } catch {
+        problem = `The folder "${basename(made)}" could not be created here.`;
+      }
+    } else {
+      const path = absolute(wish.take, folder);
+      const found = statSync(path, { throwIfNoEntry: false });
+      if (
+        pick === 'folder'
+          ? found?.isDirectory()
+          : found && !found.isDirectory() && (pick === 'file' || wish.replace)
+      ) {
+        return path;
+      }
+      if (pick === 'save' && !found && isFolder(dirname(path))) return path;
+      name = basename(path);
+      if (found?.isDirectory()) enter(path);
+      else if (found && pick === 'save') {
+        problem = `"${name}" already exists.`;
+        exists = true;
+      } else if (found) problem = `"${name}" is a file.`;
+      else problem = `There is no ${pick === 'save' ? `folder "${dirname(path)}"` : `"${name}"`} here.`;
+    }
+  }
+}
+
+/** What a person may write or paste as a path: with `~`, in quotes, as a `file:` address, or relative. */
+function absolute(text: string, folder: string): string {
+  const plain = text.trim().replace(/^(["'])(.*)\1$/, '$2');
+  if (/^file:\/\//i.test(plain) && URL.canParse(plain)) return fileURLToPath(plain);
+  return resolve(folder, plain.replace(/^~(?=$|[\\/])/, homeFolder()));
+}
+
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+
+function listFolder(folder: string): { entries: Entry[]; problem?: string } {
+  try {
+    const entries = readdirSync(folder, { withFileTypes: true }).map((entry) => ({
+      name: entry.name,
+      isFolder: entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name))),
+    }));
+    entries.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || byName.compare(a.name, b.name));
+    return { entries };
+  } catch (error) {
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
+    return { entries: [], ...(!isMissing && { problem: 'This folder cannot be opened.' }) };
+  }
+}
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+/** The folder itself, or what still stands of its way. */
+function nearestFolder(path: string): string {
+  return isFolder(path) || path === dirname(path) ? path : nearestFolder(dirname(path));
+}
+
+const withSeparator = (folder: string) => (folder.endsWith(sep) ? folder : folder + sep);
+
+function standingPlaces(): Place[] {
+  const home = homeFolder();
+  const places = [
+    { label: 'Home', path: home },
+    { label: 'Documents', path: documentsFolder() },
+    { label: 'Desktop', path: join(home, 'Desktop') },
+    { label: 'Downloads', path: join(home, 'Downloads') },
+  ].filter((place) => existsSync(place.path));
+  if (process.platform !== 'win32') return [...places, { label: 'Computer', path: parse(home).root }];
+  const drives = [...'CDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => ({
+    label: `${letter}:`,
+    path: `${letter}:\\`,
+  }));
+  return [...places, ...drives.filter((drive) => existsSync(drive.path))];
+}

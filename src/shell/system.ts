@@ -1,0 +1,43 @@
+/** Handing things to the system's other programs: addresses, files and the clipboard. */
+import { spawn } from 'node:child_process';
+import { dirname } from 'node:path';
+
+/**
+ * Opens an address or a path with the program that the system has for it. On Linux a program that is started
+ * directly may run on behind the command, so that one still running after a moment counts as opened.
+ */
+export async function openWithSystem(target: string): Promise<void> {
+  if (process.platform !== 'linux') {
+    const { default: open } = await import('open');
+    return void (await open(target));
+  }
+  const child = spawn('xdg-open', [target], { detached: true, stdio: 'ignore' });
+  child.unref();
+  await new Promise<void>((resolve, reject) => {
+    const patience = setTimeout(resolve, 3_000);
+    child.on('error', () => reject(new Error('The system has no xdg-open to open it with')));
+    child.on('exit', (code) => {
+      clearTimeout(patience);
+      if (code) reject(new Error('The system found no program to open it with'));
+      else resolve();
+    });
+  });
+}
+
+export async function showInFolder(path: string): Promise<void> {
+  if (process.platform === 'darwin') spawn('open', ['-R', path], { stdio: 'ignore' });
+  // The file manager takes its argument as one word with the quotes inside.
+  else if (process.platform === 'win32') {
+    spawn('explorer.exe', [`/select,"${path}"`], { stdio: 'ignore', windowsVerbatimArguments: true });
+  } else await openWithSystem(dirname(path));
+}
+
+/** The system's clipboard; a machine without the tool for it leaves that to the page of a window. */
+export function systemClipboard(page: { read(): Promise<string>; write(text: string): Promise<void> }) {
+  // It takes longer to load than all else together, and most starts never use it.
+  const load = async () => (await import('clipboardy')).default;
+  return {
+    readText: async () => (await load()).read().catch(() => page.read()),
+    writeText: async (text: string) => (await load()).write(text).catch(() => page.write(text)),
+  };
+}

@@ -1,0 +1,271 @@
+/** The workbench's windows in a browser engine, driven over its pipe. */
+import type { PageWindow } from '../bridge/host/bridge.ts';
+import { type PageServer, WORKBENCH_HOST } from '../bridge/host/server.ts';
+import { type Browser, type BrowserOptions, startBrowser } from './browser.ts';
+import type { Region, ReportWindowFailure } from './shell.ts';
+
+const SIZE = { width: 1400, height: 900 };
+/** Shows until a page has painted: the ground of the splash. */
+const GROUND = { r: 0x0e, g: 0x12, b: 0x17 };
+const SMALLEST = { width: 1024, height: 700 };
+/** What the workbench's own page may use without a question; every other page and permission is refused. */
+const PERMISSIONS = [
+  'audioCapture',
+  'videoCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'notifications',
+] as const;
+
+export interface WindowsOptions extends BrowserOptions {
+  readonly server: PageServer;
+  readonly splash: boolean;
+  readonly developerTools: boolean;
+  /** Asks the page of a window whether it may go. */
+  mayLeave(name: string): Promise<boolean>;
+  readonly onFailure: ReportWindowFailure;
+  /** The last window has closed, or the engine has ended by itself. */
+  onEnd(): void;
+}
+
+export interface Windows {
+  /** Shows the workbench in a window of this name; false when its page does not load. */
+  open(name: string): Promise<boolean>;
+  /** Closes without asking. */
+  close(window: PageWindow): Promise<void>;
+  show(window: PageWindow): Promise<void>;
+  /** A PNG, as base64. */
+  capture(window: PageWindow, region: Region): Promise<string>;
+  end(): Promise<void>;
+}
+
+interface OpenWindow {
+  readonly name: string;
+  readonly target: string;
+  readonly session: string;
+  /** The page has agreed to go: the engine's own question is answered for it. */
+  mayGo: boolean;
+  isAsked: boolean;
+  /** The page is about to be loaded again, not closed. */
+  isReloading: boolean;
+}
+
+/** Starts the engine with a splash in the first window, which `open` then uses. */
+export function startWindows(options: WindowsOptions, firstName: string): Windows {
+  const { server } = options;
+  const open = new Map<string, OpenWindow>();
+  const arrivals = new Map<string, (window: OpenWindow) => void>();
+  let hasStarted = false;
+
+  const splash = (name: string) =>
+    `http://${WORKBENCH_HOST}/splash.html?window=${name}${options.splash ? '' : '#plain'}`;
+  const arrival = (name: string) => new Promise<OpenWindow>((resolve) => arrivals.set(name, resolve));
+  const firstArrival = arrival(firstName);
+  const started = start();
+  // `open` tells of a failed start.
+  started.catch(() => {});
+
+  async function start(): Promise<Browser> {
+    const browser = await startBrowser({
+      ...options,
+      arguments: [
+        `--host-resolver-rules=MAP ${WORKBENCH_HOST} 127.0.0.1:${server.port}`,
+        `--window-size=${SIZE.width},${SIZE.height}`,
+        ...options.arguments,
+        `--app=${splash(firstName)}`,
+      ],
+    });
+    const { pipe } = browser;
+    const ended = browser.ended.then((complaint) => {
+      if (hasStarted) options.onEnd();
+      throw new Error(complaint || 'The browser engine ended at once.');
+    });
+    watch(browser);
+    const origin = `http://${WORKBENCH_HOST}`;
+    const cookie = { ...server.cookie, url: origin, httpOnly: true, sameSite: 'Strict' } as const;
+    await Promise.race([
+      ended,
+      Promise.all([
+        pipe.send('Target.setDiscoverTargets', { discover: true }),
+        pipe.send('Storage.setCookies', { cookies: [cookie] }),
+        // An engine that knows another set asks the person when it comes to it.
+        pipe.send('Browser.grantPermissions', { origin, permissions: [...PERMISSIONS] }).catch(() => {}),
+        firstArrival,
+      ]),
+    ]);
+    hasStarted = true;
+    return browser;
+  }
+
+  function watch({ pipe }: Browser): void {
+    const of = (session?: string) => [...open.values()].find((window) => window.session === session);
+    const arrive = async ({ targetInfo }: { targetInfo: { targetId: string; url: string } }) => {
+      const [, name = ''] = /\/splash\.html\?window=(\w+)/.exec(targetInfo.url) ?? [];
+      const settle = arrivals.get(name);
+      if (!settle) return;
+      arrivals.delete(name);
+      const target = targetInfo.targetId;
+      const { sessionId: session } = await pipe.send('Target.attachToTarget', {
+        targetId: target,
+        flatten: true,
+      });
+      const window = { name, target, session, mayGo: false, isAsked: false, isReloading: false };
+      open.set(name, window);
+      void pipe.send('Emulation.setDefaultBackgroundColorOverride', { color: GROUND }, session);
+      await pipe.send('Page.enable', undefined, session);
+      settle(window);
+    };
+    pipe.on('Target.targetCreated', arrive);
+    pipe.on('Target.targetInfoChanged', arrive);
+    pipe.on('Target.targetDestroyed', ({ targetId }) => {
+      const gone = [...open.values()].find((window) => window.target === targetId);
+      if (!gone) return;
+      open.delete(gone.name);
+      // Developer tools may still be open, and must not keep the engine.
+      if (open.size === 0) void pipe.send('Browser.close').catch(() => {});
+    });
+    pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      if ([...open.values()].some((window) => window.target === targetId)) {
+        const context = { scope: 'renderer', reason: status, exitCode: errorCode };
+        options.onFailure('Renderer process crashed', { level: 'fatal', context });
+      }
+    });
+
+    pipe.on('Page.frameResized', (_, session) => {
+      const window = of(session);
+      if (window) keepSize(window);
+    });
+    const reloads = (session: string | undefined, isReloading: boolean) => {
+      const window = of(session);
+      if (window) window.isReloading = isReloading;
+    };
+    pipe.on('Page.frameStartedNavigating', ({ frameId }, session) => {
+      if (frameId === of(session)?.target) reloads(session, true);
+    });
+    pipe.on('Page.frameRequestedNavigation', ({ frameId }, session) => {
+      if (frameId === of(session)?.target) reloads(session, true);
+    });
+    pipe.on('Page.frameStoppedLoading', ({ frameId }, session) => {
+      if (frameId === of(session)?.target) reloads(session, false);
+    });
+    pipe.on('Page.javascriptDialogOpening', ({ type }, session) => {
+      const window = of(session);
+      if (window && type === 'beforeunload') void answerLeave(window, pipe);
+    });
+  }
+
+  /**
+   * The page holds on to its window. The engine's own question stops the page until it is answered, so it is
+   * answered at once, and the page asks the person in its own way.
+   */
+  async function answerLeave(window: OpenWindow, pipe: Browser['pipe']): Promise<void> {
+    const { mayGo, isReloading, session } = window;
+    await pipe.send('Page.handleJavaScriptDialog', { accept: mayGo }, session);
+    if (mayGo || window.isAsked) return;
+    window.isAsked = true;
+    const agreed = await options.mayLeave(window.name);
+    window.isAsked = false;
+    if (!agreed || !open.has(window.name)) return;
+    window.mayGo = true;
+    if (!isReloading) return void (await pipe.send('Target.closeTarget', { targetId: window.target }));
+    await pipe.send('Page.reload', undefined, session);
+    window.mayGo = false;
+  }
+
+  const resizes = new Map<string, NodeJS.Timeout>();
+  /** The engine knows no smallest size: a window that was made smaller grows back once it is let go. */
+  function keepSize({ name, target, session }: OpenWindow): void {
+    clearTimeout(resizes.get(name));
+    const grow = async () => {
+      const { pipe } = await started;
+      const [{ windowId, bounds }, screen] = await Promise.all([
+        pipe.send('Browser.getWindowForTarget', { targetId: target }),
+        pipe.send(
+          'Runtime.evaluate',
+          { expression: '[screen.availWidth, screen.availHeight]', returnByValue: true },
+          session,
+        ),
+      ]);
+      const [screenWidth, screenHeight] = screen.result.value as [number, number];
+      const { width = 0, height = 0, windowState } = bounds;
+      const wide = Math.max(width, Math.min(SMALLEST.width, screenWidth));
+      const high = Math.max(height, Math.min(SMALLEST.height, screenHeight));
+      if (windowState !== 'normal' || (wide === width && high === height)) return;
+      await pipe.send('Browser.setWindowBounds', { windowId, bounds: { width: wide, height: high } });
+    };
+    resizes.set(
+      name,
+      setTimeout(() => void grow().catch(() => {}), 250),
+    );
+  }
+
+  /** A window that opens exactly on top of another looks as if nothing had happened. */
+  async function step(pipe: Browser['pipe'], { target }: OpenWindow): Promise<void> {
+    const place = async (targetId: string) => pipe.send('Browser.getWindowForTarget', { targetId });
+    const { windowId, bounds } = await place(target);
+    const others = await Promise.all(
+      [...open.values()].filter((other) => other.target !== target).map((other) => place(other.target)),
+    );
+    const { left = 0, top = 0, windowState } = bounds;
+    if (windowState !== 'normal' || !others.some((o) => o.bounds.left === left && o.bounds.top === top))
+      return;
+    await pipe.send('Browser.setWindowBounds', { windowId, bounds: { left: left + 32, top: top + 32 } });
+  }
+
+  async function withWindow<T>(
+    page: PageWindow,
+    run: (window: OpenWindow, pipe: Browser['pipe']) => Promise<T>,
+  ) {
+    return run(open.get(page.desktopWindow ?? '') ?? fail(), (await started).pipe);
+  }
+  const fail = (): never => {
+    throw new Error('This window is no longer open.');
+  };
+
+  return {
+    async open(name) {
+      const browser = await started;
+      const { pipe } = browser;
+      if (name !== firstName) {
+        const arrived = arrival(name);
+        browser.openWindow(splash(name));
+        await step(pipe, await arrived).catch(() => {});
+      }
+      const { target, session } = open.get(name) ?? fail();
+      const url = `http://${WORKBENCH_HOST}/?window=${name}`;
+      const { errorText } = await pipe.send('Page.navigate', { url }, session);
+      if (errorText) {
+        const context = { scope: 'renderer', errorDescription: errorText, url };
+        options.onFailure('Renderer failed to load', { level: 'error', context });
+      }
+      // An older engine opens them by key only.
+      if (options.developerTools)
+        await pipe.send('Target.openDevTools', { targetId: target }).catch(() => {});
+      return !errorText;
+    },
+    close: (page) =>
+      withWindow(page, async (window, pipe) => {
+        window.mayGo = true;
+        await pipe.send('Target.closeTarget', { targetId: window.target });
+      }),
+    show: (page) =>
+      withWindow(page, async ({ target, session }, pipe) => {
+        const { windowId, bounds } = await pipe.send('Browser.getWindowForTarget', { targetId: target });
+        if (bounds.windowState === 'minimized') {
+          await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+        }
+        await pipe.send('Page.bringToFront', undefined, session);
+      }),
+    capture: (page, region) =>
+      withWindow(page, async ({ session }, pipe) => {
+        const clip = { ...region, scale: 1 };
+        return (await pipe.send('Page.captureScreenshot', { format: 'png', clip }, session)).data;
+      }),
+    async end() {
+      const browser = await started.catch(() => undefined);
+      hasStarted = false;
+      for (const window of open.values()) window.mayGo = true;
+      await browser?.end();
+    },
+  };
+}

@@ -1,0 +1,102 @@
+import { execFileSync } from 'node:child_process';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, test } from 'vitest';
+import { type App, eventually, startApp, startDisplay, startHost } from './app.ts';
+
+let app: App;
+afterEach(() => app?.close());
+
+/** Processes of the browser engine that draws this application's windows. */
+function enginesOf({ home }: App): string[] {
+  const lines = execFileSync('ps', ['-eo', 'pid,args'], { encoding: 'utf8' }).split('\n');
+  return lines.filter((line) => line.includes(home.userData) && !/ps -eo/.test(line));
+}
+
+test('the window is called by the product, whatever the page wants', async () => {
+  app = await startApp({ window: true });
+  await app.page.evaluate(() => {
+    document.title = 'Another name';
+  });
+  expect(await app.page.title()).toBe('Quorvia');
+  const asked = await app.page.evaluate(async () => {
+    const states = (['camera', 'notifications', 'geolocation'] as PermissionName[]).map((name) =>
+      navigator.permissions.query({ name }),
+    );
+    return (await Promise.all(states)).map(({ state }) => state);
+  });
+  expect(asked).toEqual(['granted', 'granted', 'denied']);
+});
+
+test('a second launch hands over to the first and ends with 0', async () => {
+  app = await startApp({ window: true });
+  const second = startHost(app.home, { args: ['kuv-ide:hello'] });
+  expect(await second.ended).toBe(0);
+  expect(second.output()).toBe('');
+  expect(app.page.context().pages()).toHaveLength(1);
+});
+
+test('the host killed hard leaves no browser, and the next start finds its way free', async () => {
+  app = await startApp({ window: true });
+  expect(enginesOf(app)).not.toEqual([]);
+  app.host.process.kill('SIGKILL');
+  const display = await startDisplay();
+  const next = startHost(app.home, { env: { ...display.env, KUV_IDE_BROWSER: '' } });
+  await eventually(() => enginesOf(app).some((line) => /--app=/.test(line)), 'the next window');
+  await next.stop();
+  await eventually(() => enginesOf(app).length === 0, 'the end of every browser');
+  await display.stop();
+});
+
+test('the browser closed ends the host', async () => {
+  app = await startApp({ window: true });
+  await app.page.close();
+  expect(await app.host.ended).toBe(0);
+});
+
+test('a page that holds on keeps its window until it agrees', async () => {
+  app = await startApp({ window: true });
+  await app.page.evaluate(() => {
+    // Only a page that somebody has used may hold its window.
+    addEventListener('beforeunload', (event) => event.preventDefault());
+    const { send } = WebSocket.prototype;
+    document.body.dataset.answer = 'no';
+    WebSocket.prototype.send = function (text) {
+      const message = JSON.parse(String(text));
+      if (message.kind === 'reply') message.reply = document.body.dataset.answer === 'yes';
+      send.call(this, JSON.stringify(message));
+      document.body.dataset.asked = 'true';
+    };
+  });
+  await app.page.mouse.click(300, 300);
+  await app.page.close({ runBeforeUnload: true });
+  await app.page.waitForSelector('body[data-asked]');
+  expect(await app.page.evaluate(() => 1 + 1)).toBe(2);
+
+  await app.page.evaluate(() => {
+    document.body.dataset.answer = 'yes';
+  });
+  await app.page.close({ runBeforeUnload: true });
+  expect(await app.host.ended).toBe(0);
+});
+
+test('a page of another origin in the same browser gets no bridge', async () => {
+  app = await startApp({ window: true });
+  const stranger = createServer((_, response) => {
+    response.setHeader('content-type', 'text/html');
+    response.end('<p>Elsewhere</p>');
+  });
+  await new Promise<void>((resolve) => stranger.listen(0, '127.0.0.1', resolve));
+  const page = await app.page.context().newPage();
+  await page.goto(`http://127.0.0.1:${(stranger.address() as AddressInfo).port}/`);
+  const outcome = await page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const socket = new WebSocket('ws://workbench.localhost/bridge');
+        socket.onopen = () => resolve('connected');
+        socket.onerror = () => resolve('refused');
+      }),
+  );
+  expect(outcome).toBe('refused');
+  stranger.close();
+});
