@@ -88,7 +88,8 @@ function openPicker(id: string, first: PickerView): OpenPicker {
   pickers.set(id, picker);
   void openDialog(
     (close) => <Picker view={picker.view} wish={(what) => wish(picker, what)} cancel={() => close()} />,
-    { signal: end.signal },
+    // A question's "Browse" button opens it: it must not wait for that question.
+    { signal: end.signal, kind: 'over' },
   ).then(() => {
     pickers.delete(id);
     wish(picker, undefined);

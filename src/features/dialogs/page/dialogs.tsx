@@ -3,36 +3,81 @@
  * no answer ever reaches the wrong question.
  */
 import { signal } from '@preact/signals';
-import { type ComponentChildren, Fragment } from 'preact';
-import { useEffect, useRef } from 'preact/hooks';
+import type { ComponentChildren, TargetedEvent } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { Field } from '../../../ui/controls.tsx';
 
-interface Question {
+/**
+ * `question`: waits its turn. `window`: something to work in, like the settings; questions show over it.
+ * `over`: belongs to the dialog that is open, like a folder picker behind its "Browse" button, and shows at once.
+ */
+type Kind = 'question' | 'window' | 'over';
+
+interface Open {
   readonly key: number;
+  readonly kind: Kind;
+  readonly label: string | undefined;
+  readonly className: string | undefined;
   readonly draw: () => ComponentChildren;
   readonly dismiss: () => void;
 }
 
-const waiting = signal<readonly Question[]>([]);
+const all = signal<readonly Open[]>([]);
 let lastKey = 0;
+
+interface DialogOptions {
+  readonly signal?: AbortSignal;
+  /** Default `question`. */
+  readonly kind?: Kind;
+  /** Its name for those who hear it, where no heading says it. */
+  readonly label?: string;
+  /** For a style sheet of the caller's. */
+  readonly className?: string;
+}
 
 /**
  * Shows a dialog that the caller draws and gives back what it is closed with; undefined when it is dismissed
- * (Escape, or a click beside it) or `signal` calls it off.
+ * (Escape, or a press beside it) or `signal` calls it off.
  */
 export function openDialog<T>(
   draw: (close: (result?: T) => void) => ComponentChildren,
-  options: { readonly signal?: AbortSignal } = {},
+  { signal: calledOff, kind = 'question', label, className }: DialogOptions = {},
 ): Promise<T | undefined> {
   return new Promise((resolve) => {
     const key = ++lastKey;
     const close = (result?: T) => {
-      waiting.value = waiting.peek().filter((question) => question.key !== key);
+      all.value = all.peek().filter((open) => open.key !== key);
       resolve(result);
     };
-    if (options.signal?.aborted) return resolve(undefined);
-    options.signal?.addEventListener('abort', () => close(), { once: true });
-    waiting.value = [...waiting.peek(), { key, draw: () => draw(close), dismiss: () => close() }];
+    if (calledOff?.aborted) return resolve(undefined);
+    calledOff?.addEventListener('abort', () => close(), { once: true });
+    const dialog = { key, kind, label, className, draw: () => draw(close), dismiss: () => close() };
+    all.value = [...all.peek(), dialog];
   });
+}
+
+interface FormProps {
+  readonly title: string;
+  readonly onSubmit: (event: TargetedEvent<HTMLFormElement, SubmitEvent>) => void;
+  readonly buttons: ComponentChildren;
+  readonly children: ComponentChildren;
+}
+
+/** The shape of every question: heading, text or fields, buttons. */
+function Form({ title, onSubmit, buttons, children }: FormProps) {
+  return (
+    <form
+      method="dialog"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit(event);
+      }}
+    >
+      <h2>{title}</h2>
+      {children}
+      <footer>{buttons}</footer>
+    </form>
+  );
 }
 
 export interface Confirmation {
@@ -50,20 +95,24 @@ export interface Confirmation {
 export async function confirm(question: Confirmation): Promise<boolean> {
   const answer = await openDialog<boolean>(
     (close) => (
-      <form method="dialog" onSubmit={() => close(true)}>
-        <h2>{question.title}</h2>
+      <Form
+        title={question.title}
+        onSubmit={() => close(true)}
+        buttons={
+          <>
+            <button type="button" onClick={() => close(false)}>
+              {question.cancelLabel ?? 'Cancel'}
+            </button>
+            <button type="submit" class={question.danger ? 'danger' : 'primary'} autofocus>
+              {question.confirmLabel ?? 'OK'}
+            </button>
+          </>
+        }
+      >
         <div class="dialog-message">{question.message}</div>
-        <footer>
-          <button type="button" onClick={() => close(false)}>
-            {question.cancelLabel ?? 'Cancel'}
-          </button>
-          <button type="submit" class={question.danger ? 'danger' : 'primary'} autofocus>
-            {question.confirmLabel ?? 'OK'}
-          </button>
-        </footer>
-      </form>
+      </Form>
     ),
-    question.signal ? { signal: question.signal } : {},
+    { signal: question.signal },
   );
   return answer ?? false;
 }
@@ -75,85 +124,124 @@ export interface TextQuestion {
   readonly placeholder?: string;
   readonly secret?: boolean;
   readonly confirmLabel?: string;
+  /** What is wrong with a value, in words; empty when nothing is. Until then it cannot be confirmed. */
+  readonly check?: (value: string) => string;
+  /** A further button, like "Browse", that can fill the field; undefined leaves it as it is. */
+  readonly helper?: { readonly label: string; readonly run: () => Promise<string | undefined> };
 }
 
 /** A line of text; undefined when dismissed. */
-export function askText(question: TextQuestion): Promise<string | undefined> {
-  return openDialog<string>((close) => {
-    const submit = (event: SubmitEvent) => {
-      const field = (event.currentTarget as HTMLFormElement).elements.namedItem('answer');
-      close((field as HTMLInputElement).value);
-    };
-    return (
-      <form method="dialog" onSubmit={submit}>
-        <h2>{question.title}</h2>
-        <label>
-          {question.label}
+export const askText = (question: TextQuestion): Promise<string | undefined> =>
+  openDialog<string>((close) => <TextForm question={question} close={close} />);
+
+function TextForm({ question, close }: { question: TextQuestion; close: (text?: string) => void }) {
+  const [value, setValue] = useState(question.value ?? '');
+  const [isTouched, setTouched] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => field.current!.select(), []);
+  const problem = question.check?.(value) ?? '';
+  const help = async () => {
+    const filled = await question.helper!.run().catch(() => undefined);
+    if (filled !== undefined) setValue(filled);
+    field.current?.focus();
+  };
+  return (
+    <Form
+      title={question.title}
+      onSubmit={() => !problem && close(value)}
+      buttons={
+        <>
+          {question.helper && (
+            <button type="button" class="quiet dialog-helper" onClick={() => void help()}>
+              {question.helper.label}
+            </button>
+          )}
+          <button type="button" onClick={() => close()}>
+            Cancel
+          </button>
+          <button type="submit" class="primary" disabled={problem !== ''}>
+            {question.confirmLabel ?? 'OK'}
+          </button>
+        </>
+      }
+    >
+      <Field label={question.label} problem={isTouched ? problem : ''}>
+        {(ids) => (
           <input
+            {...ids}
+            ref={field}
             name="answer"
             type={(question.secret ? 'password' : 'text') as 'text'}
-            defaultValue={question.value ?? ''}
+            value={value}
+            onInput={(event) => {
+              setValue(event.currentTarget.value);
+              setTouched(true);
+            }}
             placeholder={question.placeholder}
             autocomplete="off"
             spellcheck={false}
             autofocus
           />
-        </label>
-        <footer>
-          <button type="button" onClick={() => close()}>
-            Cancel
-          </button>
-          <button type="submit" class="primary">
-            {question.confirmLabel ?? 'OK'}
-          </button>
-        </footer>
-      </form>
-    );
-  });
+        )}
+      </Field>
+    </Form>
+  );
 }
 
 /** What to do with text that was never saved; dismissing it keeps everything open. */
 export async function askUnsaved(name: string): Promise<'save' | 'discard' | 'cancel'> {
   const answer = await openDialog<'save' | 'discard'>((close) => (
-    <form method="dialog" onSubmit={() => close('save')}>
-      <h2>Unsaved changes</h2>
+    <Form
+      title="Unsaved changes"
+      onSubmit={() => close('save')}
+      buttons={
+        <>
+          <button type="button" onClick={() => close()}>
+            Cancel
+          </button>
+          <button type="button" onClick={() => close('discard')}>
+            Don't Save
+          </button>
+          <button type="submit" class="primary" autofocus>
+            Save
+          </button>
+        </>
+      }
+    >
       <div class="dialog-message">{name} has changes that were not saved.</div>
-      <footer>
-        <button type="button" onClick={() => close()}>
-          Cancel
-        </button>
-        <button type="button" class="danger" onClick={() => close('discard')}>
-          Don't Save
-        </button>
-        <button type="submit" class="primary" autofocus>
-          Save
-        </button>
-      </footer>
-    </form>
+    </Form>
   ));
   return answer ?? 'cancel';
 }
 
-/** The question whose turn it is. */
+/** What is open now: every window, and the question whose turn it is. */
 export function Dialogs() {
-  const question = waiting.value[0];
-  return question ? <Shown key={question.key} question={question} /> : <Fragment />;
+  const question = all.value.find(({ kind }) => kind === 'question');
+  // A window that comes while a question shows waits too: it would cover the question.
+  const isShown = (open: Open) =>
+    open === question ||
+    open.kind === 'over' ||
+    (open.kind === 'window' && !(question && open.key > question.key));
+  return all.value.filter(isShown).map((open) => <Shown key={open.key} open={open} />);
 }
 
-function Shown({ question }: { question: Question }) {
+function Shown({ open }: { open: Open }) {
   const dialog = useRef<HTMLDialogElement>(null);
-  useEffect(() => dialog.current?.showModal(), []);
+  useLayoutEffect(() => {
+    const before = document.activeElement as HTMLElement | null;
+    dialog.current?.showModal();
+    return () => before?.focus();
+  }, []);
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape dismisses it by keyboard
     <dialog
       ref={dialog}
-      onCancel={(event) => {
-        event.preventDefault();
-        question.dismiss();
-      }}
-      onClick={(event) => event.target === dialog.current && question.dismiss()}
+      class={open.className}
+      aria-label={open.label}
+      onClose={open.dismiss}
+      // A press, not a click: a selection that ends outside must not dismiss it.
+      onPointerDown={(event) => event.target === dialog.current && open.dismiss()}
     >
-      <div class="dialog-body">{question.draw()}</div>
+      <div class="dialog-body">{open.draw()}</div>
     </dialog>
   );
 }

@@ -27,6 +27,16 @@ function check(workspace: string) {
   return checkSystem({ config, platform: client });
 }
 
+test('without a platform and without a folder', async () => {
+  platform.script('api/ide/diagnostics', json({}, 500));
+  const { checks } = await check('');
+  expect(checks).toMatchObject({
+    backend_api: { ok: false, message: 'HTTP 500 from diagnostics' },
+    gcp_api: { ok: false, message: 'AI service is not reachable from the server.' },
+    workspace_disk: { ok: false, message: 'No workspace folder open' },
+  });
+});
+
 test('each check tells its own state, and one that fails shows in the whole', async () => {
   const service = { configured: true, reachable: false, message: 'No quota' };
   platform.script('api/ide/diagnostics', json({ gcp_api: service }));
@@ -39,16 +49,6 @@ test('each check tells its own state, and one that fails shows in the whole', as
     compilers: { node: { ok: true, version: process.version } },
   });
   expect(readdirSync(folder)).toEqual([]);
-});
-
-test('without a platform and without a folder', async () => {
-  platform.script('api/ide/diagnostics', json({}, 500));
-  const { checks } = await check('');
-  expect(checks).toMatchObject({
-    backend_api: { ok: false, message: 'HTTP 500 from diagnostics' },
-    gcp_api: { ok: false, message: 'AI service is not reachable from the server.' },
-    workspace_disk: { ok: false, message: 'No workspace folder open' },
-  });
 });
 
 test.skipIf(process.platform === 'win32').each([

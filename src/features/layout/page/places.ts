@@ -52,6 +52,8 @@ export const [sidebarSections, addSidebarSection] = places<SidebarSection>();
 export const [panelTabs, addPanelTab] = places<PanelTab>();
 export const [settingsPanes, addSettingsPane] = places<SettingsPane>();
 export const [statusItems, addStatusItem] = places<StatusItem>();
+/** At the right end of the title bar: the account, for example. */
+export const [titleItems, addTitleItem] = places<Place>();
 /** Parts of the window that stand over or beside the workbench: dialogs of their own, overlays. */
 export const [overlays, addOverlay] = places<Place>();
 
@@ -60,3 +62,5 @@ export const editorArea = signal<ComponentType | null>(null);
 export const assistantColumn = signal<ComponentType | null>(null);
 /** What shows while no folder is open. */
 export const welcomeScreen = signal<ComponentType | null>(null);
+/** A page that takes the window while no folder is open, in the welcome screen's place. */
+export const fullPage = signal<ComponentType | null>(null);

@@ -1,24 +1,34 @@
-/** The line at the foot of the window, and the developer log behind it. */
+/** What the line at the foot of the window says, and the developer log behind it. */
 import { signal } from '@preact/signals';
 import type { DevLogEntry } from '../../../bridge/channels.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 
-export const statusText = signal('Ready');
+const IDLE = 'Ready';
+/** How long a message stays, in ms. */
+const HOLD = 1400;
 
-/** Says something that the page composed itself, as it stands. */
-export function showStatus(text: string): void {
-  statusText.value = text;
+export const statusText = signal(IDLE);
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * Says something that the page composed itself, as it stands. After `hold` ms the line says "Ready" again; 0
+ * keeps the message until the next one.
+ */
+export function showStatus(text: string, hold = HOLD): void {
+  clearTimeout(timer);
+  statusText.value = text.trim();
+  if (hold > 0) timer = setTimeout(() => (statusText.value = IDLE), hold);
 }
 
 /** Says why something failed, in words fit for the user; the text may come from anywhere. */
-export function showFailure(error: unknown, fallback?: string): void {
+export function showFailure(error: unknown, fallback?: string, hold?: number): void {
   const text = error instanceof Error ? error.message : String(error ?? '');
-  statusText.value = sanitizeUserFacingMessage(text, fallback ? { fallback } : {});
+  showStatus(sanitizeUserFacingMessage(text, fallback ? { fallback } : {}), hold);
 }
 
 /** The log keeps only its newest lines. */
-const LOG_LINES = 520;
+const IDE_DEVELOPER_LOG_CAP = 520;
 
 export const devLog = signal<readonly Required<DevLogEntry>[]>([]);
 
@@ -30,7 +40,7 @@ export function logDev(entry: DevLogEntry): void {
     channel: entry.channel ?? '',
     message: entry.message?.trim() || '(empty)',
   };
-  devLog.value = [...devLog.peek(), line].slice(-LOG_LINES);
+  devLog.value = [...devLog.peek(), line].slice(-IDE_DEVELOPER_LOG_CAP);
 }
 
 desktopIDE.onDevLogPush(logDev);

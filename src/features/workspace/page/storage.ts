@@ -2,6 +2,7 @@
  * Small records that the page keeps for each folder, as JSON in the browser's storage. Storage that is full
  * or switched off holds nothing, and a failed write changes nothing: the record in memory stays in force.
  */
+import { readText, writeText } from '../../../ui/storage.ts';
 import { folder } from './folder.ts';
 
 /** The part of a storage key that stands for a folder. */
@@ -23,19 +24,13 @@ function fnv1a(text: string): string {
 /** A stored record; undefined when there is none or it cannot be read. */
 export function readStored(key: string): unknown {
   try {
-    return JSON.parse(localStorage.getItem(key) ?? 'null') ?? undefined;
+    return JSON.parse(readText(key) ?? 'null') ?? undefined;
   } catch {
     return undefined;
   }
 }
 
-export function writeStored(key: string, value: unknown): void {
-  try {
-    localStorage.setItem(key, JSON.stringify(value));
-  } catch {
-    // Full or switched off.
-  }
-}
+export const writeStored = (key: string, value: unknown): void => writeText(key, JSON.stringify(value));
 
 /** What a feature keeps for a folder, by default the open one; `prefix` names the feature's record. */
 export const readForFolder = (prefix: string, path?: string): unknown =>

@@ -1,0 +1,179 @@
+/**
+ * Where a run stands, told from its status log alone: the phase, the newest thing that happened, the lines that
+ * stand above the reply, and the files that were read or edited.
+ */
+import { projectActivityFeed, projectAgentActivity } from '../guards/activity.ts';
+import type { VerificationEvidenceState } from '../guards/evidence.ts';
+import { lower } from '../guards/status-row.ts';
+import type { StatusLogEntry } from './status-log.ts';
+
+type Log = readonly StatusLogEntry[];
+
+export type RunPhase =
+  | 'idle'
+  | 'thinking'
+  | 'connecting'
+  | 'reading'
+  | 'searching'
+  | 'editing'
+  | 'working'
+  | 'switching'
+  | 'responding';
+
+/** The first that a loading row matches is its phase; shell commands and narration have none. */
+const PHASES: readonly [phase: RunPhase, kinds: readonly string[], toolParts: readonly string[]][] = [
+  ['switching', ['latency_fallback'], []],
+  ['editing', ['edit'], ['edit', 'write', 'apply']],
+  ['searching', ['grep'], ['search', 'grep']],
+  ['reading', ['read', 'list'], ['read']],
+  ['connecting', ['connect'], ['connect']],
+  ['searching', ['web'], []],
+  ['thinking', ['thought', 'note'], []],
+  ['working', ['tool'], []],
+];
+
+function phaseOf(row: StatusLogEntry): RunPhase | undefined {
+  const kind = lower(row.kind);
+  const tool = lower(row.tool);
+  return PHASES.find(
+    ([, kinds, parts]) => kinds.includes(kind) || parts.some((part) => tool.includes(part)),
+  )?.[0];
+}
+
+export interface RunState {
+  running: boolean;
+  /** Whether any of the reply has arrived. */
+  hasReply: boolean;
+}
+
+export function getAiStreamPhase(log: Log, { running, hasReply }: RunState): RunPhase {
+  for (const row of log.toReversed()) {
+    const phase = row.status === 'loading' && phaseOf(row);
+    if (phase) return phase;
+  }
+  if (!running) return 'idle';
+  return hasReply ? 'responding' : 'thinking';
+}
+
+const LABELS: Record<RunPhase, string> = {
+  idle: 'Idle',
+  thinking: 'Thinking',
+  connecting: 'Connecting',
+  reading: 'Reading',
+  searching: 'Searching',
+  editing: 'Editing',
+  working: 'Working',
+  switching: 'Working',
+  responding: 'Writing',
+};
+
+export const formatAiStreamPhaseLabel = (phase: RunPhase): string => LABELS[phase];
+
+/** How a row reads; empty when it has nothing to tell. */
+export function humanizeAiStatusMessage(row: StatusLogEntry): string {
+  return projectAgentActivity(row)?.text || row.message.trim() || factOf(row);
+}
+
+function factOf(row: StatusLogEntry): string {
+  const path = row.path || row.file;
+  const query = row.query || row.detail;
+  switch (lower(row.kind)) {
+    case 'shell':
+    case 'terminal':
+      return row.command || row.detail ? `Running ${row.command || row.detail}` : '';
+    case 'read':
+      return path ? `Reading ${path}` : '';
+    case 'edit':
+      return path ? `Updating ${path}` : '';
+    case 'grep':
+    case 'list':
+      return query ? `Searching for ${query}` : '';
+    case 'connect':
+      return 'Connecting…';
+    default:
+      return '';
+  }
+}
+
+/** The newest thing that happens or happened; never empty. */
+export function latestLiveNarrationText(log: Log, state: RunState): string {
+  const newest = log.toReversed();
+  for (const row of [...newest.filter(({ status }) => status === 'loading'), ...newest]) {
+    const text = humanizeAiStatusMessage(row);
+    if (text) return text;
+  }
+  const phase = getAiStreamPhase(log, state);
+  if (phase === 'responding') return 'Writing reply…';
+  return phase === 'idle' ? 'Working…' : `${LABELS[phase]}…`;
+}
+
+/** What the phase's tip says beside its label. */
+export function formatAiStreamStatusDetail(log: Log, state: RunState): string {
+  const phase = getAiStreamPhase(log, state);
+  const narration = latestLiveNarrationText(log, state);
+  if (phase === 'responding') return 'Writing reply…';
+  if (phase === 'switching') {
+    const saysSo = /switch|busy|model|retry|finishing/i.test(narration);
+    return saysSo ? narration : 'Trying another model to finish your request…';
+  }
+  const saysNothing = (phase === 'thinking' || phase === 'idle') && /^working[.…]*$/i.test(narration);
+  return saysNothing ? 'Agent is working on your request…' : narration;
+}
+
+const MAX_LINES = 400;
+
+/** Two lines with the same key say the same. */
+const keyOf = (line: string) => line.replace(/\s+/g, ' ').trim().toLowerCase();
+
+/** What happened in the run, a plain line for each thing. */
+export function collectLiveTalkLines(
+  log: Log,
+  evidence: VerificationEvidenceState | null,
+  running: boolean,
+  reply: string,
+): string[] {
+  const lines = projectActivityFeed(log, {
+    ...(evidence && { verificationState: evidence }),
+    activeStream: running,
+    maxLines: MAX_LINES,
+    finalResponseText: reply,
+  });
+  const byKey = new Map<string, string>();
+  for (const line of lines) {
+    const text = line.replace(/\s+/g, ' ').trim();
+    if (text && !byKey.has(keyOf(text))) byKey.set(keyOf(text), text);
+  }
+  return [...byKey.values()];
+}
+
+/** The reply without the lines that already stand above it. */
+export function stripLiveTalkEchoFromText(text: string, lines: readonly string[]): string {
+  const told = new Set(lines.map(keyOf).filter(Boolean));
+  if (!told.size) return text;
+  const kept = text.split('\n').filter((line) => !told.has(keyOf(line)));
+  return told.has(keyOf(text))
+    ? ''
+    : kept
+        .join('\n')
+        .replace(/^[\r\n]+/, '')
+        .replace(/(?<![\r\n])[\r\n]+$/, '');
+}
+
+const MAX_CONTEXT_FILES = 8;
+
+/** The files that the run read or edited, each with the lines it last looked at. */
+export function currentContext(log: Log): string[] {
+  const files = new Map<string, string>();
+  for (const { kind, file, lineStart, lineEnd } of log) {
+    if (!file || (kind !== 'read' && kind !== 'edit')) continue;
+    const lines = formatAgentLineRangeRef(lineStart, lineEnd);
+    files.set(file, lines ? `${file} · ${lines}` : file);
+  }
+  return [...files.values()].slice(-MAX_CONTEXT_FILES);
+}
+
+export function formatAgentLineRangeRef(start = 0, end = 0): string {
+  if (!end) return '';
+  if (!start) return `L1–${end}`;
+  return start === end ? `L${start}` : `L${start}–${end}`;
+}

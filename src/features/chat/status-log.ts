@@ -1,0 +1,69 @@
+/**
+ * A run's status log: one row for each thing that the agent or the page did, oldest first. Here are the row and
+ * the rules of the row of a shell command, which grows while the command runs.
+ */
+import { exitCodeOf, type StatusRow } from '../guards/status-row.ts';
+
+export interface StatusLogEntry extends StatusRow {
+  message: string;
+  status: 'loading' | 'success' | 'error' | 'done';
+  kind: string;
+  /** When the row was made or last changed, in ms since the epoch. */
+  ts: number;
+  durationMs?: number;
+  /** Counted from 1; 0 when not known. */
+  lineStart?: number;
+  lineEnd?: number;
+  observation?: string;
+  matchCount?: number | null;
+  output?: string;
+  step?: number;
+  /** The row of a command that the agent runs in a shell: it alone takes output and outcome. */
+  _inlineShell?: boolean;
+}
+
+type Log = readonly StatusLogEntry[];
+
+/** How much of a command's output a row keeps, from its end. */
+const MAX_OUTPUT = 50_000;
+
+const replaceAt = (log: Log, at: number, change: Partial<StatusLogEntry>): Log =>
+  at < 0 ? log : log.with(at, { ...log[at]!, ...change, ts: Date.now() });
+
+/** The command has started: its waiting row becomes the live one, or it gets a new row. */
+export function beginShellRow(log: Log, command: string): Log {
+  const text = command.trim();
+  if (!text) return log;
+  const live = {
+    command: text,
+    detail: text,
+    message: text,
+    tool: 'run_terminal_command',
+    phase: 'running',
+    _inlineShell: true,
+  };
+  const waiting = log.findLastIndex((row) => row.kind === 'shell' && row.status === 'loading');
+  if (waiting >= 0) return replaceAt(log, waiting, { ...live, output: log[waiting]!.output ?? '' });
+  return [...log, { ...live, kind: 'shell', status: 'loading', output: '', ts: Date.now() }];
+}
+
+/** Output before any command has started is dropped. */
+export function appendShellOutput(log: Log, chunk: string): Log {
+  if (!chunk) return log;
+  const running = log.findLastIndex((row) => row._inlineShell && row.status === 'loading');
+  return replaceAt(log, running, { output: ((log[running]?.output ?? '') + chunk).slice(-MAX_OUTPUT) });
+}
+
+export interface ShellOutcome {
+  ok?: boolean;
+  exit_code?: number | string | null;
+}
+
+export function finishShellRow(log: Log, { ok, exit_code }: ShellOutcome): Log {
+  const latest = log.findLastIndex((row) => row._inlineShell);
+  return replaceAt(log, latest, {
+    status: ok ? 'success' : 'error',
+    phase: ok ? 'finished' : 'failed',
+    exitCode: exitCodeOf(exit_code),
+  });
+}

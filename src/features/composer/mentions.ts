@@ -1,0 +1,42 @@
+/** What the words behind an "@" in a prompt point at. */
+import { isReservedAtMentionToken } from '../guards/prompt-mentions.ts';
+
+/** Each list without repeats, in the order of the prompt; paths with forward slashes. */
+export interface PromptMentions {
+  /** Kinds of context asked for by name, such as "web" or "git". */
+  readonly reserved: ReadonlySet<string>;
+  readonly files: readonly string[];
+  readonly folders: readonly string[];
+  readonly symbols: readonly string[];
+}
+
+/**
+ * Reads the mentions of a prompt. `folderNamed` gives the path of the folder that a word names, seen from the
+ * open folder, and undefined when it names none.
+ */
+export function parseComposerAtMentions(
+  prompt: string,
+  folderNamed: (word: string) => string | undefined = () => undefined,
+): PromptMentions {
+  const reserved = new Set<string>();
+  const files = new Set<string>();
+  const folders = new Set<string>();
+  const symbols = new Set<string>();
+
+  for (const [, token = ''] of prompt.matchAll(/(?<![^\s([{'"])@([^\s)\]}'"`]+)/g)) {
+    const symbol = /^symbol(?::(.*))?$/i.exec(token);
+    if (symbol) {
+      reserved.add('symbol');
+      if (symbol[1]) symbols.add(symbol[1]);
+    } else if (isReservedAtMentionToken(token)) {
+      const word = token.toLowerCase().replace(/(?<!\/)\/+$/, '');
+      reserved.add(word === 'memory' ? 'memories' : word);
+    } else {
+      const path = token.replaceAll('\\', '/');
+      const folder = path.endsWith('/') ? path.replace(/(?<!\/)\/+$/, '') : folderNamed(path);
+      if (folder === undefined) files.add(path);
+      else if (folder) folders.add(folder);
+    }
+  }
+  return { reserved, files: [...files], folders: [...folders], symbols: [...symbols] };
+}

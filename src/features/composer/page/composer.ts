@@ -1,0 +1,119 @@
+/**
+ * What the composer holds: the prompt, its mode and its model. The agent's turn reads them here, takes the
+ * prompt over with `onSend` and says with `running` that it is at work. Each window has its own.
+ */
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { readText, writeText } from '../../../ui/storage.ts';
+import { setAssistantPanelOpen, showSection } from '../../layout/page/layout.ts';
+import { showPanel } from '../../layout/page/panel.ts';
+import { panelTabs } from '../../layout/page/places.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { canonicalizeAiModelId, MODEL_OPTIONS, readModel } from '../models.ts';
+import {
+  type ComposerMode,
+  canApplyAiFileMutations,
+  type FileGate,
+  getAiFileMutationBlockReason,
+  isComposerMode,
+  nextComposerMode,
+} from '../modes.ts';
+
+// ---- the prompt
+
+/** The text in the prompt box. Whoever has dealt with a prompt empties it. */
+export const promptText = signal('');
+
+let promptBox: HTMLTextAreaElement | null = null;
+/** The prompt box says that it is there, or (null) gone. */
+export const holdPromptBox = (box: HTMLTextAreaElement | null): void => void (promptBox = box);
+
+/** Puts the caret behind the prompt's text, once the page has drawn what was just changed. */
+export function focusPrompt(): void {
+  requestAnimationFrame(() => {
+    promptBox?.focus();
+    promptBox?.setSelectionRange(promptBox.value.length, promptBox.value.length);
+  });
+}
+
+/** Opens the AI column with the caret in its prompt. */
+export function openComposer(): void {
+  setAssistantPanelOpen(true);
+  focusPrompt();
+}
+
+// ---- sending
+
+/** The agent works on a prompt: the Send button stops it. Set by the agent's turn. */
+export const running = signal(false);
+/** A guided demo types and sends by itself: nobody else can. Set by the demos. */
+export const demoRunning = signal(false);
+/** The current run only explains some output and changes no files, whatever the mode. Set by the agent's turn. */
+export const readOnlyRun = signal(false);
+
+let send: (prompt: string) => unknown = () => {};
+let stop: (status: string) => unknown = () => {};
+
+/** Takes each prompt that the user sends, also one without text and one sent while the agent is at work. */
+export const onSend = (handler: typeof send): void => void (send = handler);
+/** Stops the run when the user says so; `status` is what the status line then reads. */
+export const onStop = (handler: typeof stop): void => void (stop = handler);
+
+export function sendPrompt(): void {
+  if (demoRunning.peek()) showStatus('A guided demo is running — Send is locked until it finishes.');
+  else send(promptText.peek());
+}
+
+export const stopRun = (status: string): void => void stop(status);
+
+// ---- the mode
+
+const chosenMode = signal<ComposerMode>('agent');
+export const mode: ReadonlySignal<ComposerMode> = chosenMode;
+
+/** Anything but the id of a mode changes nothing. */
+export function setMode(id: string): void {
+  if (!isComposerMode(id)) return;
+  chosenMode.value = id;
+  writeText('kuv_ide_composer_mode', id);
+  if (id === 'debug') showDebugSide();
+}
+
+function showDebugSide(): void {
+  showSection('debug');
+  if (panelTabs.peek().some((tab) => tab.id === 'debug')) showPanel('debug');
+  showStatus(
+    'Debug mode — use Debug panel Start / Ask QAV, or describe the bug. Targeted fixes use Review & Apply.',
+  );
+}
+
+export function cycleMode(step: 1 | -1): void {
+  setMode(nextComposerMode(mode.peek(), step));
+  showStatus(`Composer mode: ${mode.peek()}`);
+}
+
+const fileGate = (): FileGate => ({
+  mode: mode.value,
+  readOnlyRun: readOnlyRun.value,
+  guidedDemo: demoRunning.value,
+});
+
+/** Whether the agent may change files now: asked when it is about to write, not when its run starts. */
+export const canChangeFiles = (): boolean => canApplyAiFileMutations(fileGate());
+/** What to tell the user when it may not. */
+export const whyNot = (): string => getAiFileMutationBlockReason(fileGate());
+
+// ---- the model
+
+const MODEL_KEY = 'kuv_ide_ai_model';
+const chosenModel = signal(readModel(readText(MODEL_KEY)));
+/** The model's id as a request names it. */
+export const model: ReadonlySignal<string> = chosenModel;
+export const modelLabel = computed(() => labelOf(model.value));
+
+const labelOf = (id: string) => MODEL_OPTIONS.find((option) => option.id === id)?.label ?? id;
+
+export function setModel(id: string): void {
+  chosenModel.value = canonicalizeAiModelId(id) || 'auto';
+  writeText(MODEL_KEY, chosenModel.peek());
+  showStatus(`AI model: ${labelOf(chosenModel.peek())}`);
+}

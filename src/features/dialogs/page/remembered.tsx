@@ -1,0 +1,87 @@
+/** Yes-or-no questions whose answer can be remembered, so that the same question is not asked again. */
+
+import { readText, writeText } from '../../../ui/storage.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { openDialog } from './dialogs.tsx';
+
+const DIALOG_SUPPRESS_PREFIX = 'kuv_ide_dialog_suppress_';
+/** Keys of an earlier form, forgotten with the others. */
+const EARLIER_PREFIX = 'kuv_ide_suppress_';
+
+interface RememberOptions {
+  /** Offers the box that remembers the answer. Default true. */
+  readonly allowRemember?: boolean;
+  /** Asks even though an answer is remembered. */
+  readonly skipStoredChoice?: boolean;
+  readonly signal?: AbortSignal;
+}
+
+/**
+ * Asks a question, or answers it from memory. `key` names the question, for example
+ * `explorer_delete_confirm`; with an empty one nothing is remembered.
+ */
+export async function confirmWithRemember(
+  title: string,
+  message: string,
+  key: string,
+  { allowRemember = true, skipStoredChoice = false, signal }: RememberOptions = {},
+): Promise<boolean> {
+  const id = key.trim();
+  const stored = skipStoredChoice ? undefined : readSuppressedDialogChoice(id);
+  if (stored !== undefined) return stored;
+
+  // Read when the question closes, however it closes.
+  let isTicked = false;
+  const answer = await openDialog<boolean>(
+    (close) => (
+      <form method="dialog" onSubmit={() => close(true)}>
+        {/* The focus starts here: agents ask while people type, and a key meant for the text must not answer. */}
+        <h2 tabIndex={-1} autofocus class="dialog-title">
+          {title.trim() || 'Confirm'}
+        </h2>
+        <div class="dialog-message">{message}</div>
+        {allowRemember && id && (
+          <label class="dialog-remember">
+            <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
+            Remember my choice (reset via Settings → General → Don’t ask again dialogs)
+          </label>
+        )}
+        <footer>
+          <button type="button" onClick={() => close(false)}>
+            Cancel
+          </button>
+          <button type="submit" class="primary">
+            OK
+          </button>
+        </footer>
+      </form>
+    ),
+    { signal },
+  );
+  const isYes = answer ?? false;
+  if (isTicked && !signal?.aborted) persistSuppressedChoiceForDialog(id, isYes);
+  return isYes;
+}
+
+/** The remembered answer to a question; undefined when there is none. */
+export function readSuppressedDialogChoice(id: string): boolean | undefined {
+  const stored = id ? readText(DIALOG_SUPPRESS_PREFIX + id) : null;
+  return stored === 'ok' ? true : stored === 'cancel' ? false : undefined;
+}
+
+export function persistSuppressedChoiceForDialog(id: string, isYes: boolean): void {
+  if (id) writeText(DIALOG_SUPPRESS_PREFIX + id, isYes ? 'ok' : 'cancel');
+}
+
+/** Forgets every remembered answer and says how many there were. */
+export function clearRememberedChoices(): void {
+  const keys = Object.keys(localStorage).filter(
+    (key) => key.startsWith(DIALOG_SUPPRESS_PREFIX) || key.startsWith(EARLIER_PREFIX),
+  );
+  for (const key of keys) localStorage.removeItem(key);
+  showStatus(
+    keys.length
+      ? `Restored ${keys.length} remembered choice(s).`
+      : 'No suppressed prompts were stored locally.',
+  );
+}

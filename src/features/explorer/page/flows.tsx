@@ -1,0 +1,130 @@
+/**
+ * Creating, renaming and deleting in the explorer: ask, let the host do it, then bring tree and tabs up to
+ * date at once. Another listing follows, for what else may have changed.
+ */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { askName } from '../../dialogs/page/ask-name.tsx';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
+import {
+  closeTab,
+  createUntitledFileTab,
+  openFileByPath,
+  repointOpenTabsAfterRename,
+  withoutSaving,
+} from '../../editor/page/documents.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
+import type { FolderEntry } from '../../workspace/channels.ts';
+import { adoptFolder, folder } from '../../workspace/page/folder.ts';
+import { basename, dirname } from '../../workspace/paths.ts';
+import { type NewName, validateEntryNameValue } from '../names.ts';
+import {
+  applyLocalTreeCreate,
+  applyLocalTreeDelete,
+  applyLocalTreeRename,
+  refreshTree,
+  revealInTree,
+} from './files.ts';
+
+type Kind = NewName['kind'];
+
+/** Beside a file, in a folder, or without a base in the open folder; gives back the new path. */
+export async function createEntryFlow(kind: Kind, base?: FolderEntry): Promise<string | undefined> {
+  if (!folder.peek() && kind === 'file' && !base) {
+    createUntitledFileTab();
+    return undefined;
+  }
+  if (!folder.peek() && !(await pickFolder())) return undefined;
+  const parentPath = !base ? folder.peek() : base.isDirectory ? base.fullPath : dirname(base.fullPath);
+  const name = await askEntryName(kind);
+  if (!name) {
+    showStatus(`Create ${kind} cancelled`);
+    return undefined;
+  }
+  const answer = await desktopIDE.createEntry({ parentPath, name, type: kind });
+  if (!answer.ok) {
+    showFailure(answer.message, 'Create failed');
+    return undefined;
+  }
+  const path = answer.fullPath;
+  showStatus(`${kind} created`);
+  revealInTree(path);
+  await update(applyLocalTreeCreate(path, kind === 'folder'));
+  if (kind === 'file') await openFileByPath(path, basename(path));
+  return path;
+}
+
+async function pickFolder(): Promise<boolean> {
+  const answer = await desktopIDE.pickWorkspace();
+  if (answer.ok && answer.folderPath) await adoptFolder(answer.folderPath);
+  else showFailure(answer.message, 'Open a folder first');
+  return folder.peek() !== '';
+}
+
+/** Gives back the new path. */
+export async function renameEntryFlow(entry: FolderEntry): Promise<string | undefined> {
+  const from = entry.fullPath;
+  const newName = await askEntryName(entry.isDirectory ? 'folder' : 'file', entry.name);
+  if (!newName || newName === entry.name) return undefined;
+  const answer = await withoutSaving(from, async () => {
+    const renamed = await desktopIDE.renameEntry({ targetPath: from, newName });
+    if (renamed.ok) repointOpenTabsAfterRename(from, renamed.fullPath);
+    return renamed;
+  });
+  if (!answer.ok) {
+    showFailure(answer.message, 'Rename failed');
+    return undefined;
+  }
+  showStatus('Renamed');
+  await update(applyLocalTreeRename(from, answer.fullPath));
+  return answer.fullPath;
+}
+
+export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<void> {
+  const isMeant = await confirm({
+    title: 'Delete item',
+    message: `Delete "${name}"? This cannot be undone.`,
+    confirmLabel: 'Delete',
+    danger: true,
+  });
+  if (!isMeant) return;
+  const answer = await withoutSaving(fullPath, () => desktopIDE.deleteEntry({ targetPath: fullPath }));
+  if (!answer.ok) return showFailure(answer.message, 'Delete failed');
+  await closeTab(fullPath);
+  showStatus('Deleted');
+  await update(applyLocalTreeDelete(fullPath));
+}
+
+/** Where the tree could not take in the change by itself, the new listing is waited for. */
+async function update(isPatched: boolean): Promise<void> {
+  const listed = refreshTree();
+  if (!isPatched) await listed;
+}
+
+function askEntryName(kind: Kind, oldName?: string): Promise<string> {
+  const what = kind === 'folder' ? 'Folder' : 'File';
+  const isRename = oldName !== undefined;
+  const rules = { kind, mode: isRename ? 'rename' : 'create' } as const;
+  return askName({
+    title: isRename ? `Rename ${what}` : `Create New ${what}`,
+    text: isRename ? 'Enter a new name.' : `Enter a ${kind} name.`,
+    value: oldName,
+    placeholder: kind === 'folder' ? 'new-folder' : isRename ? 'name.txt' : 'name.txt or .qav/rules.md',
+    hint: isRename ? RENAME_HINT : CREATE_HINT,
+    confirmLabel: isRename ? 'Rename' : 'Create',
+    check: (value) => validateEntryNameValue(value, rules),
+  });
+}
+
+const RENAME_HINT = (
+  <>
+    Allowed: letters, numbers, spaces, <code>-</code>, <code>_</code> and <code>.</code> Not allowed:{' '}
+    <code>/</code>, <code>\</code> and <code>..</code>
+  </>
+);
+
+const CREATE_HINT = (
+  <>
+    You can type a simple name (<code>notes.md</code>) or a relative path (<code>.qav/rules.md</code>). Not
+    allowed: <code>..</code> or absolute paths.
+  </>
+);

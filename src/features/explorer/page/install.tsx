@@ -1,0 +1,45 @@
+/** Puts the explorer into the sidebar. */
+import { effect } from '@preact/signals';
+import { FilePlus2, Files, FolderPlus, RefreshCw, Search } from 'lucide-preact';
+import { IconButton } from '../../../ui/controls.tsx';
+import { findCommand, runCommand } from '../../commands/page/commands.ts';
+import { sidebarSection } from '../../layout/page/layout.ts';
+import { addSidebarSection } from '../../layout/page/places.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { Explorer } from './explorer.tsx';
+import { followFolder, refreshTree } from './files.ts';
+import { createEntryFlow } from './flows.tsx';
+
+export function installExplorer(): void {
+  addSidebarSection({
+    id: 'explorer',
+    label: 'Explorer',
+    order: 10,
+    icon: Files,
+    view: Explorer,
+    actions: Actions,
+  });
+  followFolder();
+  // What changed on disk meanwhile shows when the explorer does, and when the person comes back to the window.
+  effect(() => {
+    if (sidebarSection.value === 'explorer') void refreshTree();
+  });
+  window.addEventListener('focus', () => void refreshTree());
+}
+
+function Actions() {
+  const create = (kind: 'file' | 'folder') => {
+    showStatus(`New ${kind} action`);
+    void createEntryFlow(kind);
+  };
+  return (
+    <>
+      <IconButton icon={FilePlus2} label="New File" onClick={() => create('file')} />
+      <IconButton icon={FolderPlus} label="New Folder" onClick={() => create('folder')} />
+      {findCommand('focus-search') && (
+        <IconButton icon={Search} label="Search" onClick={() => runCommand('focus-search')} />
+      )}
+      <IconButton icon={RefreshCw} label="Refresh" size={15} onClick={() => void refreshTree()} />
+    </>
+  );
+}

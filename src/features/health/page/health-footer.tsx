@@ -1,0 +1,95 @@
+/** The dot at the foot of the window that sums up the host's health checks, and the panel with the details. */
+import './health-footer.css';
+import { signal } from '@preact/signals';
+import { useRef } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { placeElement } from '../../../ui/place.ts';
+import { addStatusItem } from '../../layout/page/places.ts';
+import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
+import { logDev } from '../../status/page/status.ts';
+import { checkLines } from '../check-lines.ts';
+
+type State = 'checking' | 'good' | 'attention';
+const LABELS: Record<State, string> = {
+  checking: 'System Health',
+  good: 'System Health · Good',
+  attention: 'System Health · Needs attention',
+};
+
+const state = signal<State>('checking');
+/** Lines to read. */
+const detail = signal<readonly string[]>([]);
+
+export async function refreshSystemHealthUi(): Promise<void> {
+  detail.value = ['Running checks…'];
+  try {
+    const answer = await desktopIDE.probeSystemHealth();
+    if (!answer.ok) throw new Error(answer.message);
+    state.value = answer.overall_ok ? 'good' : 'attention';
+    detail.value = checkLines(answer.checks);
+  } catch (error) {
+    const text = (error instanceof Error && error.message.trim()) || 'Health probe failed.';
+    state.value = 'attention';
+    detail.value = [sanitizeUserFacingMessage(text)];
+    logDev({ category: 'system_health', message: text });
+  }
+}
+
+function HealthFooter() {
+  const button = useRef<HTMLButtonElement>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  const isOpen = useRef(signal(false)).current;
+  const follow = ({ newState }: ToggleEvent) => {
+    isOpen.value = newState === 'open';
+    if (!isOpen.value) return;
+    placeElement(panel.current!, button.current!.getBoundingClientRect(), 'above-end', { gap: 8 });
+    void refreshSystemHealthUi();
+  };
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        class="health-button"
+        data-state={state}
+        data-tip="System diagnostics (startup checks)"
+        aria-expanded={isOpen.value}
+        popovertarget="systemHealthPanel"
+      >
+        <i aria-hidden="true" />
+        {LABELS[state.value]}
+      </button>
+      <div
+        ref={panel}
+        id="systemHealthPanel"
+        class="menu health-panel"
+        popover="auto"
+        role="dialog"
+        aria-label="System Health"
+        onToggle={follow}
+      >
+        <h2>System Health</h2>
+        <ul aria-live="polite">
+          {detail.value.map((line) => (
+            <li key={line} data-issue={line.startsWith('ISSUE') ? '' : undefined}>
+              {line}
+            </li>
+          ))}
+        </ul>
+        <footer>
+          <button type="button" onClick={() => void refreshSystemHealthUi()}>
+            Refresh checks
+          </button>
+          <button type="button" onClick={() => panel.current!.hidePopover()}>
+            Close
+          </button>
+        </footer>
+      </div>
+    </>
+  );
+}
+
+export function installHealth(): void {
+  addStatusItem({ id: 'health', label: 'System Health', order: 90, side: 'right', view: HealthFooter });
+  void refreshSystemHealthUi();
+}

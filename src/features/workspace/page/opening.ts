@@ -1,0 +1,77 @@
+/** The ways in which a person opens a folder. The host opens it; every window hears of it and adopts it. */
+import { signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
+import { basename, dirname } from '../paths.ts';
+import { adoptFolder, folder } from './folder.ts';
+
+/** Folders opened last, newest first; undefined until the host has told them. */
+export const recentFolders = signal<readonly string[] | undefined>(undefined);
+
+export async function loadRecentWorkspaces(): Promise<readonly string[]> {
+  const { items } = await desktopIDE.getRecentWorkspaces();
+  recentFolders.value = items ?? [];
+  return recentFolders.value;
+}
+
+/** A refusal of a picker that the person called off is no news. */
+const CANCELLED = 'Selection cancelled';
+
+interface Outcome {
+  readonly ok: boolean;
+  readonly message?: string;
+}
+
+/** Shows how a request went, and tells whether it went well. */
+export function report(answer: Outcome, { done, failed }: { done?: string; failed: string }): boolean {
+  if (answer.ok && done) showStatus(done);
+  if (!answer.ok && answer.message !== CANCELLED) showFailure(answer.message, failed);
+  return answer.ok;
+}
+
+export async function openProject(): Promise<boolean> {
+  const answer = await desktopIDE.pickWorkspace();
+  return report(answer, { done: 'Workspace opened', failed: 'Unable to open project' });
+}
+
+/** A folder that has gone leaves the list. */
+export async function openRecent(folderPath: string): Promise<void> {
+  const answer = await desktopIDE.openWorkspace({ folderPath });
+  if (!report(answer, { failed: 'Unable to open workspace' })) await loadRecentWorkspaces();
+}
+
+/** Opens the folder that holds a file of the person's choice. */
+export async function openFolderOfFile(): Promise<void> {
+  const picked = await desktopIDE.pickFile();
+  if (!report(picked, { failed: 'Unable to open workspace' }) || !picked.filePath) return;
+  await openRecent(dirname(picked.filePath));
+}
+
+export async function createProject(name: string): Promise<void> {
+  const answer = await desktopIDE.createNewProjectWorkspace({ name });
+  report(answer, {
+    done: `Project created and opened: ${basename(answer.folderPath ?? '')}`,
+    failed: 'Could not create project',
+  });
+}
+
+/** The host keeps its folder open for other windows; this one shows the welcome screen. */
+export async function closeFolder(): Promise<void> {
+  await adoptFolder('');
+  showStatus('Closed folder');
+}
+
+const KEPT = 'kuv_ide_open_folder';
+
+/** Follows the host, and takes up the folder again that this window showed before its page was reloaded. */
+export async function followHost(): Promise<void> {
+  desktopIDE.onFolderOpened(({ folderPath, isNewProject }) => adoptFolder(folderPath, { isNewProject }));
+  desktopIDE.onRecentWorkspacesUpdated(() => loadRecentWorkspaces());
+  void loadRecentWorkspaces();
+
+  const before = sessionStorage.getItem(KEPT);
+  folder.subscribe((path) => sessionStorage.setItem(KEPT, path));
+  if (!before) return;
+  const { workspace } = await desktopIDE.getActiveWorkspace();
+  if (workspace === before) await adoptFolder(before);
+}

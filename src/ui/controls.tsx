@@ -1,0 +1,145 @@
+/** Small controls that every feature shares. Their looks are in `controls.css`. */
+import type { LucideIcon } from 'lucide-preact';
+import type { ComponentChildren, JSX, TargetedEvent } from 'preact';
+import { useId } from 'preact/hooks';
+import { readText, writeText } from './storage.ts';
+
+type ButtonProps = Omit<JSX.IntrinsicElements['button'], 'icon' | 'label' | 'type'>;
+
+interface IconButtonProps extends ButtonProps {
+  readonly icon: LucideIcon;
+  /** What it does: read aloud, and shown as its tip. */
+  readonly label: string;
+  /** A key chord, added to the tip. */
+  readonly chord?: string;
+  readonly size?: number;
+}
+
+/** A button that is only an icon. `aria-pressed` and `aria-expanded` show as they are set. */
+export function IconButton({ icon: Icon, label, chord, size = 16, ...props }: IconButtonProps) {
+  return (
+    <button
+      type="button"
+      {...props}
+      class={`icon-button ${props.class ?? ''}`}
+      aria-label={label}
+      data-tip={chord ? `${label} (${chord})` : label}
+    >
+      <Icon size={size} strokeWidth={1.75} aria-hidden="true" />
+    </button>
+  );
+}
+
+export type Tone = 'muted' | 'ok' | 'warn' | 'danger';
+
+/** One line that says in what state something is. */
+export function Chip({ tone = 'muted', children }: { tone?: Tone; children?: ComponentChildren }) {
+  return (
+    <span class="chip" data-tone={tone}>
+      {children}
+    </span>
+  );
+}
+
+interface FoldProps {
+  readonly title: string;
+  /** Page-storage key of the panel; with `name` it remembers whether the section is open. */
+  readonly storageKey?: string;
+  readonly name?: string;
+  /** Until the person folds or unfolds it. */
+  readonly open?: boolean;
+  readonly children?: ComponentChildren;
+}
+
+/** A section that folds. */
+export function Fold({ title, storageKey = '', name = title, open = true, children }: FoldProps) {
+  const remember = (event: TargetedEvent<HTMLDetailsElement>) => {
+    if (storageKey) saveFold(storageKey, name, event.currentTarget.open);
+  };
+  return (
+    <details class="fold" data-fold={name} open={loadFoldState(storageKey)[name] ?? open} onToggle={remember}>
+      <summary>{title}</summary>
+      <div class="fold-body">{children}</div>
+    </details>
+  );
+}
+
+function loadFoldState(key: string): Record<string, boolean> {
+  try {
+    return (key && JSON.parse(readText(key) ?? '{}')) || {};
+  } catch {
+    return {};
+  }
+}
+
+const saveFold = (key: string, name: string, open: boolean) =>
+  writeText(key, JSON.stringify({ ...loadFoldState(key), [name]: open }));
+
+interface FieldProps {
+  readonly label: string;
+  /** A line under the control. */
+  readonly hint?: ComponentChildren;
+  /** What is wrong with the value; takes the hint's place. */
+  readonly problem?: string;
+  readonly children: (ids: { id: string; 'aria-describedby': string }) => ComponentChildren;
+}
+
+/** A control with its label above and its hint below. */
+export function Field({ label, hint, problem, children }: FieldProps) {
+  const id = useId();
+  return (
+    <div class="field">
+      <label for={id}>{label}</label>
+      {children({ id, 'aria-describedby': `${id}-hint` })}
+      <div id={`${id}-hint`} class="field-hint" data-problem={problem ? '' : undefined} aria-live="polite">
+        {problem || hint}
+      </div>
+    </div>
+  );
+}
+
+interface SwitchProps {
+  readonly label: ComponentChildren;
+  readonly hint?: ComponentChildren;
+  readonly checked: boolean;
+  readonly disabled?: boolean;
+  readonly onChange: (checked: boolean) => void;
+}
+
+/** A row that turns something on or off. */
+export function Switch({ label, hint, checked, disabled, onChange }: SwitchProps) {
+  return (
+    <label class="switch">
+      <span>
+        {label}
+        {hint && <small>{hint}</small>}
+      </span>
+      <input
+        type="checkbox"
+        role="switch"
+        checked={checked}
+        aria-checked={checked}
+        disabled={disabled}
+        onChange={(event) => onChange(event.currentTarget.checked)}
+      />
+    </label>
+  );
+}
+
+interface EmptyProps {
+  readonly icon?: LucideIcon;
+  readonly title: string;
+  /** What to do next, with its buttons. */
+  readonly children?: ComponentChildren;
+}
+
+/** What a list or panel shows while it has nothing to show. */
+export function Empty({ icon: Icon, title, children }: EmptyProps) {
+  return (
+    <div class="empty">
+      {Icon && <Icon size={22} strokeWidth={1.5} aria-hidden="true" />}
+      <p>{title}</p>
+      {children}
+    </div>
+  );
+}

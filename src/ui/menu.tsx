@@ -1,0 +1,118 @@
+/** Menus that float: of a button, or where the pointer asked for one. */
+import type { LucideIcon } from 'lucide-preact';
+import { Check } from 'lucide-preact';
+import { render } from 'preact';
+import { type PlaceRule, placeElement } from './place.ts';
+
+export interface MenuItem {
+  readonly label: string;
+  readonly icon?: LucideIcon;
+  /** At the right end: a chord, or the state of what the item changes. */
+  readonly hint?: string;
+  readonly checked?: boolean;
+  readonly disabled?: boolean;
+  readonly danger?: boolean;
+  readonly run: () => unknown;
+}
+
+export type MenuEntry = MenuItem | 'separator';
+
+interface MenuOptions {
+  readonly label?: string;
+  readonly place?: PlaceRule;
+}
+
+/** Opens a menu beside an element or at a point, and gives the focus back when it closes. */
+export function openMenu(
+  at: Element | { readonly x: number; readonly y: number },
+  entries: readonly MenuEntry[],
+  { label = 'Menu', place = 'below' }: MenuOptions = {},
+): void {
+  const before = document.activeElement as HTMLElement | null;
+  const menu = document.createElement('div');
+  menu.className = 'menu';
+  menu.popover = 'auto';
+  menu.setAttribute('role', 'menu');
+  menu.setAttribute('aria-label', label);
+
+  const choose = (item: MenuItem) => {
+    menu.hidePopover();
+    item.run();
+  };
+  render(
+    entries.map((entry, index) =>
+      entry === 'separator' ? (
+        <hr key={`line ${index}`} />
+      ) : (
+        <MenuRow key={entry.label} item={entry} onChoose={() => choose(entry)} />
+      ),
+    ),
+    menu,
+  );
+
+  menu.addEventListener('keydown', (event) => {
+    if (event.key === 'Tab') menu.hidePopover();
+    if (moveInMenu(menu, event.key)) event.preventDefault();
+    // Keys in a menu belong to the menu alone.
+    event.stopPropagation();
+  });
+  menu.addEventListener('pointermove', ({ target }) => {
+    (target as Element).closest<HTMLElement>('button:not(:disabled)')?.focus({ preventScroll: true });
+  });
+  menu.addEventListener('toggle', (event) => {
+    if ((event as ToggleEvent).newState === 'open') return;
+    render(null, menu);
+    menu.remove();
+  });
+  menu.addEventListener('beforetoggle', (event) => {
+    if ((event as ToggleEvent).newState === 'closed' && menu.contains(document.activeElement))
+      before?.focus();
+  });
+
+  const host = at instanceof Element ? at : document.elementFromPoint(at.x, at.y);
+  (host?.closest('dialog') ?? document.body).append(menu);
+  menu.showPopover();
+  const anchor =
+    at instanceof Element ? at.getBoundingClientRect() : { left: at.x, top: at.y, width: 0, height: 0 };
+  placeElement(menu, anchor, place, { gap: at instanceof Element ? 4 : 0 });
+  moveInMenu(menu, 'Home');
+}
+
+export function MenuRow({ item, onChoose }: { item: Omit<MenuItem, 'run'>; onChoose?: () => void }) {
+  const { icon: Icon, checked } = item;
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: it is set for check items only
+    <button
+      type="button"
+      class="menu-row"
+      role={checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+      aria-checked={checked}
+      disabled={item.disabled}
+      data-danger={item.danger ? '' : undefined}
+      tabIndex={-1}
+      onClick={onChoose}
+    >
+      {checked !== undefined && <Check size={14} class="menu-check" aria-hidden="true" />}
+      {Icon && <Icon size={15} strokeWidth={1.75} aria-hidden="true" />}
+      <span class="menu-label">{item.label}</span>
+      {item.hint && <span class="menu-hint">{item.hint}</span>}
+    </button>
+  );
+}
+
+/** Moves the focus among a menu's rows; tells whether the key does that. */
+export function moveInMenu(menu: Element, key: string): boolean {
+  const rows = [
+    ...menu.querySelectorAll<HTMLElement>(':scope > button:not(:disabled), :scope > .menu-sub > button'),
+  ];
+  const at = rows.indexOf(document.activeElement as HTMLElement);
+  const next: Record<string, number> = {
+    ArrowDown: (at + 1) % rows.length,
+    ArrowUp: at <= 0 ? rows.length - 1 : at - 1,
+    Home: 0,
+    End: rows.length - 1,
+  };
+  if (!(key in next)) return false;
+  rows[next[key]!]?.focus({ preventScroll: true });
+  return true;
+}

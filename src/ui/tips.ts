@@ -1,0 +1,50 @@
+/** Tips: the text of `data-tip` shows beside an element that the pointer rests on or the keyboard reaches. */
+import { placeElement } from './place.ts';
+
+const REST_MS = 450;
+let shown: HTMLElement | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+const tip = document.createElement('div');
+tip.className = 'tip';
+tip.popover = 'manual';
+tip.setAttribute('role', 'tooltip');
+
+function show(owner: HTMLElement): void {
+  const text = owner.dataset.tip;
+  if (!text || !owner.isConnected) return;
+  // Inside a modal dialog everything outside it is inert and behind it.
+  (owner.closest('dialog') ?? document.body).append(tip);
+  tip.textContent = text;
+  tip.showPopover();
+  placeElement(tip, owner.getBoundingClientRect(), owner.dataset.tipPlace === 'beside' ? 'beside' : 'below', {
+    gap: 6,
+  });
+}
+
+function hide(): void {
+  clearTimeout(timer);
+  shown = undefined;
+  if (tip.isConnected) tip.remove();
+}
+
+function follow(target: EventTarget | null, wait: number): void {
+  const owner = target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
+  if (owner === shown) return;
+  const isNextToOne = tip.isConnected;
+  hide();
+  if (!owner) return;
+  shown = owner;
+  timer = setTimeout(() => show(owner), isNextToOne ? 0 : wait);
+}
+
+export function installTips(): void {
+  document.addEventListener('pointerover', (event) => follow(event.target, REST_MS));
+  document.documentElement.addEventListener('pointerleave', hide);
+  document.addEventListener('focusin', ({ target }) => {
+    if (target instanceof Element && target.matches(':focus-visible')) follow(target, REST_MS);
+  });
+  for (const end of ['focusout', 'pointerdown', 'keydown', 'wheel'] as const) {
+    document.addEventListener(end, hide, { capture: true, passive: true });
+  }
+}
