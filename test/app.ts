@@ -14,6 +14,14 @@ import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
+import type { DesktopIDE } from '../src/bridge/table.ts';
+
+declare global {
+  interface Window {
+    /** For `page.evaluate`: what the workbench asks its host with. */
+    readonly desktopIDE: DesktopIDE;
+  }
+}
 
 const appFolder = join(dirname(fileURLToPath(import.meta.url)), '..');
 const HOST = join(appFolder, 'dist', 'src', 'host.js');

@@ -2,7 +2,7 @@
  * One running application for each user-data folder. The first holds a socket in that folder; a later launch
  * hands its command line over to it and ends. What a crash leaves behind keeps nobody out.
  */
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { chmodSync, mkdirSync, openSync, renameSync, rmSync, statSync } from 'node:fs';
 import { createConnection, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
@@ -108,7 +108,7 @@ function identity(path: string): string {
 
 function removeDead(path: string, standing: string): void {
   if (process.platform === 'win32') return;
-  const aside = `${path}.${process.pid}`;
+  const aside = `${path}.${randomUUID().slice(0, 8)}`;
   try {
     renameSync(path, aside);
     if (identity(aside) === standing) rmSync(aside);

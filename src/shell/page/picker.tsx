@@ -28,12 +28,15 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   const newFolder = useSignal(false);
   /** The folder on show, as the field has it: perhaps `~/` or with a link in it. */
   const shown = useRef(folder);
+  const lastWish = useRef<'typed' | 'chosen' | 'taken'>('typed');
+  /** What the host was last asked to take. */
+  const taken = useRef('');
   const field = useRef<HTMLInputElement>(null);
   const list = useRef<HTMLDivElement>(null);
 
-  // A folder that was not typed goes into the field.
+  // A folder that was not typed goes into the field; what could not be taken stays there.
   useLayoutEffect(() => {
-    if (shown.current !== '') return;
+    if (lastWish.current === 'typed' || (lastWish.current === 'taken' && problem)) return;
     shown.current = folder;
     text.value = folder + view.value.name;
     typed.value = '';
@@ -56,15 +59,17 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   const chosen = rows[active.value];
 
   const go = (path: string) => {
-    shown.current = '';
+    lastWish.current = 'chosen';
     newFolder.value = false;
     wish({ show: path, keep: pick === 'save' ? view.value.name || nameIn(text.value, separator) : '' });
   };
-  const take = () => {
+  const take = (replace = false) => {
     if (chosen?.isFolder && pick !== 'folder') return go(folder + chosen.name);
-    shown.current = folder;
-    wish({ take: text.value, replace: exists });
+    lastWish.current = 'taken';
+    taken.current = text.value;
+    wish({ take: text.value, replace });
   };
+  const mayReplace = exists && text.value === taken.current;
   const choose = (index: number) => {
     const entry = rows[index];
     if (!entry) return;
@@ -79,6 +84,7 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     const above = value.slice(0, cut);
     if (above === shown.current || above === '') return;
     shown.current = above;
+    lastWish.current = 'typed';
     wish({ show: above });
   };
   const complete = (): boolean => {
@@ -208,16 +214,23 @@ export function Picker({ view, wish, cancel }: PickerProps) {
         <button type="button" onClick={cancel}>
           Cancel
         </button>
-        <button type="submit" class={exists ? 'danger' : 'primary'} disabled={text.value.trim() === ''}>
-          {exists ? 'Replace' : confirmLabel}
-        </button>
+        {mayReplace ? (
+          // Not by Enter: that was pressed a moment ago.
+          <button type="button" class="danger" onClick={() => take(true)}>
+            Replace
+          </button>
+        ) : (
+          <button type="submit" class="primary" disabled={text.value.trim() === ''}>
+            {confirmLabel}
+          </button>
+        )}
       </footer>
     </form>
   );
 
   function wishFolder(name: string) {
     newFolder.value = false;
-    shown.current = '';
+    lastWish.current = 'chosen';
     wish({ create: name });
   }
 }

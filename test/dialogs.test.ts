@@ -1,0 +1,66 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+let app: App;
+beforeEach(async () => {
+  const files = { 'projects/shop/a.ts': '', 'projects/.cache/b': '', 'Documents/notes.md': 'old' };
+  app = await startApp({ files });
+  await app.page.waitForFunction(() => 'desktopIDE' in window);
+});
+afterEach(() => app.close());
+
+test('a folder is found by keyboard: typed in part, completed, chosen from the list', async () => {
+  const { page, home } = app;
+  const answer = page.evaluate(() => window.desktopIDE.pickFolderPath());
+  const path = page.getByRole('combobox', { name: 'Path' });
+  await path.fill('~/pro');
+  await page.getByRole('option', { name: 'projects' }).waitFor();
+  await path.press('Tab');
+  await page.getByRole('option', { name: 'shop' }).waitFor();
+  expect(await page.getByRole('option').allTextContents()).toEqual(['shop']);
+  await path.press('ArrowDown');
+  await path.press('Enter');
+  expect(await answer).toEqual({ ok: true, folderPath: join(home.folder, 'projects', 'shop') });
+});
+
+test('a pasted path is taken as it is, a wrong one says so, Escape takes nothing', async () => {
+  const { page, home } = app;
+  const first = page.evaluate(() => window.desktopIDE.pickFolderPath());
+  const path = page.getByRole('combobox', { name: 'Path' });
+  await path.fill(join(home.folder, 'nowhere'));
+  await path.press('Enter');
+  await page.getByText('There is no "nowhere" here.').waitFor();
+  await path.fill(`"${join(home.folder, 'projects')}"`);
+  await path.press('Enter');
+  expect(await first).toEqual({ ok: true, folderPath: join(home.folder, 'projects') });
+
+  const second = page.evaluate(() => window.desktopIDE.pickFolderPath());
+  await path.press('Escape');
+  expect(await second).toMatchObject({ ok: false, message: 'Selection cancelled' });
+});
+
+test('a file is replaced only when asked for, and only the one that was named', async () => {
+  const { page, home } = app;
+  const answer = page.evaluate(() => window.desktopIDE.pickSaveFile({ defaultName: 'notes.md' }));
+  const path = page.getByRole('combobox', { name: 'Path' });
+  await page.getByRole('button', { name: 'Documents' }).click();
+  await path.press('Enter');
+  await page.getByRole('button', { name: 'Replace' }).waitFor();
+  await path.press('Enter');
+  await path.fill(join(home.documents, 'other.md'));
+  expect(await page.getByRole('button', { name: 'Replace' }).count()).toBe(0);
+
+  await page.getByRole('button', { name: 'New folder' }).click();
+  await page.getByRole('textbox', { name: 'Name of the new folder' }).fill('letters');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() =>
+    document.querySelector<HTMLInputElement>('.picker input')?.value.includes('letters'),
+  );
+  expect(existsSync(join(home.documents, 'letters'))).toBe(true);
+  await path.fill(join(home.documents, 'notes.md'));
+  await path.press('Enter');
+  await page.getByRole('button', { name: 'Replace' }).click();
+  expect(await answer).toEqual({ ok: true, filePath: join(home.documents, 'notes.md') });
+});
