@@ -6,6 +6,7 @@ import './ui/base.css';
 import { render } from 'preact';
 import { desktopIDE } from './bridge/page/bridge.ts';
 import { installKeys } from './features/commands/page/keys.ts';
+import { installComposer } from './features/composer/page/install.tsx';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
 import { installExplorer } from './features/explorer/page/install.tsx';
 import { installHealth } from './features/health/page/health-footer.tsx';
@@ -32,6 +33,7 @@ const features: readonly (() => unknown)[] = [
   installHealth,
   installKeys,
   installExplorer,
+  installComposer,
   installWorkspace,
 ];
 

@@ -1,5 +1,12 @@
 import { describe, expect, it } from 'vitest';
-import { aiAttachedImageDataUrl, dataUrlToParts, isValidAiAttachedImagePayload } from './images.ts';
+import {
+  aiAttachedImageDataUrl,
+  dataUrlToParts,
+  isValidAiAttachedImagePayload,
+  pngName,
+  sizeToKeep,
+} from './images.ts';
+import { canonicalizeAiModelId, readModel } from './models.ts';
 import {
   canApplyAiFileMutations,
   type FileGate,
@@ -8,6 +15,7 @@ import {
   nextComposerMode,
   readComposerMode,
 } from './modes.ts';
+import { placeModeMenu } from './place-menu.ts';
 
 describe('composer modes', () => {
   it.each([
@@ -67,5 +75,44 @@ describe('attached images', () => {
     expect(dataUrlToParts(` ${aiAttachedImageDataUrl(png).replace('data', 'DATA')} `, ' a ')).toEqual(png);
     expect(dataUrlToParts('data:image/png;base64,')).toBeNull();
     expect(dataUrlToParts('data:text/html;base64,aaaa')).toBeNull();
+  });
+
+  it.each([
+    [3000, 2000, 1024, 683],
+    [300, 200, 300, 200],
+    [10, 40_000, 1, 1024],
+  ])('shrink and never grow: %i × %i', (width, height, newWidth, newHeight) =>
+    expect(sizeToKeep(width, height)).toEqual({ width: newWidth, height: newHeight }),
+  );
+
+  it.each([
+    ['my photo (1).jpeg', 'my_photo_1_.png'],
+    ['a.b.gif', 'a.b.png'],
+    ['.png', 'image.png'],
+    ['', 'image.png'],
+  ])('are named after their file: %j', (name, kept) => expect(pngName(name)).toBe(kept));
+});
+
+it.each([
+  [' pro ', 'gemini-2.5-pro'],
+  ['flash', 'gemini-3.7-flash'],
+  ['groq:gone', 'auto'],
+  [null, 'auto'],
+])('a stored model %j is read as %s', (stored, id) => {
+  expect(readModel(stored)).toBe(id);
+  expect(canonicalizeAiModelId(id)).toBe(id);
+});
+
+describe('the mode menu', () => {
+  const column = { top: 40, bottom: 800 };
+  const menu = { width: 248, height: 140 };
+  it.each([
+    ['opens over its button at the foot of the column', { left: 500, top: 750, bottom: 774 }, 604],
+    ['opens under it where little is free above', { left: 500, top: 100, bottom: 124 }, 130],
+    ['stays inside a low column', { left: 500, top: 120, bottom: 790 }, 656],
+  ])('%s', (_, button, top) => expect(placeModeMenu(button, menu, column, 1400)).toEqual({ left: 500, top }));
+
+  it('stays inside the window', () => {
+    expect(placeModeMenu({ left: 350, top: 750, bottom: 774 }, menu, column, 400).left).toBe(144);
   });
 });

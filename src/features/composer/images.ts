@@ -38,6 +38,19 @@ export const isAllowedInputMime = (type: unknown): boolean =>
 /** The size of the bytes that a base64 text without white space stands for, good to two bytes. */
 export const base64Size = (data: string): number => Math.floor((data.length * 3) / 4);
 
+/** The size at which an image is kept: shrunk to the limit, never enlarged. */
+export function sizeToKeep(width: number, height: number): { width: number; height: number } {
+  const scale = Math.min(1, MAX_DIMENSION / Math.max(width, height));
+  const scaled = (side: number) => Math.max(1, Math.round(side * scale));
+  return { width: scaled(width), height: scaled(height) };
+}
+
+/** The name of an image once it is kept as PNG. */
+export function pngName(name: string): string {
+  const plain = (name || 'image').replace(/[^A-Za-z0-9_.-]+/g, '_').replace(/\.[^.]*$/, '');
+  return `${plain || 'image'}.png`;
+}
+
 const withoutSpace = (data: unknown): string => (typeof data === 'string' ? data.replace(/\s+/g, '') : '');
 
 const nameOf = (name: unknown): string =>

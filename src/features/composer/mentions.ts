@@ -1,5 +1,7 @@
 /** What the words behind an "@" in a prompt point at. */
 import { isReservedAtMentionToken } from '../guards/prompt-mentions.ts';
+import type { WorkspaceTreeNode } from '../workspace/channels.ts';
+import { relativePath } from '../workspace/paths.ts';
 
 /** Each list without repeats, in the order of the prompt; paths with forward slashes. */
 export interface PromptMentions {
@@ -39,4 +41,21 @@ export function parseComposerAtMentions(
     }
   }
   return { reserved, files: [...files], folders: [...folders], symbols: [...symbols] };
+}
+
+/** The first folder that a word names: by its path from the open folder, the end of that path, or its name. */
+export function findWorkspaceDirectory(
+  folders: readonly WorkspaceTreeNode[],
+  root: string,
+  word: string,
+): WorkspaceTreeNode | undefined {
+  const wanted = word
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/(?<!\/)\/+$/, '')
+    .toLowerCase();
+  if (!wanted) return undefined;
+  return folders.find(({ fullPath }) =>
+    `/${relativePath(root, fullPath).toLowerCase()}`.endsWith(`/${wanted}`),
+  );
 }

@@ -28,8 +28,6 @@ const AI_MODEL_LEGACY_ALIASES: ReadonlyMap<string, string> = new Map([
   ['pro', 'gemini-2.5-pro'],
 ]);
 
-export const isLegacyAiModelAlias = (id: string): boolean => AI_MODEL_LEGACY_ALIASES.has(id.trim());
-
 export const canonicalizeAiModelId = (id: string): string =>
   AI_MODEL_LEGACY_ALIASES.get(id.trim()) ?? id.trim();
 

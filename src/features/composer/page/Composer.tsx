@@ -1,6 +1,9 @@
 /** The card at the foot of the AI column in which prompts are written and sent. */
 import './composer.css';
-import { ArrowUp, Square } from 'lucide-preact';
+import { ArrowUp, Image as ImageIcon, Square, X } from 'lucide-preact';
+import { useEffect, useRef } from 'preact/hooks';
+import { IconButton } from '../../../ui/controls.tsx';
+import { ALLOWED_MIME_TYPES } from '../images.ts';
 import { MODEL_OPTIONS } from '../models.ts';
 import {
   demoRunning,
@@ -12,33 +15,64 @@ import {
   setModel,
   stopRun,
 } from './composer.ts';
+import { acceptDroppedImages } from './drop.ts';
+import { ImageThumb } from './image-preview.tsx';
+import { attachedImages, attachImages, removeAiAttachedImage } from './images.ts';
+import { MENTION_MENU_ID, MentionMenu, optionId } from './MentionMenu.tsx';
+import { closeModeMenu, ModePicker } from './ModePicker.tsx';
+import { hideMentionMenu, mentionMenu, takeMentionKey, updateMentionMenu } from './mentions.ts';
 
 export function Composer() {
+  const card = useRef<HTMLElement>(null);
+  useEffect(() => acceptDroppedImages(card.current!.closest<HTMLElement>('.assistant') ?? card.current!), []);
   return (
-    <form
+    <section
+      ref={card}
       id="aiComposer"
       class="composer"
-      aria-label="Prompt"
+      aria-label="Composer"
       data-running={running.value || undefined}
       data-locked={demoRunning.value || undefined}
-      onSubmit={(event) => {
-        event.preventDefault();
-        sendPrompt();
-      }}
     >
-      <Prompt />
+      <Images />
+      <Prompt card={card} />
       <div class="composer-footer">
+        <ModePicker />
         <ModelPicker />
-        <span class="composer-gap" />
+        <AttachButton />
         <SendButton />
       </div>
-    </form>
+    </section>
   );
 }
 
-function Prompt() {
+function Images() {
+  if (attachedImages.value.length === 0) return null;
+  return (
+    <ul class="composer-images" aria-label="Attached images" aria-live="polite">
+      {attachedImages.value.map(({ id, name, previewUrl }) => (
+        <li key={id}>
+          <ImageThumb address={previewUrl} name={name} />
+          <IconButton icon={X} size={12} label="Remove image" onClick={() => removeAiAttachedImage(id)} />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
+  const box = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    holdPromptBox(box.current);
+    return () => {
+      hideMentionMenu();
+      holdPromptBox(null);
+    };
+  }, []);
+
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.isComposing) return;
+    // An input method that is composing a word has its own Enter and Escape.
+    if (event.isComposing || takeMentionKey(event, box.current!) || mentionMenu.peek()) return;
     if (event.key === 'Escape' && running.peek()) {
       event.preventDefault();
       stopRun('AI stream stopped (Esc)');
@@ -47,30 +81,50 @@ function Prompt() {
       sendPrompt();
     }
   };
+  const onPaste = (event: ClipboardEvent) => {
+    const image = [...(event.clipboardData?.items ?? [])]
+      .find(({ type }) => type.startsWith('image/'))
+      ?.getAsFile();
+    if (!image) return;
+    event.preventDefault();
+    void attachImages([image]);
+  };
+
+  const menu = mentionMenu.value;
   return (
-    <textarea
-      id="aiPromptInput"
-      class="composer-prompt"
-      ref={holdPromptBox}
-      rows={2}
-      aria-label="Prompt"
-      placeholder={
-        demoRunning.value ? 'Guided demo running — wait for it to finish…' : 'Plan, search, build anything…'
-      }
-      readOnly={demoRunning.value}
-      value={promptText.value}
-      onInput={(event) => {
-        promptText.value = event.currentTarget.value;
-      }}
-      onKeyDown={onKeyDown}
-    />
+    <>
+      <textarea
+        ref={box}
+        id="aiPromptInput"
+        class="composer-prompt"
+        aria-label="Prompt"
+        aria-autocomplete="list"
+        aria-haspopup="listbox"
+        aria-controls={menu && MENTION_MENU_ID}
+        aria-activedescendant={menu && optionId(menu.selected)}
+        placeholder={
+          demoRunning.value ? 'Guided demo running — wait for it to finish…' : 'Plan, search, build anything…'
+        }
+        readOnly={demoRunning.value}
+        value={promptText.value}
+        onInput={({ currentTarget: { value, selectionStart } }) => {
+          promptText.value = value;
+          updateMentionMenu(value.slice(0, selectionStart));
+        }}
+        onKeyDown={onKeyDown}
+        onPaste={onPaste}
+        onFocus={closeModeMenu}
+        onBlur={hideMentionMenu}
+      />
+      <MentionMenu anchor={card} box={box} />
+    </>
   );
 }
 
 function ModelPicker() {
   return (
     <select
-      class="composer-model"
+      class="composer-choice composer-model"
       aria-label="Model"
       data-tip="Model"
       value={model.value}
@@ -85,16 +139,32 @@ function ModelPicker() {
   );
 }
 
+function AttachButton() {
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <IconButton icon={ImageIcon} label="Attach photo" onClick={() => chooser.current!.click()} />
+      <input
+        ref={chooser}
+        type="file"
+        accept={ALLOWED_MIME_TYPES.join()}
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          const files = [...(currentTarget.files ?? [])];
+          // The same file can be chosen again.
+          currentTarget.value = '';
+          void attachImages(files);
+        }}
+      />
+    </>
+  );
+}
+
 function SendButton() {
-  if (demoRunning.value) {
-    const why = 'Send is disabled while a guided demo is running';
-    return (
-      <button id="aiSendBtn" type="submit" class="composer-send" aria-label={why} data-tip={why} disabled>
-        <ArrowUp size={16} aria-hidden="true" />
-      </button>
-    );
-  }
-  const label = running.value ? 'Stop agent' : 'Send';
+  const isLocked = demoRunning.value;
+  const isStop = running.value && !isLocked;
+  const label = isLocked ? 'Send is disabled while a guided demo is running' : isStop ? 'Stop agent' : 'Send';
   return (
     <button
       id="aiSendBtn"
@@ -102,9 +172,10 @@ function SendButton() {
       class="composer-send"
       aria-label={label}
       data-tip={label}
-      onClick={() => (running.peek() ? stopRun('AI stream stopped') : sendPrompt())}
+      disabled={isLocked}
+      onClick={() => (isStop ? stopRun('AI stream stopped') : sendPrompt())}
     >
-      {running.value ? (
+      {isStop ? (
         <Square size={12} fill="currentcolor" aria-hidden="true" />
       ) : (
         <ArrowUp size={16} aria-hidden="true" />

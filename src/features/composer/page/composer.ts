@@ -2,7 +2,7 @@
  * What the composer holds: the prompt, its mode and its model. The agent's turn reads them here, takes the
  * prompt over with `onSend` and says with `running` that it is at work. Each window has its own.
  */
-import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { type ReadonlySignal, signal } from '@preact/signals';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { setAssistantPanelOpen, showSection } from '../../layout/page/layout.ts';
 import { showPanel } from '../../layout/page/panel.ts';
@@ -108,7 +108,6 @@ const MODEL_KEY = 'kuv_ide_ai_model';
 const chosenModel = signal(readModel(readText(MODEL_KEY)));
 /** The model's id as a request names it. */
 export const model: ReadonlySignal<string> = chosenModel;
-export const modelLabel = computed(() => labelOf(model.value));
 
 const labelOf = (id: string) => MODEL_OPTIONS.find((option) => option.id === id)?.label ?? id;
 

@@ -1,0 +1,130 @@
+import { describe, expect, it } from 'vitest';
+import type { WorkspaceTreeNode } from '../workspace/channels.ts';
+import { flattenDirTree, flattenFileTree, getQuickOpenCandidates } from '../workspace/tree.ts';
+import {
+  declaredNames,
+  getFolderCandidates,
+  getMentionCandidates,
+  getSymbolCandidates,
+  mentionBefore,
+} from './mention-menu.ts';
+import { findWorkspaceDirectory, parseComposerAtMentions } from './mentions.ts';
+
+const ROOT = '/home/anna/shop';
+
+/** The tree of a folder that holds these files. */
+function treeOf(...paths: string[]): WorkspaceTreeNode[] {
+  const build = (at: string, below: string[][]): WorkspaceTreeNode[] =>
+    [...new Set(below.map(([name]) => name!))].map((name) => {
+      const fullPath = `${at}/${name}`;
+      const inside = below.filter((path) => path[0] === name && path.length > 1).map((path) => path.slice(1));
+      return inside.length > 0
+        ? { name, fullPath, isDirectory: true, children: build(fullPath, inside) }
+        : { name, fullPath, isDirectory: false };
+    });
+  return build(
+    ROOT,
+    paths.map((path) => path.split('/')),
+  );
+}
+
+describe('the mentions of a prompt', () => {
+  const folders = flattenDirTree(treeOf('src/ui/button.ts', 'docs/a.md'));
+  const parse = (prompt: string) => {
+    const found = parseComposerAtMentions(prompt, (word) =>
+      findWorkspaceDirectory(folders, ROOT, word)?.fullPath.slice(ROOT.length + 1),
+    );
+    return { ...found, reserved: [...found.reserved] };
+  };
+  const none = { reserved: [], files: [], folders: [], symbols: [] };
+
+  it.each([
+    ['look at @app.py, please', { ...none, files: ['app.py,'] }],
+    ['(@app.py) and "@lib/b.ts" and @app.py', { ...none, files: ['app.py', 'lib/b.ts'] }],
+    ['anna@shop.example', none],
+    ['@Web @memory @memories/ @GIT', { ...none, reserved: ['web', 'memories', 'git'] }],
+    ['@symbol @Symbol:render @symbol:', { ...none, reserved: ['symbol'], symbols: ['render'] }],
+    ['@lib/ @lib\\ @/', { ...none, folders: ['lib'] }],
+    ['@UI', { ...none, folders: ['src/ui'] }],
+    ['@docs', { ...none, reserved: ['docs'] }],
+  ])('%s', (prompt, found) => expect(parse(prompt)).toEqual(found));
+});
+
+describe('the menu behind an "@"', () => {
+  it.each([
+    ['@', { start: 0, query: '' }],
+    ['see (@src/pr', { start: 5, query: 'src/pr' }],
+    ['mail@shop', undefined],
+    ['@web now', undefined],
+    ['no mention', undefined],
+  ])('opens or not: %j', (text, mention) => expect(mentionBefore(text)).toEqual(mention));
+
+  const offer = (
+    query: string,
+    tree: WorkspaceTreeNode[],
+    openFiles: { name: string; path: string }[] = [],
+  ) =>
+    getMentionCandidates(query, {
+      root: ROOT,
+      openFiles,
+      folders: getFolderCandidates(flattenDirTree(tree), ROOT, query),
+      files: getQuickOpenCandidates(flattenFileTree(tree), { root: ROOT, query }),
+      symbols: getSymbolCandidates([{ path: 'src/a.ts', names: ['loadPrices', 'Price'] }], query),
+    });
+  const inserts = (...args: Parameters<typeof offer>) => offer(...args).map(({ insert }) => insert);
+
+  it('lists kinds of context, then the first of each sort, then the rest', () => {
+    const files = Array.from({ length: 50 }, (_, n) => `src/${n}.ts`);
+    const offered = inserts('', treeOf(...files, 'docs/a.md'));
+    expect(offered).toHaveLength(40);
+    expect(offered.slice(0, 9)).toEqual([
+      ...['web', 'codebase', 'selection', 'git', 'docs', 'problems', 'memories', 'folder'],
+      'src/0.ts',
+    ]);
+    expect(offered.slice(20, 25)).toEqual([
+      'src/',
+      'docs/',
+      'symbol:loadPrices',
+      'symbol:Price',
+      'src/12.ts',
+    ]);
+  });
+
+  it('finds by name, path and second line, each thing once, open files first', () => {
+    const tree = treeOf('src/prices.ts', 'src/tax.ts', 'prices/a.ts', 'node_modules/price/index.js');
+    const open = [{ name: 'tax-of-price.ts', path: `${ROOT}/src/tax-of-price.ts` }];
+    expect(inserts('PRICE', tree, open)).toEqual([
+      ...['src/tax-of-price.ts', 'src/prices.ts', 'prices/a.ts'],
+      ...['prices/', 'symbol:loadPrices', 'symbol:Price'],
+    ]);
+    expect(inserts('semantic', tree)).toEqual(['codebase']);
+    expect(offer('tax.ts', tree)).toEqual([
+      { kind: 'file', insert: 'src/tax.ts', primary: 'tax.ts', secondary: 'src', title: 'src/tax.ts' },
+    ]);
+  });
+
+  it('finds a file by a word that the path of the open folder holds too', () => {
+    const others = Array.from({ length: 100 }, (_, n) => `a/${n}.ts`);
+    expect(inserts('shop', treeOf(...others, 'z/shop.ts'))).toEqual(['z/shop.ts']);
+  });
+
+  it('knows what a file declares', () => {
+    const text =
+      'export const total = 1\nasync function load() {}\nclass Cart {}\ndef x():\nexport default class Cart {}';
+    expect(declaredNames(text)).toEqual(['load', 'Cart', 'total']);
+  });
+});
+
+it('quick open lists recent files first, of those with one name the last', () => {
+  const files = flattenFileTree(treeOf('a/index.ts', 'b/index.ts', 'main.ts', 'util.ts'));
+  const found = getQuickOpenCandidates(files, {
+    root: ROOT,
+    query: ' ',
+    recentNames: ['util.ts', 'index.ts'],
+  });
+  expect(found.map(({ fullPath }) => fullPath.slice(ROOT.length))).toEqual([
+    '/util.ts',
+    '/b/index.ts',
+    '/main.ts',
+  ]);
+});

@@ -1,0 +1,116 @@
+/** Draws the menu behind an "@" over the composer; the prompt keeps the focus and the keys. */
+
+import {
+  Bold,
+  Braces,
+  CodeXml,
+  File,
+  FileText,
+  Folder,
+  Fullscreen,
+  GitFork,
+  Globe,
+  Lightbulb,
+  type LucideIcon,
+  Settings,
+  TriangleAlert,
+  ZoomIn,
+} from 'lucide-preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { placeElement } from '../../../ui/place.ts';
+import { type MentionCandidate, type MentionKind, toneOf } from '../mention-menu.ts';
+import { applyMention, mentionMenu } from './mentions.ts';
+
+const KIND_ICONS: Partial<Record<MentionKind, LucideIcon>> = {
+  web: Globe,
+  codebase: ZoomIn,
+  selection: Fullscreen,
+  git: GitFork,
+  docs: FileText,
+  problems: TriangleAlert,
+  memories: Lightbulb,
+  folder: Folder,
+  symbol: Bold,
+};
+
+const FILE_ICONS: readonly (readonly [RegExp, LucideIcon])[] = [
+  [/\.jsonc?$/i, Braces],
+  [/\.(?:env|ini|toml|ya?ml)$|^\.env/i, Settings],
+  [/\.(?:[jt]sx?|[mc]js)$/i, Bold],
+  [/\.(?:md|txt|rst)$/i, FileText],
+  [/\.(?:html?|s?css)$/i, CodeXml],
+];
+
+function MentionIcon({ item }: { item: MentionCandidate }) {
+  const Icon = KIND_ICONS[item.kind] ?? FILE_ICONS.find(([name]) => name.test(item.primary))?.[1] ?? File;
+  return <Icon size={16} strokeWidth={1.75} data-tone={toneOf(item)} aria-hidden="true" />;
+}
+
+export const MENTION_MENU_ID = 'composerMentionMenu';
+export const optionId = (index: number): string => `${MENTION_MENU_ID}-${index}`;
+
+interface Props {
+  /** What the menu stands over. */
+  readonly anchor: { readonly current: HTMLElement | null };
+  readonly box: { readonly current: HTMLTextAreaElement | null };
+}
+
+const MAX_HEIGHT = 320;
+
+export function MentionMenu({ anchor, box }: Props) {
+  const open = mentionMenu.value;
+  const list = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    const menu = list.current;
+    if (!menu || !open) return;
+    const place = () => {
+      const over = anchor.current!.getBoundingClientRect();
+      menu.style.width = `${Math.max(180, over.width)}px`;
+      menu.style.maxHeight = `${Math.min(MAX_HEIGHT, Math.max(120, window.innerHeight - 24))}px`;
+      const fitsAbove = over.top - menu.offsetHeight - 6 >= 8;
+      placeElement(menu, over, fitsAbove ? 'above' : 'below', { gap: 6 });
+    };
+    menu.showPopover();
+    place();
+    menu.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
+    const moved = new AbortController();
+    window.addEventListener('resize', place, { signal: moved.signal });
+    window.addEventListener('scroll', place, { capture: true, passive: true, signal: moved.signal });
+    return () => moved.abort();
+  }, [open, anchor]);
+
+  if (!open) return null;
+  return (
+    <div
+      ref={list}
+      id={MENTION_MENU_ID}
+      class="menu mention-menu"
+      popover="manual"
+      role="listbox"
+      aria-label="Mentions"
+      tabIndex={-1}
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      {open.items.map((item, index) => (
+        <div
+          key={item.insert}
+          id={optionId(index)}
+          class="menu-row mention"
+          role="option"
+          tabIndex={-1}
+          aria-selected={index === open.selected}
+          title={item.title}
+          onMouseDown={(event) => {
+            event.preventDefault();
+            if (event.button === 0 && box.current) applyMention(box.current, index);
+          }}
+        >
+          <MentionIcon item={item} />
+          <span class="menu-label">{item.primary}</span>
+          <span class="mention-where">{item.secondary}</span>
+        </div>
+      ))}
+    </div>
+  );
+}

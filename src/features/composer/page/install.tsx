@@ -1,0 +1,33 @@
+import { addCommands } from '../../commands/page/commands.ts';
+import { activeDocument } from '../../editor/page/documents.ts';
+import { assistantOpen } from '../../layout/page/layout.ts';
+import { addOverlay } from '../../layout/page/places.ts';
+import { openComposer, promptText, setMode } from './composer.ts';
+import { ImagePreview } from './image-preview.tsx';
+import { toggleModeMenu } from './ModePicker.tsx';
+
+export function installComposer(): void {
+  setMode('agent');
+  addOverlay({ id: 'image-preview', label: 'Image', order: 10, view: ImagePreview });
+  addCommands(
+    { id: 'focus-ai', label: 'Focus AI Chat', run: openComposer },
+    { id: 'generate-feature', label: 'Generate Feature', run: startFeature },
+    {
+      id: 'choose-composer-mode',
+      label: 'Choose Composer Mode',
+      chord: 'Ctrl+I',
+      enabled: () => assistantOpen.value,
+      run: toggleModeMenu,
+    },
+  );
+}
+
+/** Readies a prompt for a feature; one that is being written stays. */
+function startFeature(): void {
+  const file = activeDocument.peek()?.name ?? 'current file';
+  setMode('agent');
+  if (!promptText.peek().trim()) {
+    promptText.value = `Generate a production-ready feature for ${file} with implementation, validation, and tests.`;
+  }
+  openComposer();
+}

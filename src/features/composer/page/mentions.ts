@@ -1,0 +1,110 @@
+/** The menu that opens behind an "@" in the prompt, and what the prompt's mentions point at. */
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { documents, type OpenDocument } from '../../editor/page/documents.ts';
+import { latestTree } from '../../explorer/page/files.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { flattenDirTree, flattenFileTree, getQuickOpenCandidates } from '../../workspace/tree.ts';
+import {
+  declaredNames,
+  getFolderCandidates,
+  getMentionCandidates,
+  getSymbolCandidates,
+  type MentionCandidate,
+  mentionBefore,
+} from '../mention-menu.ts';
+import { findWorkspaceDirectory, type PromptMentions, parseComposerAtMentions } from '../mentions.ts';
+
+const files = computed(() => flattenFileTree(latestTree.value));
+const folders = computed(() => flattenDirTree(latestTree.value));
+
+/** What a prompt points at with "@" in the open folder. */
+export const mentionsOf = (prompt: string): PromptMentions =>
+  parseComposerAtMentions(prompt, (word) => {
+    const found = findWorkspaceDirectory(folders.value, folder.value, word);
+    return found && relativePath(folder.value, found.fullPath);
+  });
+
+interface MentionMenu {
+  /** Where the "@" stands in the prompt. */
+  readonly start: number;
+  readonly query: string;
+  readonly items: readonly MentionCandidate[];
+  /** Index of the highlighted entry. */
+  readonly selected: number;
+}
+
+const menu = signal<MentionMenu | undefined>(undefined);
+/** Undefined while the menu is closed. */
+export const mentionMenu: ReadonlySignal<MentionMenu | undefined> = menu;
+
+export const hideMentionMenu = (): void => void (menu.value = undefined);
+
+/** Opens, fills or closes the menu after the prompt was edited; an edit elsewhere has its own "@". */
+export function updateMentionMenu(textBeforeCaret: string): void {
+  const mention = mentionBefore(textBeforeCaret);
+  const items = mention ? candidates(mention.query) : [];
+  if (!mention || items.length === 0) return hideMentionMenu();
+  const before = menu.peek();
+  const isSame = before?.start === mention.start && before.query === mention.query;
+  menu.value = { ...mention, items, selected: isSame ? Math.min(before.selected, items.length - 1) : 0 };
+}
+
+function candidates(query: string): MentionCandidate[] {
+  const root = folder.peek();
+  const open = documents.peek();
+  return getMentionCandidates(query, {
+    root,
+    openFiles: open,
+    folders: getFolderCandidates(folders.peek(), root, query),
+    files: getQuickOpenCandidates(files.peek(), { root, query }),
+    symbols: getSymbolCandidates(
+      open.map((document) => ({ path: relativePath(root, document.path), names: namesIn(document) })),
+      query,
+    ),
+  });
+}
+
+const known = new WeakMap<OpenDocument, { edits: number; names: string[] }>();
+
+/** The names that a document declares, looked for again only after an edit. */
+function namesIn(document: OpenDocument): string[] {
+  const edits = document.edits.peek();
+  const before = known.get(document);
+  if (before?.edits === edits) return before.names;
+  const names = declaredNames(document.read());
+  known.set(document, { edits, names });
+  return names;
+}
+
+/** Writes the mention in place of what was typed of it. */
+export function applyMention(box: HTMLTextAreaElement, index: number): void {
+  const open = menu.peek();
+  const item = open?.items[index];
+  if (!open || !item) return;
+  hideMentionMenu();
+  box.focus();
+  box.setSelectionRange(open.start, box.selectionStart);
+  // The one way to write into a field that its undo knows of.
+  document.execCommand('insertText', false, `@${item.insert} `);
+}
+
+/** While the menu is open its keys are its own; tells whether it took this one. */
+export function takeMentionKey(event: KeyboardEvent, box: HTMLTextAreaElement): boolean {
+  const open = menu.peek();
+  if (!open) return false;
+  const { length } = open.items;
+  const highlight = (selected: number) => void (menu.value = { ...open, selected });
+  const keys: Record<string, () => void> = {
+    Escape: hideMentionMenu,
+    ArrowDown: () => highlight((open.selected + 1) % length),
+    ArrowUp: () => highlight((open.selected + length - 1) % length),
+    Enter: () => applyMention(box, open.selected),
+    Tab: () => applyMention(box, open.selected),
+  };
+  if (!Object.hasOwn(keys, event.key)) return false;
+  event.preventDefault();
+  event.stopPropagation();
+  keys[event.key]!();
+  return true;
+}

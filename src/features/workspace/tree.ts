@@ -1,0 +1,56 @@
+/** A folder's tree as plain lists, depth-first and in the tree's own order. */
+import type { WorkspaceTreeNode } from './channels.ts';
+
+type Nodes = readonly WorkspaceTreeNode[];
+
+const flatten = (nodes: Nodes): WorkspaceTreeNode[] => {
+  const all: WorkspaceTreeNode[] = [];
+  const add = (below: Nodes) => {
+    for (const node of below) {
+      all.push(node);
+      if (node.children) add(node.children);
+    }
+  };
+  add(nodes);
+  return all;
+};
+
+export const flattenFileTree = (nodes: Nodes = []): WorkspaceTreeNode[] =>
+  flatten(nodes).filter((node) => !node.isDirectory);
+
+/** Each folder stands before those in it. */
+export const flattenDirTree = (nodes: Nodes = []): WorkspaceTreeNode[] =>
+  flatten(nodes).filter((node) => node.isDirectory);
+
+const MAX_CANDIDATES = 80;
+
+export interface FileSearch {
+  /** Absolute path of the open folder. */
+  readonly root: string;
+  /** Part of a name or path, in any letter case. */
+  readonly query: string;
+  /** Names of files opened lately, newest first; they lead while there is no query. */
+  readonly recentNames?: readonly string[];
+}
+
+/** The files that quick open and the composer offer. */
+export function getQuickOpenCandidates(
+  files: readonly WorkspaceTreeNode[],
+  { root, query, recentNames = [] }: FileSearch,
+): WorkspaceTreeNode[] {
+  const wanted = query.trim().toLowerCase();
+  if (!wanted) {
+    const recent = new Set(recentNames);
+    const named = new Map(files.filter(({ name }) => recent.has(name)).map((file) => [file.name, file]));
+    const first = [...recent].flatMap((name) => named.get(name) ?? []);
+    return [...first, ...files.filter(({ name }) => !recent.has(name))].slice(0, MAX_CANDIDATES);
+  }
+  // What stands in the folder's own path stands in every path: it tells no file from another.
+  const start = root.toLowerCase().includes(wanted) ? root.length : 0;
+  const found: WorkspaceTreeNode[] = [];
+  for (const file of files) {
+    if (file.fullPath.slice(start).toLowerCase().includes(wanted) && found.push(file) === MAX_CANDIDATES)
+      break;
+  }
+  return found;
+}
