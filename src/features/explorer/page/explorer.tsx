@@ -1,6 +1,6 @@
 /** The explorer: the open folder's name, and below it the tree. Only the rows in view are drawn. */
 import './explorer.css';
-import { signal, useSignalEffect } from '@preact/signals';
+import { computed, signal, useSignalEffect } from '@preact/signals';
 import { ChevronRight, Folder, FolderOpen } from 'lucide-preact';
 import type { TargetedEvent, TargetedKeyboardEvent, TargetedMouseEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
@@ -27,13 +27,15 @@ import { createEntryFlow, deleteEntryFlow, renameEntryFlow } from './flows.tsx';
 /** Height of a row in px, the same as `--row`. */
 const ROW = 24;
 /** Rows drawn above and below those in view, so that fast scrolling shows no gap. */
-const SPARE = 24;
+const SPARE = 12;
 /** A level's indentation in px; deeper ones than the twelfth stay in line. */
 const INDENT = 10;
 const DEEPEST = 12;
 
 /** The entry that the keyboard is at. */
 const current = signal('');
+/** Its place among the rows that show, or -1. */
+const currentRow = computed(() => shownRows.value.findIndex(({ node }) => node.fullPath === current.value));
 /** Height of the list on screen, in px. */
 const viewHeight = signal(0);
 /** While Alt is held, tips show whole paths. */
@@ -77,7 +79,7 @@ function FileTree() {
   const rows = shownRows.value;
   const first = Math.max(0, Math.floor(scrollTop.value / ROW) - SPARE);
   const last = Math.ceil((scrollTop.value + viewHeight.value) / ROW) + SPARE;
-  const at = rows.findIndex(({ node }) => node.fullPath === current.value);
+  const at = currentRow.value;
 
   useLayoutEffect(() => {
     const watch = new ResizeObserver(([entry]) => {
@@ -113,10 +115,10 @@ function FileTree() {
       }}
       onClick={(event) => rowOf(event) && choose(rowOf(event)!)}
       onContextMenu={showExplorerContextMenu}
-      onKeyDown={(event) => pressKey(event, at)}
+      onKeyDown={pressKey}
     >
       {note && <p class="file-tree-note">{note}</p>}
-      <div style={{ height: rows.length * ROW }}>
+      <div style={{ height: `${rows.length * ROW}px` }}>
         <div style={{ transform: `translateY(${first * ROW}px)` }}>
           {rows.slice(first, last).map((row, index) => (
             <Row key={row.node.fullPath} row={row} index={first + index} />
@@ -153,7 +155,7 @@ function Row({ row, index }: { row: TreeRow; index: number }) {
       data-current={node.fullPath === current.value ? '' : undefined}
       data-row={index}
       data-tip={isAltHeld.value ? node.fullPath : relativePath(folder.value, node.fullPath)}
-      style={{ paddingLeft: Math.min(depth, DEEPEST) * INDENT }}
+      style={{ paddingLeft: `${Math.min(depth, DEEPEST) * INDENT}px` }}
     >
       {node.isDirectory ? <Chevron isOpen={isOpen} /> : <span class="chevron" />}
       {node.isDirectory ? (
@@ -202,7 +204,7 @@ async function goTo(path: Promise<string | undefined>): Promise<void> {
 function showExplorerContextMenu(event: TargetedMouseEvent<HTMLElement>): void {
   const rows = shownRows.peek();
   // The menu key asks at the tree itself.
-  const row = rowOf(event) ?? (event.button === 2 ? undefined : rows.find(isCurrent));
+  const row = rowOf(event) ?? (event.button === 2 ? undefined : rows[currentRow.peek()]);
   if (!row) return;
   event.preventDefault();
   current.value = row.node.fullPath;
@@ -212,8 +214,6 @@ function showExplorerContextMenu(event: TargetedMouseEvent<HTMLElement>): void {
     label: row.node.name,
   });
 }
-
-const isCurrent = ({ node }: TreeRow) => node.fullPath === current.peek();
 
 const PREVIEW = 'open-markdown-preview';
 
@@ -233,10 +233,10 @@ function menuOf(entry: FolderEntry): MenuEntry[] {
 
 // ---- keys
 
-/** `at` is the current row's place among those that show, or -1. */
-function pressKey(event: TargetedKeyboardEvent<HTMLElement>, at: number): void {
+function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
   if (event.ctrlKey || event.metaKey || event.altKey) return;
   const rows = shownRows.peek();
+  const at = currentRow.peek();
   const row = rows[at];
   const page = Math.max(1, Math.floor(viewHeight.peek() / ROW) - 1);
   const go = (to: number) => {

@@ -118,7 +118,8 @@ function RecentProjects({ query }: { query: string }) {
 async function newProject(): Promise<void> {
   const name = await askName({
     title: 'New project',
-    text: 'QAV will create a folder under Documents/QAV-Projects and open it as your workspace.',
+    text: 'Name',
+    hint: 'QAV will create a folder under Documents/QAV-Projects and open it as your workspace.',
     placeholder: 'my-qav-project',
     value: suggestedProjectName(new Date()),
     confirmLabel: 'Create & open',

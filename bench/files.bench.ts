@@ -1,0 +1,119 @@
+/** A folder of 50,000 files: how soon its first level shows, and whether page and host stay at hand. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, test } from 'vitest';
+import type { DesktopIDE } from '../src/bridge/table.ts';
+import { type App, startApp } from '../test/app.ts';
+import { atMost, median } from './limit.ts';
+
+declare const window: { readonly desktopIDE: DesktopIDE };
+
+let app: App;
+let small: string;
+let large: string;
+beforeAll(async () => {
+  app = await startApp();
+  small = makeFolder('small', 0);
+  large = makeFolder('large', 1000);
+});
+afterAll(() => app.close());
+
+/** 50 entries; with `below`, each is a folder of so many files. */
+function makeFolder(name: string, below: number): string {
+  const folder = join(app.home.folder, name);
+  for (let top = 0; top < 50; top++) {
+    const path = join(folder, `${name}-${top}`);
+    mkdirSync(below ? join(path, '0') : folder, { recursive: true });
+    if (!below) writeFileSync(path, '');
+    for (let file = 0; file < below; file++) {
+      if (file % 100 === 0) mkdirSync(join(path, String(file / 100)), { recursive: true });
+      writeFileSync(join(path, String(Math.floor(file / 100)), `file-${file}.ts`), '');
+    }
+  }
+  return folder;
+}
+
+/** From the request to the first row on screen, in ms. */
+const open = (folderPath: string) =>
+  app.page.evaluate(async (folderPath) => {
+    const name = folderPath.split(/[\\/]/).at(-1)!;
+    const start = performance.now();
+    void window.desktopIDE.openWorkspace({ folderPath });
+    while (!document.querySelector('[role="treeitem"]')?.textContent?.includes(name)) {
+      await new Promise(requestAnimationFrame);
+    }
+    return performance.now() - start;
+  }, folderPath);
+
+const settle = () => app.page.waitForTimeout(1500);
+
+test('the first level shows as soon as that of a small folder', async () => {
+  const times = { small: [] as number[], large: [] as number[] };
+  for (let run = 0; run < 7; run++) {
+    times.small.push(await open(small));
+    await settle();
+    times.large.push(await open(large));
+    await settle();
+  }
+  const middle = (all: number[]) => median(all.length, async () => all.pop()!);
+  atMost(
+    'first level of 50,000 files, against 50',
+    (await middle(times.large)) / (await middle(times.small)),
+    1.5,
+  );
+});
+
+test('the host answers another window while it lists them all', async () => {
+  const other = await app.page.context().newPage();
+  await other.goto(app.page.url());
+  await settle();
+  const ask = (times: number) =>
+    other.evaluate(async (times) => {
+      let longest = 0;
+      for (let request = 0; request < times; request++) {
+        const start = performance.now();
+        await window.desktopIDE.getActiveWorkspace();
+        longest = Math.max(longest, performance.now() - start);
+        await new Promise((resolve) => setTimeout(resolve, 1));
+      }
+      return longest;
+    }, times);
+  await ask(50);
+  const listed = app.page.evaluate(async (folder) => {
+    await window.desktopIDE.listFolderTree(folder);
+  }, large);
+  const [longest] = await Promise.all([ask(200), listed]);
+  await other.close();
+  atMost('longest wait of another window meanwhile', longest, 100, 'ms');
+});
+
+test('the whole tree scrolls without a hitch', async () => {
+  const folders = await app.page.evaluate(async (folder) => {
+    const { tree = [] } = await window.desktopIDE.listFolderTree(folder);
+    return tree.flatMap((top) => [top.fullPath, ...(top.children ?? []).map((inner) => inner.fullPath)]);
+  }, large);
+  await app.page.evaluate(
+    (view) => {
+      sessionStorage.setItem('kuv_ide_explorer_view', view);
+    },
+    JSON.stringify({ folder: large, open: [large, ...folders], scrollTop: 0 }),
+  );
+  await open(small);
+  await open(large);
+  await settle();
+  const { rows, frames } = await app.page.evaluate(async () => {
+    const list = document.querySelector('#fileTree')!;
+    const frames: number[] = [];
+    let last = performance.now();
+    for (let frame = 0; frame < 120; frame++) {
+      list.scrollTop = (list.scrollHeight * frame) / 120;
+      await new Promise(requestAnimationFrame);
+      frames.push(performance.now() - last);
+      last = performance.now();
+    }
+    return { rows: list.scrollHeight / 24, frames };
+  });
+  if (rows < 50_000) throw new Error(`Only ${rows} rows are open.`);
+  const slow = frames.sort((a, b) => b - a)[Math.floor(frames.length / 20)]!;
+  atMost('the slowest frame in twenty while 50,000 rows scroll', slow, 50, 'ms');
+});

@@ -1,0 +1,103 @@
+/** A person opens a folder and works in it: the explorer, its menu and keys, and what a switch leaves. */
+import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { DesktopIDE } from '../src/bridge/table.ts';
+import { type App, startApp } from './app.ts';
+
+declare const window: { readonly desktopIDE: DesktopIDE };
+
+let app: App;
+let shop: string;
+beforeEach(async () => {
+  const files = ['src/cart.ts', 'src/deep/er/prices.ts', 'README.md', 'file10', 'file2'];
+  app = await startApp({ files: Object.fromEntries(files.map((path) => [`shop/${path}`, path])) });
+  shop = join(app.home.folder, 'shop');
+  await openFolder(shop);
+});
+afterEach(() => app.close());
+
+const openFolder = async (folderPath: string) => {
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await app.page.getByRole('tree').waitFor();
+};
+const row = (name: string) => app.page.getByRole('treeitem', { name, exact: true });
+const rows = async () => (await app.page.locator('[role="treeitem"] .file-name').allTextContents()).join(' ');
+const choose = async (name: string, item: string) => {
+  await row(name).click({ button: 'right' });
+  await app.page.getByRole('menuitem', { name: item }).click();
+};
+const answer = async (name: string) => {
+  await app.page.getByRole('dialog').getByRole('textbox').fill(name);
+  await app.page.keyboard.press('Enter');
+};
+const says = (text: string) => app.page.getByText(text, { exact: true }).first().waitFor();
+
+test('creates, renames and deletes, on disk and on screen', async () => {
+  await expect.poll(rows).toBe('src file10 file2 README.md');
+  await row('src').click();
+  await choose('cart.ts', 'New File');
+  await answer('new/order.ts');
+  await expect.poll(rows).toBe('src deep new order.ts cart.ts file10 file2 README.md');
+  expect(existsSync(join(shop, 'src/new/order.ts'))).toBe(true);
+  expect(await row('order.ts').getAttribute('aria-selected')).toBe('true');
+
+  await choose('new', 'Rename');
+  await answer('cart.ts');
+  await says('Destination already exists');
+  await choose('new', 'Rename');
+  await answer('orders');
+  await expect.poll(rows).toBe('src deep orders order.ts cart.ts file10 file2 README.md');
+  // the open document has moved with its folder
+  expect(await row('order.ts').getAttribute('aria-selected')).toBe('true');
+
+  await choose('orders', 'Delete');
+  await app.page.getByRole('button', { name: 'Delete' }).click();
+  await expect.poll(rows).toBe('src deep cart.ts file10 file2 README.md');
+  expect(readdirSync(join(shop, 'src')).sort()).toEqual(['cart.ts', 'deep']);
+});
+
+test('the keyboard reaches everything', async () => {
+  const { keyboard } = app.page;
+  await app.page.getByRole('tree').focus();
+  for (const key of ['ArrowDown', 'ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowDown', 'ArrowRight']) {
+    await keyboard.press(key);
+  }
+  await expect.poll(rows).toBe('src deep er prices.ts cart.ts file10 file2 README.md');
+  await keyboard.press('End');
+  await keyboard.press('Enter');
+  await says('Opened README.md');
+  await app.page.getByRole('tree').focus();
+  await keyboard.press('F2');
+  await answer('LIESMICH.md');
+  await says('Renamed');
+  expect(readFileSync(join(shop, 'LIESMICH.md'), 'utf8')).toBe('README.md');
+});
+
+test('open folders outlast a new listing and a reload of the page, and a switch closes them', async () => {
+  await row('src').click();
+  await row('deep').click();
+  renameSync(join(shop, 'file2'), join(shop, 'file3'));
+  await app.page.getByRole('button', { name: 'Refresh' }).click();
+  await expect.poll(rows).toBe('src deep er cart.ts file10 file3 README.md');
+  await app.page.reload();
+  await expect.poll(rows).toBe('src deep er cart.ts file10 file3 README.md');
+  await openFolder(join(shop, 'src'));
+  await expect.poll(rows).toBe('deep cart.ts');
+  await openFolder(shop);
+  await expect.poll(rows).toBe('src file10 file3 README.md');
+});
+
+test('without a folder the recent ones are at hand, and a new project is one question away', async () => {
+  await app.page.keyboard.press('Control+Shift+W');
+  await app.page.getByRole('button', { name: shop }).click();
+  await expect.poll(rows).toBe('src file10 file2 README.md');
+  await app.page.keyboard.press('Control+Shift+W');
+  await app.page.getByRole('button', { name: 'New project' }).click();
+  await answer('...');
+  await says('Enter a valid project name (letters, numbers, - _ .).');
+  await answer('My App!');
+  await says('Project created and opened: My-App');
+  await expect.poll(rows).toBe('README.md');
+  expect(existsSync(join(app.home.documents, 'QAV-Projects/My-App/README.md'))).toBe(true);
+});
