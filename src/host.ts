@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { openBridge } from './bridge/host/bridge.ts';
 import { startPageServer } from './bridge/host/server.ts';
 import { loadConfig } from './features/config/host/config.ts';
+import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerHealth } from './features/health/host/health.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
 import { registerReports } from './features/reports/host/register.ts';
@@ -51,6 +52,7 @@ const shell = openShell({
 
 registerFiles({ bridge, userData });
 registerWorkspace({ bridge, userData, shell, telemetry });
+registerDrafts({ bridge, userData });
 registerReports({ bridge, reports });
 registerHealth({ bridge, config, platform, userData });
 

@@ -8,6 +8,7 @@ import { desktopIDE } from './bridge/page/bridge.ts';
 import { installKeys } from './features/commands/page/keys.ts';
 import { installComposer } from './features/composer/page/install.tsx';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
+import { installEditor } from './features/editor/page/install.ts';
 import { installExplorer } from './features/explorer/page/install.tsx';
 import { installHealth } from './features/health/page/health-footer.tsx';
 import { installLayout } from './features/layout/page/install.ts';
@@ -32,6 +33,7 @@ const features: readonly (() => unknown)[] = [
   installLayout,
   installHealth,
   installKeys,
+  installEditor,
   installExplorer,
   installComposer,
   installWorkspace,

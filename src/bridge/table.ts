@@ -1,4 +1,5 @@
 /** Every channel there is. What the page may use, its methods and their types follow from this table. */
+import { editorChannels } from '../features/editor/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
 import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
@@ -7,6 +8,7 @@ import { bridgeChannels } from './channels.ts';
 
 export const table = {
   ...bridgeChannels,
+  ...editorChannels,
   ...healthChannels,
   ...reportChannels,
   ...fileChannels,

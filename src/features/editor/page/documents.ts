@@ -346,12 +346,10 @@ function drop(...gone: OpenDocument[]): void {
 }
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
-export function closeFilesOutside(folderPath: string): void {
-  drop(
-    ...tabs
-      .peek()
-      .filter(({ isUntitled, path }) => !isUntitled && !(folderPath && isWithin(folderPath, path))),
-  );
+export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = {}): void {
+  const stays = (document: OpenDocument) =>
+    document.isUntitled || isWithin(folderPath, document.path) || (keepUnsaved && document.isDirty);
+  drop(...tabs.peek().filter((document) => !stays(document)));
 }
 
 // ---- when files change under the editor
@@ -378,7 +376,10 @@ export async function withoutSaving<T>(path: string, run: () => Promise<T>): Pro
 export function repointOpenTabsAfterRename(oldPath: string, newPath: string): void {
   const [from, to] = [oldPath.trim(), newPath.trim()];
   if (!from || !to || from === to) return;
-  for (const document of documentsUnder(from)) document.moveTo(movedPath(document.path, from, to));
+  for (const document of documentsUnder(from)) {
+    document.moveTo(movedPath(document.path, from, to));
+    if (document.isDirty) edited.tell(document);
+  }
 }
 
 /**

@@ -57,6 +57,9 @@ export const [titleItems, addTitleItem] = places<Place>();
 /** Parts of the window that stand over or beside the workbench: dialogs of their own, overlays. */
 export const [overlays, addOverlay] = places<Place>();
 
+/** Buttons at the right end of the editor's tabs: what can be done with the file on show. */
+export const [editorActions, addEditorAction] = places<Place>();
+
 /** What fills the middle of the workbench and its right column. */
 export const editorArea = signal<ComponentType | null>(null);
 export const assistantColumn = signal<ComponentType | null>(null);

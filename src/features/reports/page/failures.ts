@@ -15,8 +15,8 @@ export function watchPageFailures({ showStatus, report }: FailureTarget): void {
 
   window.addEventListener('error', (event) => {
     const message = event.error?.message || event.message || 'Renderer error';
-    if (/define is not defined/i.test(message)) {
-      // The editor's language workers say this while they load; nothing is broken.
+    if (/define is not defined|^ResizeObserver loop/i.test(message)) {
+      // The editor says these while it loads its workers or follows its size; nothing is broken.
       event.preventDefault();
       console.warn('Suppressed editor worker noise:', message, event.filename);
       return;

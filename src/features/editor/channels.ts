@@ -1,0 +1,8 @@
+/** What the page may ask about the drafts of unsaved text. */
+import { request } from '../../bridge/channel.ts';
+import type { DraftSnapshot, DraftSync } from './drafts.ts';
+
+export const editorChannels = {
+  monacoDraftsSync: request<DraftSync>('ide:monaco-drafts-sync', 'or empty'),
+  monacoDraftsLoad: request<void, { snapshot: DraftSnapshot; savedAt?: number }>('ide:monaco-drafts-load'),
+};

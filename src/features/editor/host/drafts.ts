@@ -1,0 +1,98 @@
+/**
+ * Keeps the drafts of unsaved text: one file for each workspace, in its private folder. The page files what it
+ * holds for a folder while it leaves it, when the host has the next one open already.
+ */
+import { join } from 'node:path';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { readJsonFile, writeJsonFile } from '../../userdata/host/files.ts';
+import { normalizeGuardPath, type UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
+import { onFileSaved } from '../../workspace/host/files.ts';
+import { isWithin } from '../../workspace/paths.ts';
+import { editorChannels } from '../channels.ts';
+import type { DraftSync, EditorDraftEntry } from '../drafts.ts';
+
+interface EditorDraftsFile {
+  version: 1;
+  savedAt: number;
+  files: Record<string, EditorDraftEntry>;
+}
+
+export interface Drafts {
+  /** Forgets the draft of a file that was written to disk. */
+  remove(path: string): void;
+}
+
+export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData: UserData }): Drafts {
+  let justLeft = '';
+  onWorkspaceChange(({ from, to }) => {
+    if (from && from !== to) justLeft = from;
+  });
+
+  const fileOf = (workspace: string) =>
+    join(userData.workspaceFolder(workspace), 'drafts', 'monaco_tabs.json');
+
+  function read(workspace: string): EditorDraftsFile {
+    const stored = readJsonFile<Partial<EditorDraftsFile> | null>(fileOf(workspace), null);
+    const files = stored?.files && isRecord(stored.files) ? stored.files : {};
+    return { version: 1, savedAt: Number(stored?.savedAt) || 0, files };
+  }
+
+  const write = (workspace: string, { files }: EditorDraftsFile) =>
+    writeJsonFile(fileOf(workspace), { version: 1, savedAt: Date.now(), files });
+
+  /** The folder under which a path's draft is filed: as the path is written, or as its links lead. */
+  const workspaceOf = (path: string, realPath: string) =>
+    [activeWorkspace(), justLeft].find(
+      (workspace) =>
+        workspace && (isWithin(workspace, path) || isWithin(normalizeGuardPath(workspace), realPath)),
+    );
+
+  bridge.handle(editorChannels.monacoDraftsSync, (sync: DraftSync) => {
+    if (!activeWorkspace()) throw new Refusal('No workspace loaded');
+    const changed = new Map<string, EditorDraftsFile>();
+    for (const [path, draft] of Object.entries(isRecord(sync) ? sync : {})) {
+      const realPath = normalizeGuardPath(path);
+      const workspace = workspaceOf(path, realPath);
+      if (!workspace || typeof draft?.value !== 'string') continue;
+      const stored = changed.get(workspace) ?? read(workspace);
+      changed.set(workspace, stored);
+      if (draft.value.trim()) {
+        stored.files[realPath] = {
+          lang: typeof draft.language === 'string' ? draft.language : '',
+          value: draft.value,
+          savedMs: typeof draft.savedMs === 'number' ? draft.savedMs : Date.now(),
+        };
+      } else delete stored.files[realPath];
+    }
+    for (const [workspace, stored] of changed) write(workspace, stored);
+    return {};
+  });
+
+  bridge.handle(editorChannels.monacoDraftsLoad, () => {
+    const workspace = activeWorkspace();
+    if (!workspace) return { snapshot: {} };
+    const { savedAt, files } = read(workspace);
+    return { savedAt, snapshot: files };
+  });
+
+  function remove(path: string): void {
+    const realPath = normalizeGuardPath(path);
+    const workspace = workspaceOf(path, realPath);
+    if (!workspace) return;
+    const stored = read(workspace);
+    if (!Object.hasOwn(stored.files, realPath)) return;
+    delete stored.files[realPath];
+    try {
+      write(workspace, stored);
+    } catch {
+      // A draft that outlives its file's save equals the file and is never offered.
+    }
+  }
+  onFileSaved(({ path }) => remove(path));
+
+  return { remove };
+}
+
+const isRecord = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,0 +1,44 @@
+/** Auto Save: a document saves itself shortly after the last edit. */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { showStatus } from '../../status/page/status.ts';
+import type { OpenDocument } from './document.ts';
+import { documents, onEdited, saveDocument } from './documents.ts';
+
+const KEY = 'kuv.ide.autoSaveEnabled';
+const QUIET_MS = 700;
+
+const enabled = signal(false);
+export const autoSaveEnabled: ReadonlySignal<boolean> = enabled;
+
+const timers = new Map<OpenDocument, ReturnType<typeof setTimeout>>();
+
+export function installAutoSave(): void {
+  try {
+    enabled.value = localStorage.getItem(KEY) === '1';
+  } catch {
+    // Without page storage it starts switched off.
+  }
+  onEdited((document) => {
+    if (!enabled.peek()) return;
+    clearTimeout(timers.get(document));
+    timers.set(
+      document,
+      setTimeout(() => void save(document), QUIET_MS),
+    );
+  });
+}
+
+async function save(document: OpenDocument): Promise<void> {
+  timers.delete(document);
+  if (!document.isDirty || !documents.peek().includes(document)) return;
+  if (!(await saveDocument(document))) showStatus(`Auto Save failed: ${document.name}`);
+}
+
+export function setAutoSaveEnabled(on: boolean): void {
+  enabled.value = on;
+  try {
+    localStorage.setItem(KEY, on ? '1' : '0');
+  } catch {
+    // The switch holds until the page reloads.
+  }
+}

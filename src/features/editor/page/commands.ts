@@ -1,0 +1,105 @@
+/** What menus, keys and the palette can do with documents and editors. */
+import { computed, effect } from '@preact/signals';
+import { addCommands, findCommand, isEnabled, runCommand } from '../../commands/page/commands.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { autoSaveEnabled, setAutoSaveEnabled } from './auto-save.ts';
+import {
+  activeDocument,
+  closeDocument,
+  createUntitledFileTab,
+  isSplit,
+  revertCurrentFileToSaved,
+  saveAllOpenFiles,
+  saveCurrentFileAs,
+  saveDocument,
+  setSplitMode,
+} from './documents.ts';
+import { focusEditor, focusedDocument, resolveFocusedMonacoEditor, whenEditorsExist } from './editors.ts';
+
+export function installEditorCommands(): void {
+  addCommands(
+    { id: 'new-text-file', label: 'New Text File', run: newTextFile },
+    { id: 'save', label: 'Save', run: save },
+    { id: 'save-as', label: 'Save As...', run: saveCurrentFileAs },
+    { id: 'save-all', label: 'Save All', run: saveAllOpenFiles },
+    {
+      id: 'toggle-auto-save',
+      label: () => `Auto Save: ${autoSaveEnabled.value ? 'On' : 'Off'}`,
+      run: toggleAutoSave,
+    },
+    { id: 'revert-file', label: 'Revert File', run: revertCurrentFileToSaved },
+    { id: 'close-editor', label: 'Close Editor', run: closeEditor },
+    { id: 'toggle-split', label: 'Toggle Split Editor', run: () => setSplitMode(!isSplit.peek()) },
+    { id: 'editor-find', label: 'Find', run: () => act('actions.find') },
+    { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
+  );
+  leadInlineEdit();
+}
+
+export function newTextFile(): void {
+  createUntitledFileTab();
+  focusEditor();
+}
+
+async function save(): Promise<void> {
+  const document = focusedDocument();
+  if (!document) return showStatus('No active file');
+  showStatus((await saveDocument(document)) ? 'Saved' : 'Save failed');
+}
+
+function toggleAutoSave(): void {
+  setAutoSaveEnabled(!autoSaveEnabled.peek());
+  showStatus(autoSaveEnabled.peek() ? 'Auto Save enabled' : 'Auto Save disabled');
+}
+
+async function closeEditor(): Promise<void> {
+  const document = activeDocument.peek();
+  if (!document) return showStatus('No open editor');
+  if (await closeDocument(document)) focusEditor();
+}
+
+function act(action: string): void {
+  const editor = resolveFocusedMonacoEditor();
+  if (!editor?.getModel()) return showStatus('No active editor');
+  editor.focus();
+  void editor.getAction(action)?.run();
+}
+
+/**
+ * Ctrl+K in an editor belongs to the command `inline-edit`, once a feature has added it. The key is caught
+ * before the component, which would wait for a second key after it.
+ */
+function leadInlineEdit(): void {
+  const command = computed(() => findCommand('inline-edit'));
+  whenEditorsExist(({ primary, secondary }) => {
+    for (const editor of [primary, secondary]) {
+      editor.getContainerDomNode().addEventListener(
+        'keydown',
+        (event) => {
+          const isChord = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
+          if (!isChord || event.key.toLowerCase() !== 'k') return;
+          if (!command.value || !isEnabled(command.value)) return;
+          event.preventDefault();
+          event.stopImmediatePropagation();
+          runCommand('inline-edit');
+        },
+        { capture: true },
+      );
+    }
+    let added: { dispose(): void }[] = [];
+    effect(() => {
+      for (const action of added) action.dispose();
+      added = [primary, secondary].map((editor) =>
+        command.value
+          ? editor.addAction({
+              id: 'qav-inline-edit',
+              label: 'QAV Inline Edit',
+              contextMenuGroupId: 'navigation',
+              contextMenuOrder: 1.4,
+              run: () => runCommand('inline-edit'),
+            })
+          : { dispose() {} },
+      );
+    });
+  });
+}

@@ -1,0 +1,181 @@
+/**
+ * The two code editors: the primary one and the split one beside it. They are made once, when the component
+ * has loaded, and follow the documents by themselves.
+ */
+import { effect, type ReadonlySignal, signal } from '@preact/signals';
+import type * as Monaco from 'monaco-editor/editor.js';
+import { showStatus } from '../../status/page/status.ts';
+import type { OpenDocument } from './document.ts';
+import {
+  activeDocument,
+  documents,
+  isSplit,
+  openFileByPath,
+  openTabInPane,
+  type Pane,
+  splitDocument,
+} from './documents.ts';
+import { documentOf, modelOf } from './models.ts';
+import { preferenceOptions } from './preferences.ts';
+import { applyEditorTheme } from './theme.ts';
+
+export type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
+
+export interface Editors {
+  readonly monaco: typeof Monaco;
+  readonly primary: CodeEditor;
+  readonly secondary: CodeEditor;
+}
+
+const made = signal<Editors | undefined>(undefined);
+/** Undefined until the component has loaded. */
+export const editors: ReadonlySignal<Editors | undefined> = made;
+
+/** What the editors stand in; the page puts them in place whenever it draws the editor area. */
+export const containers: Readonly<Record<Pane, HTMLElement>> = {
+  primary: container('editorArea'),
+  secondary: container('editorAreaSecondary'),
+};
+
+function container(id: string): HTMLElement {
+  const element = document.createElement('div');
+  element.id = id;
+  element.className = 'pane';
+  return element;
+}
+
+let loading: Promise<boolean> | undefined;
+
+/** Loads the component and makes the editors, once; false when that fails, and the next call tries again. */
+export function initMonacoEditor(): Promise<boolean> {
+  loading ??= import('./component.ts').then(
+    ({ monaco }) => {
+      const both = makeEditors(monaco);
+      made.value = both;
+      announce(both);
+      return true;
+    },
+    (error) => {
+      console.error(error);
+      loading = undefined;
+      showStatus('Editor engine failed to load (editor path error). Restart IDE.');
+      return false;
+    },
+  );
+  return loading;
+}
+
+let announce: (editors: Editors) => void;
+const exist = new Promise<Editors>((resolve) => {
+  announce = resolve;
+});
+/** Runs once the editors exist: for features that add to them. */
+export const whenEditorsExist = (run: (editors: Editors) => void): void => void exist.then(run);
+
+const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
+  model: null,
+  automaticLayout: true,
+  minimap: { enabled: false },
+  glyphMargin: true,
+  lineNumbersMinChars: 3,
+  scrollBeyondLastColumn: 6,
+  inlineSuggest: { enabled: true },
+  quickSuggestions: { other: true, comments: false, strings: true },
+  suggestOnTriggerCharacters: true,
+  acceptSuggestionOnEnter: 'on',
+  tabCompletion: 'on',
+  wordBasedSuggestions: 'off',
+  fixedOverflowWidgets: true,
+  padding: { top: 10, bottom: 10 },
+};
+
+function makeEditors(monaco: typeof Monaco): Editors {
+  effect(() => applyEditorTheme(monaco));
+  const make = (pane: Pane) =>
+    monaco.editor.create(containers[pane], { ...OPTIONS, ...preferenceOptions.peek() });
+  const both = { monaco, primary: make('primary'), secondary: make('secondary') };
+  effect(() => {
+    for (const editor of [both.primary, both.secondary]) editor.updateOptions(preferenceOptions.value);
+  });
+  follow(monaco, both.primary, activeDocument);
+  follow(monaco, both.secondary, splitDocument);
+  monaco.editor.registerEditorOpener({
+    openCodeEditor(_, resource, place) {
+      const found = documentOf(monaco.editor.getModel(resource));
+      if (found) void showPlace(found, place);
+      return found !== undefined;
+    },
+  });
+  return both;
+}
+
+/** Keeps an editor on the document of its pane; each document keeps its cursor and scroll position there. */
+function follow(
+  monaco: typeof Monaco,
+  editor: CodeEditor,
+  shown: ReadonlySignal<OpenDocument | undefined>,
+): void {
+  const places = new WeakMap<OpenDocument, Monaco.editor.ICodeEditorViewState | null>();
+  let before: OpenDocument | undefined;
+  effect(() => {
+    const document = shown.value;
+    if (document === before) return;
+    if (before) places.set(before, editor.saveViewState());
+    before = document;
+    editor.setModel(document ? modelOf(monaco, document) : null);
+    if (!document) return;
+    const place = places.get(document);
+    if (place) editor.restoreViewState(place);
+    editor.setScrollLeft(0);
+  });
+  effect(() => {
+    const model = shown.value && modelOf(monaco, shown.value);
+    if (model && model.getLanguageId() !== shown.value?.language) {
+      monaco.editor.setModelLanguage(model, shown.value?.language ?? 'plaintext');
+    }
+  });
+  effect(() => editor.updateOptions({ ariaLabel: shown.value?.name ?? 'Editor' }));
+}
+
+/** The pane that the user works in: the split one only while it shows and has the focus. */
+export const focusedPane = (): Pane =>
+  isSplit.peek() && containers.secondary.contains(document.activeElement) ? 'secondary' : 'primary';
+
+/** The editor that the user works in; null until the editors exist. */
+export function resolveFocusedMonacoEditor(): CodeEditor | null {
+  return made.peek()?.[focusedPane()] ?? null;
+}
+
+/** The document that the user works on. */
+export const focusedDocument = (): OpenDocument | undefined =>
+  (focusedPane() === 'secondary' && splitDocument.peek()) || activeDocument.peek();
+
+export const focusEditor = (): void => resolveFocusedMonacoEditor()?.focus();
+
+/** Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. */
+export async function revealLine(path: string, line: number, column = 1): Promise<void> {
+  const document = await openFileByPath(path);
+  if (document) await showPlace(document, { lineNumber: line, column });
+}
+
+async function showPlace(
+  document: OpenDocument,
+  place: Monaco.IRange | Monaco.IPosition | undefined,
+): Promise<void> {
+  if (!documents.peek().includes(document)) return;
+  openTabInPane(document);
+  if (!place || !(await initMonacoEditor())) return;
+  const editor = made.peek()?.primary;
+  const range =
+    'lineNumber' in place
+      ? {
+          startLineNumber: place.lineNumber,
+          startColumn: place.column,
+          endLineNumber: place.lineNumber,
+          endColumn: place.column,
+        }
+      : place;
+  editor?.setSelection(range);
+  editor?.revealRangeInCenterIfOutsideViewport(range);
+  editor?.focus();
+}

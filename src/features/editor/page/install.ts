@@ -1,0 +1,23 @@
+/** Puts documents and editors into the workbench. */
+import { holdWindow } from '../../../shell/page/window.ts';
+import { editorArea } from '../../layout/page/places.ts';
+import { installAutoSave } from './auto-save.ts';
+import { installEditorCommands } from './commands.ts';
+import { hasUnsavedUntitled, installDrafts, mayClose, syncDrafts } from './drafts.ts';
+import { initMonacoEditor } from './editors.ts';
+import { installMarks } from './marks.ts';
+import { Panes } from './panes.tsx';
+
+export function installEditor(): void {
+  installAutoSave();
+  installDrafts();
+  installEditorCommands();
+  installMarks();
+  editorArea.value = Panes;
+
+  holdWindow({ isUnsaved: hasUnsavedUntitled, leave: mayClose });
+  window.addEventListener('pagehide', () => void syncDrafts());
+
+  // the component is large: the first paint comes before it
+  requestAnimationFrame(() => setTimeout(initMonacoEditor));
+}

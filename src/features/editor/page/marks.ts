@@ -1,0 +1,68 @@
+/** What other features show beside and behind the lines of a file: breakpoints, the line a debugger stands on. */
+import { effect, signal } from '@preact/signals';
+import type { OpenDocument } from './document.ts';
+import { activeDocument } from './documents.ts';
+import { whenEditorsExist } from './editors.ts';
+
+export interface LineMark {
+  /** 1-based. */
+  readonly line: number;
+  /** Class of a glyph in the gutter. */
+  readonly glyph?: string;
+  /** Class laid behind the whole line. */
+  readonly behind?: string;
+}
+
+/** Called in an effect, so that marks follow the signals it reads. */
+type Marks = (document: OpenDocument) => readonly LineMark[];
+
+const sources = signal<readonly Marks[]>([]);
+export const addLineMarks = (marks: Marks): void => {
+  sources.value = [...sources.peek(), marks];
+};
+
+export interface Gutter {
+  /** A press beside a line of the primary editor. */
+  readonly onPress: (document: OpenDocument, line: number) => void;
+  /** Class of the faint glyph on the line under the pointer; undefined shows none there. */
+  readonly preview: (document: OpenDocument, line: number) => string | undefined;
+}
+
+/** Set by the feature whose marks a press in the gutter sets and removes. */
+export const gutter = signal<Gutter | undefined>(undefined);
+
+export function installMarks(): void {
+  whenEditorsExist(({ monaco, primary }) => {
+    const shown = primary.createDecorationsCollection();
+    const preview = primary.createDecorationsCollection();
+    const marksOn = ({ line, glyph, behind }: LineMark) => ({
+      range: new monaco.Range(line, 1, line, 1),
+      options: {
+        isWholeLine: behind !== undefined,
+        ...(glyph && { glyphMarginClassName: glyph }),
+        ...(behind && { className: behind }),
+      },
+    });
+    effect(() => {
+      const document = activeDocument.value;
+      const marks = document ? sources.value.flatMap((source) => source(document)) : [];
+      queueMicrotask(() => shown.set(marks.map(marksOn)));
+    });
+
+    const { GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS, GUTTER_LINE_DECORATIONS } =
+      monaco.editor.MouseTargetType;
+    const beside = new Set([GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS, GUTTER_LINE_DECORATIONS]);
+    primary.onMouseDown(({ target }) => {
+      const document = activeDocument.peek();
+      const line = target.position?.lineNumber;
+      if (document && line && beside.has(target.type)) gutter.peek()?.onPress(document, line);
+    });
+    primary.onMouseMove(({ target }) => {
+      const document = activeDocument.peek();
+      const line = beside.has(target.type) ? target.position?.lineNumber : undefined;
+      const glyph = document && line && gutter.peek()?.preview(document, line);
+      preview.set(glyph && line ? [marksOn({ line, glyph })] : []);
+    });
+    primary.onMouseLeave(() => preview.clear());
+  });
+}

@@ -1,0 +1,70 @@
+/** One editor model for each document: undo, markers and marks belong to the file, whichever pane shows it. */
+import type * as Monaco from 'monaco-editor/editor.js';
+import type { OpenDocument, TextHolder } from './document.ts';
+import { documents } from './documents.ts';
+
+type Model = Monaco.editor.ITextModel;
+
+const models = new WeakMap<OpenDocument, Model>();
+
+/** The document's model; made when a pane first shows it. */
+export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
+  const there = models.get(document);
+  if (there) return there;
+  const model = monaco.editor.createModel(document.read(), document.language, addressOf(monaco, document));
+  models.set(document, model);
+  document.holdIn(textOf(model));
+  model.onDidChangeContent(() => document.edited());
+  return model;
+}
+
+export const documentOf = (model: Model | null): OpenDocument | undefined =>
+  documents.peek().find((document) => model && models.get(document) === model);
+
+/** The language services go by this address. After a rename another document may still hold it. */
+function addressOf({ Uri, editor }: typeof Monaco, { path, isUntitled, id }: OpenDocument): Monaco.Uri {
+  if (isUntitled) return Uri.from({ scheme: 'untitled', path: `/${id}` });
+  const address = Uri.file(path);
+  return editor.getModel(address) ? address.with({ authority: `${id}` }) : address;
+}
+
+function textOf(model: Model): TextHolder {
+  return {
+    read: () => model.getValue(),
+    get length() {
+      return model.getValueLength();
+    },
+    get version() {
+      return model.getAlternativeVersionId();
+    },
+    replace(text) {
+      model.pushStackElement();
+      const lineEnd = text.includes('\r\n') ? 1 : 0;
+      if (text.includes('\n')) model.pushEOL(lineEnd);
+      model.pushEditOperations(null, [difference(model, text)], () => null);
+      model.pushStackElement();
+    },
+    dispose: () => model.dispose(),
+  };
+}
+
+/** The one stretch that differs: cursors, marks and folded parts outside it stay where they are. */
+function difference(model: Model, text: string): Monaco.editor.IIdentifiedSingleEditOperation {
+  const old = model.getValue();
+  const shorter = Math.min(old.length, text.length);
+  let start = 0;
+  while (start < shorter && old.charCodeAt(start) === text.charCodeAt(start)) start++;
+  let end = 0;
+  while (end < shorter - start && old.at(-1 - end) === text.at(-1 - end)) end++;
+  const from = model.getPositionAt(start);
+  const to = model.getPositionAt(old.length - end);
+  return {
+    range: {
+      startLineNumber: from.lineNumber,
+      startColumn: from.column,
+      endLineNumber: to.lineNumber,
+      endColumn: to.column,
+    },
+    text: text.slice(start, text.length - end),
+  };
+}

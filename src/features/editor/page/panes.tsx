@@ -1,0 +1,56 @@
+/** The middle of the workbench: the tabs, and under them one editor or two side by side. */
+import './editor.css';
+import { SquareSplitHorizontal } from 'lucide-preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { chordText, runCommand } from '../../commands/page/commands.ts';
+import { EmptyState } from '../../layout/page/empty-state.tsx';
+import { editorActions } from '../../layout/page/places.ts';
+import { activeDocument, isSplit, type Pane } from './documents.ts';
+import { containers } from './editors.ts';
+import { Tabs } from './tabs.tsx';
+
+export function Panes() {
+  const isEmpty = !activeDocument.value;
+  return (
+    <>
+      <header class="editor-bar">
+        <Tabs />
+        <div class="editor-actions">
+          <SplitButton />
+          {editorActions.value.map((action) => (
+            <action.view key={action.id} />
+          ))}
+        </div>
+      </header>
+      {isEmpty && <EmptyState />}
+      <div class="panes" hidden={isEmpty}>
+        <Place pane="primary" />
+        {isSplit.value && <Place pane="secondary" />}
+      </div>
+    </>
+  );
+}
+
+function SplitButton() {
+  const [label, tip] = isSplit.value
+    ? ['Single editor', 'Single editor (merge panes)']
+    : ['Split editor', `Split editor (${chordText('toggle-split')})`];
+  return (
+    <button
+      type="button"
+      class="icon-button"
+      aria-label={label}
+      data-tip={tip}
+      onClick={() => runCommand('toggle-split')}
+    >
+      <SquareSplitHorizontal size={16} strokeWidth={1.75} aria-hidden="true" />
+    </button>
+  );
+}
+
+/** The editors outlive what is drawn around them. */
+function Place({ pane }: { pane: Pane }) {
+  const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => place.current?.append(containers[pane]), [pane]);
+  return <div class="pane-place" ref={place} />;
+}

@@ -1,0 +1,155 @@
+/** The strip of open documents. */
+import { ChevronDown, FileText, X } from 'lucide-preact';
+import type { TargetedKeyboardEvent } from 'preact';
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { IconButton } from '../../../ui/controls.tsx';
+import { openMenu } from '../../../ui/menu.tsx';
+import { FileIcon } from '../../explorer/page/file-icon.tsx';
+import { newTextFile } from './commands.ts';
+import {
+  activeDocument,
+  closeDocument,
+  documents,
+  moveTab,
+  type OpenDocument,
+  openTabInPane,
+} from './documents.ts';
+import { focusEditor } from './editors.ts';
+
+const DRAG_TYPE = 'text/plain';
+
+export function Tabs() {
+  const strip = useRef<HTMLDivElement>(null);
+  const overflows = useOverflow(strip);
+  const active = activeDocument.value;
+  const focusable = active ?? documents.value[0];
+
+  useEffect(() => {
+    strip.current
+      ?.querySelector('[aria-selected="true"]')
+      ?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [active, documents.value.length]);
+
+  return (
+    <>
+      <div
+        ref={strip}
+        class="editor-tabs"
+        role="tablist"
+        aria-label="Open files"
+        onWheel={(event) => {
+          if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
+        }}
+        onKeyDown={moveFocus}
+      >
+        {documents.value.map((document) => (
+          <Tab key={document.id} document={document} isFocusable={document === focusable} />
+        ))}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the command "New Text File" does the same */}
+        <div
+          class="editor-tabs-rest"
+          data-tip="Double-click to create a new Untitled file"
+          onDblClick={newTextFile}
+        />
+      </div>
+      {overflows && (
+        <IconButton
+          icon={ChevronDown}
+          label="All open files"
+          class="editor-tabs-all"
+          onClick={(event) => openMenu(event.currentTarget, allTabs(), { label: 'Open files' })}
+        />
+      )}
+    </>
+  );
+}
+
+function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: boolean }) {
+  const { name, isUntitled, isDirty } = document;
+  const isActive = activeDocument.value === document;
+  const show = (inSplit: boolean) => {
+    openTabInPane(document, inSplit ? 'secondary' : 'primary');
+    focusEditor();
+  };
+  return (
+    <div
+      role="tab"
+      class="editor-tab"
+      aria-selected={isActive}
+      aria-label={isDirty ? `${name}, unsaved` : name}
+      tabIndex={isFocusable ? 0 : -1}
+      data-dirty={isDirty ? '' : undefined}
+      data-tip={isUntitled ? `${name} (unsaved) — Ctrl+S to save` : name}
+      draggable
+      onClick={(event) => show(event.shiftKey)}
+      onAuxClick={(event) => event.button === 1 && void closeDocument(document)}
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' || event.key === ' ') show(event.shiftKey);
+        else if (event.key === 'Delete') void closeDocument(document);
+        else return;
+        event.preventDefault();
+      }}
+      onDragStart={(event) => event.dataTransfer?.setData(DRAG_TYPE, document.path)}
+      onDragOver={(event) => event.preventDefault()}
+      onDrop={(event) => {
+        event.preventDefault();
+        const path = event.dataTransfer?.getData(DRAG_TYPE);
+        const dragged = documents.peek().find((other) => other.path === path);
+        if (dragged) moveTab(dragged, document);
+      }}
+    >
+      {isUntitled ? <FileText size={14} strokeWidth={1.75} aria-hidden="true" /> : <FileIcon name={name} />}
+      <span class="editor-tab-name">{name}</span>
+      <button
+        type="button"
+        class="editor-tab-close"
+        tabIndex={-1}
+        aria-label="Close tab"
+        data-tip="Close tab"
+        onClick={(event) => {
+          event.stopPropagation();
+          void closeDocument(document);
+        }}
+      >
+        <X size={14} aria-hidden="true" />
+      </button>
+    </div>
+  );
+}
+
+/** The arrow keys, Home and End go from tab to tab. */
+function moveFocus(event: TargetedKeyboardEvent<HTMLDivElement>): void {
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
+  const at = tabs.indexOf(event.target as HTMLElement);
+  const next = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: tabs.length - 1 }[event.key];
+  if (at < 0 || next === undefined) return;
+  event.preventDefault();
+  tabs[(next + tabs.length) % tabs.length]?.focus();
+}
+
+const allTabs = () =>
+  documents.peek().map((document) => ({
+    label: document.name,
+    hint: document.isDirty ? '●' : '',
+    checked: document === activeDocument.peek(),
+    run: () => {
+      openTabInPane(document);
+      focusEditor();
+    },
+  }));
+
+function useOverflow(strip: { readonly current: HTMLDivElement | null }): boolean {
+  const [overflows, setOverflows] = useState(false);
+  const count = documents.value.length;
+  useEffect(() => {
+    const element = strip.current;
+    if (!element) return;
+    const measure = () => setOverflows(element.scrollWidth > element.clientWidth + 1);
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    measure();
+    return () => observer.disconnect();
+  }, [strip, count]);
+  return overflows;
+}

@@ -1,0 +1,112 @@
+/** The editor's colours, taken from the same tokens as the rest of the page, in the light and the dark look. */
+import type * as Monaco from 'monaco-editor/editor.js';
+import { theme, themeColors } from '../../../ui/theme.ts';
+
+/** Colour of the editor's parts by token of the style sheet; an empty one is clear. */
+const SURFACES: Readonly<Record<string, string>> = {
+  'editor.background': 'sheet',
+  'editor.foreground': 'text',
+  'editorGutter.background': 'sheet',
+  'editorLineNumber.foreground': 'text-faint',
+  'editorLineNumber.activeForeground': 'text',
+  'editorCursor.foreground': 'accent',
+  'editor.lineHighlightBackground': 'hover',
+  'editor.selectionBackground': 'code-selection',
+  'editor.inactiveSelectionBackground': 'selected',
+  'editor.wordHighlightBackground': 'selected',
+  'editor.wordHighlightStrongBackground': 'selected',
+  'editor.findMatchBackground': 'code-match',
+  'editor.findMatchHighlightBackground': 'selected',
+  'editorBracketHighlight.foreground1': 'text',
+  'editorBracketHighlight.foreground2': 'text',
+  'editorBracketHighlight.foreground3': 'text',
+  'editorBracketHighlight.unexpectedBracket.foreground': 'bad',
+  'editorBracketMatch.background': 'selected',
+  'editorBracketMatch.border': 'line-strong',
+  'editorIndentGuide.background1': 'line',
+  'editorIndentGuide.activeBackground1': 'line-strong',
+  'editorGhostText.foreground': 'text-faint',
+  'editorError.foreground': 'bad',
+  'editorWarning.foreground': 'warn',
+  'editorInfo.foreground': 'info',
+  'editorWidget.background': 'raised',
+  'editorWidget.foreground': 'text',
+  'editorWidget.border': 'line-strong',
+  'editorHoverWidget.background': 'raised',
+  'editorHoverWidget.border': 'line-strong',
+  'editorSuggestWidget.background': 'raised',
+  'editorSuggestWidget.border': 'line-strong',
+  'editorSuggestWidget.selectedBackground': 'selected',
+  'editorSuggestWidget.selectedForeground': 'text',
+  'editorSuggestWidget.highlightForeground': 'accent',
+  'editorSuggestWidget.focusHighlightForeground': 'accent',
+  'list.hoverBackground': 'hover',
+  'list.focusBackground': 'selected',
+  'list.focusForeground': 'text',
+  'list.highlightForeground': 'accent',
+  'quickInput.background': 'raised',
+  'quickInput.foreground': 'text',
+  'quickInputList.focusBackground': 'selected',
+  'quickInputList.focusForeground': 'text',
+  'menu.background': 'raised',
+  'menu.foreground': 'text',
+  'menu.selectionBackground': 'selected',
+  'menu.selectionForeground': 'text',
+  'menu.separatorBackground': 'line',
+  'menu.border': 'line-strong',
+  'input.background': 'sheet',
+  'input.foreground': 'text',
+  'input.border': 'line-strong',
+  'inputOption.activeBackground': 'selected',
+  'inputOption.activeForeground': 'text',
+  'inputOption.activeBorder': 'accent',
+  focusBorder: 'accent',
+  'scrollbar.shadow': '',
+  'widget.shadow': 'code-shadow',
+  'scrollbarSlider.background': 'line-strong',
+  'scrollbarSlider.hoverBackground': 'code-slider',
+  'scrollbarSlider.activeBackground': 'code-slider',
+  'editorOverviewRuler.border': '',
+};
+
+/** Colour of code by what the word is. */
+const SYNTAX: readonly (readonly [token: string, colour: string])[] = [
+  ['', 'text'],
+  ['comment', 'text-faint'],
+  ['keyword', 'code-keyword'],
+  ['operator', 'text'],
+  ['delimiter', 'text'],
+  ['string', 'code-string'],
+  ['attribute.value', 'code-string'],
+  ['regexp', 'code-number'],
+  ['number', 'code-number'],
+  ['constant', 'code-number'],
+  ['type', 'code-type'],
+  ['tag', 'code-keyword'],
+  ['metatag', 'code-keyword'],
+  ['attribute.name', 'code-type'],
+  ['function', 'code-function'],
+  ['predefined', 'code-function'],
+  ['annotation', 'code-function'],
+  ['variable', 'code-type'],
+  ['string.key.json', 'code-type'],
+  ['string.value.json', 'code-string'],
+  ['keyword.json', 'code-number'],
+  ['invalid', 'bad'],
+];
+
+/** Follows the window's theme when called in an effect. */
+export function applyEditorTheme(monaco: typeof Monaco): void {
+  const isLight = theme.value === 'vs';
+  const colours = themeColors(...Object.values(SURFACES), ...SYNTAX.map(([, colour]) => colour));
+  const name = isLight ? 'quorvia-light' : 'quorvia-dark';
+  monaco.editor.defineTheme(name, {
+    base: theme.value,
+    inherit: true,
+    colors: Object.fromEntries(
+      Object.entries(SURFACES).map(([part, colour]) => [part, colours[colour] || '#00000000']),
+    ),
+    rules: SYNTAX.map(([token, colour]) => ({ token, foreground: colours[colour]?.slice(1) })),
+  });
+  monaco.editor.setTheme(name);
+}
