@@ -126,8 +126,19 @@ export interface AiApplyResult {
   applied: number;
   /** Absolute paths, each once, in the order of their first change. */
   changedPaths: string[];
+  /** Actions that could not be done, and why. */
+  failed: FileNote[];
+  /** Actions that were left out to protect what is on disk, and why. */
+  kept: FileNote[];
   blocked?: true;
   message?: string;
+}
+
+/** What the user is told about one file. */
+export interface FileNote {
+  /** As the action or the undo entry names it. */
+  path: string;
+  message: string;
 }
 
 /** What a model answers when it plans files instead of writing them. At least one of the lists is there. */

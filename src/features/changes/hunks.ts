@@ -1,6 +1,7 @@
 /** Review of an edit hunk by hunk: the split, and what becomes of line numbers when hunks are left out. */
-import type { FileActionEdit, FileActionRecord } from './actions.ts';
+import { actionTarget, type FileActionEdit, type FileActionRecord } from './actions.ts';
 import { lineRangeOf, newTextOf, searchOf } from './new-text.ts';
+import { resolveActionFilePath } from './paths.ts';
 
 /** One action an edit, for every `apply_edit` that carries several; all others stay as they are. */
 export function expandActionsToHunks(actions: readonly FileActionRecord[]): FileActionRecord[] {
@@ -48,6 +49,30 @@ export function chooseHunks(
     if (change && !chosen) leftOut.push(change);
     return moved;
   });
+}
+
+/**
+ * The chosen ones among actions of any files, in their order. `texts` holds, by absolute path, what each file
+ * holds before the first of them.
+ */
+export function chooseActions(
+  actions: readonly FileActionRecord[],
+  isChosen: (index: number) => boolean,
+  workspace: string,
+  texts: ReadonlyMap<string, string>,
+): FileActionRecord[] {
+  const files = new Map<string, number[]>();
+  for (const [index, action] of actions.entries()) {
+    const path = resolveActionFilePath(actionTarget(action), workspace);
+    files.set(path, [...(files.get(path) ?? []), index]);
+  }
+  const chosen = new Map<number, FileActionRecord>();
+  for (const [path, indices] of files) {
+    const ofFile = indices.map((index) => actions[index]!);
+    const moved = chooseHunks(ofFile, (_, place) => isChosen(indices[place]!), texts.get(path) ?? '');
+    for (const [place, index] of indices.filter(isChosen).entries()) chosen.set(index, moved[place]!);
+  }
+  return actions.flatMap((_, index) => chosen.get(index) ?? []);
 }
 
 function textAfter(text: string, action: FileActionRecord): string {

@@ -14,20 +14,45 @@ const NO_SEARCH_TEXT =
 const AMBIGUOUS =
   'Ambiguous: that snippet appears more than once. Include more surrounding lines in original_code_block.';
 
+const NO_CHANGE =
+  'AI edit produced no file changes (snippet/range did not match). Please regenerate or use explicit replacement.';
+const TOO_LONG =
+  'write_full_file is limited to 500 lines or fewer; use apply_edit with an exact snippet for larger files.';
+
+/** Counted as pieces between line breaks: a final break makes one more. */
+const MOST_REWRITTEN_LINES = 500;
+const countLines = (text: string): number => text.split('\n').length;
+
 /**
  * The new text of the file that an action names; the same text when the action changes nothing. Raises an
  * error that can be shown when the action does not fit the file. A new file has no current text.
  */
 export function newTextOf(current: string, action: FileActionRecord): string {
   switch (action.type) {
-    case 'create_file':
     case 'write_full_file':
+      if (countLines(action.content ?? '') > MOST_REWRITTEN_LINES) throw new Error(TOO_LONG);
+      return newTextFor(current, action.content ?? '');
+    case 'create_file':
       return newTextFor(current, action.content ?? '');
     case 'apply_edit':
       return editedText(current, action);
     default:
       return current;
   }
+}
+
+/** The new content of a file on disk, whose byte-order mark stays. An edit that changes nothing is a failure. */
+export function changedTextOf(content: string, action: FileActionRecord): string {
+  const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
+  const current = content.slice(mark.length);
+  const text = newTextOf(current, action);
+  if (action.type === 'apply_edit' && text === current) {
+    const snippet = [action.original_code_block, action.original_snippet, action.old_text]
+      .map((field) => field?.trim())
+      .find(Boolean);
+    throw new Error((snippet && explainSnippetReplaceFailure(current, snippet)) || NO_CHANGE);
+  }
+  return text.startsWith('\uFEFF') ? text : mark + text;
 }
 
 function editedText(current: string, action: FileActionRecord): string {

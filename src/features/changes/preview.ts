@@ -42,17 +42,18 @@ export function lineDiff(before: string, after: string, limit = MAX_DIFF_LINES):
 
 /**
  * The section of one action, null for one that changes no file. `filePath` is the resolved target, `current`
- * the file's text as it is now, empty when there is none.
+ * the file's text as it is now, empty when there is none. `problem` says why the action cannot be done at all.
  */
 export function previewOf(
   action: FileActionRecord,
   actionIndex: number,
   filePath: string,
   current: string,
+  problem = '',
 ): AiActionPreviewSection | null {
   const path = filePath || actionTarget(action);
   const name = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
-  const change = changeOf(action, name, current);
+  const change = changeOf(action, name, current, problem);
   if (!change) return null;
   const inferred = action.meta?.inferred ? ' [inferred from prompt]' : '';
   const { hunkTag = '', ...shown } = change;
@@ -72,31 +73,37 @@ type Change = Pick<
   hunkTag?: string;
 };
 
-function changeOf(action: FileActionRecord, name: string, current: string): Change | null {
+function changeOf(action: FileActionRecord, name: string, current: string, problem: string): Change | null {
+  const whenItFits = (label: string, fileKind: Change['fileKind'], change: () => Change) =>
+    changeOrBlocked(`${label} → ${name}`, fileKind, problem, change);
   switch (action.type) {
     case 'create_file':
-      return whenItFits(`New file → ${name}`, 'create', () => newFile(name, newTextOf(current, action)));
+      return whenItFits('New file', 'create', () => newFile(name, newTextOf(current, action)));
     case 'write_full_file':
-      return whenItFits(`Full rewrite → ${name}`, 'edit', () =>
-        fullRewrite(name, current, newTextOf(current, action)),
-      );
+      return whenItFits('Full rewrite', 'edit', () => fullRewrite(name, current, newTextOf(current, action)));
     case 'apply_edit':
-      return whenItFits(`Edit → ${name}`, 'edit', () => edit(action, name, current));
+      return whenItFits('Edit', 'edit', () => edit(action, name, current));
     case 'delete_file':
-      return {
+      return whenItFits('Delete', 'delete', () => ({
         summary: `Delete → ${name}`,
         fileKind: 'delete',
         plus: 0,
         minus: 1,
         body: '- (file will be removed from disk)',
-      };
+      }));
     default:
       return null;
   }
 }
 
-function whenItFits(label: string, fileKind: Change['fileKind'], change: () => Change): Change {
+function changeOrBlocked(
+  label: string,
+  fileKind: Change['fileKind'],
+  problem: string,
+  change: () => Change,
+): Change {
   try {
+    if (problem) throw new Error(problem);
     return change();
   } catch (failure) {
     const body = (failure as Error).message || 'Replace failed';

@@ -21,6 +21,8 @@ export interface ReadFileResult {
   readonly mtimeMs: number;
   /** On a refusal: nothing stands at the path. An unreadable file is there all the same. */
   readonly missing?: boolean;
+  /** On a refusal: what stands at the path is no text, but a folder or a picture, say. */
+  readonly notText?: boolean;
 }
 
 /** True on a change that the agent makes: no link may lead it out of the open folder. */

@@ -20,11 +20,13 @@ export async function readTextFile(path: string): Promise<string> {
     const found = await stat(path);
     // Reading a pipe or a device would never end.
     if (!found.isFile()) {
-      throw new Refusal(`"${basename(path)}" is ${found.isDirectory() ? 'a folder' : 'no ordinary file'}.`);
+      const kind = found.isDirectory() ? 'a folder' : 'no ordinary file';
+      throw new Refusal(`"${basename(path)}" is ${kind}.`, { notText: true });
     }
     const text = decodeUtf8(await readFile(path));
     if (text === undefined) {
-      throw new Refusal(`"${basename(path)}" is not a UTF-8 text file. Open it with another program.`);
+      const message = `"${basename(path)}" is not a UTF-8 text file. Open it with another program.`;
+      throw new Refusal(message, { notText: true });
     }
     return text;
   } catch (error) {

@@ -1,0 +1,273 @@
+/**
+ * Writes the agent's file changes to disk, one batch after another, and takes them back. Every batch leaves
+ * one undo entry with what its files held before; an undo restores only what is still as the batch left it.
+ */
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import {
+  canApplyAiFileMutations,
+  type FileGate,
+  getAiFileMutationBlockReason,
+} from '../../composer/modes.ts';
+import { openFileByPath } from '../../editor/page/documents.ts';
+import { appliedCountFromChangedPaths } from '../../guards/mutation-talk.ts';
+import { isSensitiveEnvPath } from '../../guards/paths.ts';
+import { mutationActionPath, promptExplicitlyMutatesEnv } from '../../guards/prompt-paths.ts';
+import { filterActionsToMutationScope, type MutationScope } from '../../guards/scope.ts';
+import { isMadeUpFile, stripCannedStarterWebsiteActions } from '../../guards/stubs.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename, isSamePath } from '../../workspace/paths.ts';
+import {
+  type AiApplyResult,
+  actionTarget,
+  type FileActionRecord,
+  type FileNote,
+  normalizeActions,
+} from '../actions.ts';
+import { changedTextOf, formatAiApplyError } from '../new-text.ts';
+import { resolveActionFilePath } from '../paths.ts';
+import { type Content, changeFile, changeIfSaved, type FileNow, NotText, readNow } from './safe-change.ts';
+
+/** What one file held before a batch, and what the batch left there. */
+export interface AiFileBackup {
+  readonly filePath: string;
+  readonly existed: boolean;
+  /** Empty when there was no file. */
+  readonly originalContent: string;
+  /** Undefined when the batch deleted the file. */
+  readonly left: Content;
+}
+
+export interface AiUndoEntry {
+  /** When the batch ended, in ms since the epoch. */
+  readonly timestamp: number;
+  /** In the order of the changes. */
+  readonly backups: readonly AiFileBackup[];
+}
+
+const MOST_UNDO_ENTRIES = 8;
+
+/** Newest last. It belongs to the page, so it outlives a change of folder. */
+const aiActionUndoStack = signal<readonly AiUndoEntry[]>([]);
+
+/** Whether there is a batch to take back. */
+export const canUndo: ReadonlySignal<boolean> = computed(() => aiActionUndoStack.value.length > 0);
+
+export interface AppliedChangeSummary {
+  readonly count: number;
+  readonly timestamp: number;
+  readonly paths: readonly string[];
+}
+
+/** What the last batch changed; undefined after an undo. Whoever replaces the turn's actions clears it. */
+export const aiLastAppliedChangeSummary = signal<AppliedChangeSummary | undefined>(undefined);
+
+const followers = new Set<() => unknown>();
+
+/** Runs after a batch or an undo has created or deleted files. */
+export function onFilesAddedOrRemoved(run: () => unknown): () => void {
+  followers.add(run);
+  return () => void followers.delete(run);
+}
+
+export interface ApplyOptions {
+  /** The composer's mode and what else decides whether files may change now. */
+  readonly gate: FileGate;
+  /** The user's own prompt of the turn: environment files change only when it asks for that. */
+  readonly prompt: string;
+  /** What the turn may change; null sets no limit. */
+  readonly scope: MutationScope | null;
+  /** Whether to show the first changed file in the editor afterwards. Default true. */
+  readonly show?: boolean;
+}
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Batches and undos follow one another, so each finds the files as the one before left them. */
+function inTurn<T>(run: () => Promise<T>): Promise<T> {
+  const turn = last.then(run);
+  last = turn.catch(() => {});
+  return turn;
+}
+
+/**
+ * Applies a batch of actions in their order. What fails is left out and named in the result; when nothing
+ * could be done, the first failure is thrown.
+ */
+export const applyActions = (
+  actions: readonly FileActionRecord[],
+  options: ApplyOptions,
+): Promise<AiApplyResult> => inTurn(() => applyBatch(actions, options));
+
+async function applyBatch(
+  actions: readonly FileActionRecord[],
+  { gate, prompt, scope, show = true }: ApplyOptions,
+): Promise<AiApplyResult> {
+  const nothing = { applied: 0, changedPaths: [], failed: [], kept: [] };
+  if (!canApplyAiFileMutations(gate)) {
+    return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
+  }
+  const normalized = normalizeActions(actions);
+  const batch = gate.guidedDemo
+    ? normalized
+    : filterActionsToMutationScope(stripCannedStarterWebsiteActions(normalized), scope);
+  const mayChangeEnv = promptExplicitlyMutatesEnv(prompt);
+
+  const backups: AiFileBackup[] = [];
+  const changedPaths = new Set<string>();
+  const failures: unknown[] = [];
+  const failed: FileNote[] = [];
+  const kept: FileNote[] = [];
+  let stopped: Error | undefined;
+
+  for (const action of batch) {
+    if (!APPLIED.has(action.type)) continue;
+    const target = actionTarget(action).trim();
+    const path = resolveActionFilePath(target, folder.peek());
+    if (!path) {
+      stopped = new Error(`Invalid AI file path for ${action.type} action`);
+      break;
+    }
+    if (isSensitiveEnvPath(mutationActionPath(action)) && !mayChangeEnv) {
+      const message = `Skipped protected file ${target} — open and edit secrets manually if needed.`;
+      kept.push({ path: target, message });
+      continue;
+    }
+    try {
+      if (isMadeUpFile(action) && (await readNow(path)).content !== undefined) {
+        kept.push({ path: target, message: `${target} exists already and stays as it is.` });
+        continue;
+      }
+      const change = await changeFile(path, (now) => contentAfter(action, path, now), {
+        skipRagIndex: gate.guidedDemo === true,
+      });
+      remember(backups, change.path, change.before, change.after);
+      changedPaths.add(change.path);
+    } catch (failure) {
+      const reason = failure instanceof NotText && action.type === 'delete_file' ? notDeleted(path) : failure;
+      failures.push(reason);
+      failed.push({ path: target, message: formatAiApplyError(reason) });
+    }
+  }
+
+  await finishBatch(backups, [...changedPaths], show);
+  if (stopped) throw stopped;
+  if (failures.length && !changedPaths.size) throw failures[0];
+  if (failed[0]) showStatus(failed[0].message);
+  return {
+    ok: true,
+    applied: appliedCountFromChangedPaths([...changedPaths]),
+    changedPaths: [...changedPaths],
+    failed,
+    kept,
+  };
+}
+
+/** Actions of other types change no file. */
+const APPLIED: ReadonlySet<string> = new Set(['create_file', 'write_full_file', 'apply_edit', 'delete_file']);
+
+function contentAfter(action: FileActionRecord, asked: string, { path, content, message }: FileNow): Content {
+  if (action.type === 'delete_file') {
+    if (content === undefined) throw new Error(message);
+    if (!isSamePath(path, asked)) throw new Error(`"${basename(asked)}" is a link. Delete it by hand.`);
+    return undefined;
+  }
+  if (action.type === 'apply_edit' && content === undefined) throw new Error(message);
+  return changedTextOf(content ?? '', action);
+}
+
+export const notDeleted = (path: string): Error =>
+  new Error(`"${basename(path)}" was not deleted: only a text file can be brought back by Undo.`);
+
+/** Several changes of one file become one backup, from the first text to the last. */
+function remember(backups: AiFileBackup[], filePath: string, before: Content, left: Content): void {
+  const earlier = backups.findIndex((backup) => backup.filePath === filePath && backup.left === before);
+  if (earlier >= 0) backups[earlier] = { ...backups[earlier]!, left };
+  else backups.push({ filePath, existed: before !== undefined, originalContent: before ?? '', left });
+}
+
+async function finishBatch(backups: AiFileBackup[], paths: string[], show: boolean): Promise<void> {
+  if (!backups.length) return;
+  const timestamp = Date.now();
+  aiActionUndoStack.value = [...aiActionUndoStack.peek(), { timestamp, backups }].slice(-MOST_UNDO_ENTRIES);
+  aiLastAppliedChangeSummary.value = { count: appliedCountFromChangedPaths(paths), timestamp, paths };
+  if (backups.some(({ existed, left }) => existed !== (left !== undefined))) tellFollowers();
+
+  const first = backups.find(({ left }) => left !== undefined);
+  if (!show || !first) return;
+  // The files are written, whatever becomes of showing one.
+  await openFileByPath(first.filePath, undefined, { skipDraftRestore: true }).catch(() => {});
+}
+
+function tellFollowers(): void {
+  for (const run of followers) run();
+}
+
+/** What became of an undo, by absolute path. */
+export interface UndoResult {
+  readonly restored: readonly string[];
+  /** Changed since the batch, so they stay as they are now. */
+  readonly kept: readonly string[];
+  /** The host refused these; the next undo tries them again. */
+  readonly refused: readonly FileNote[];
+}
+
+/** Takes the newest batch back and says in the status line what was restored. */
+export const undoLastApply = (): Promise<UndoResult> => inTurn(undoNewest);
+
+async function undoNewest(): Promise<UndoResult> {
+  const entry = aiActionUndoStack.peek().at(-1);
+  if (!entry) {
+    showStatus('Nothing to undo');
+    return { restored: [], kept: [], refused: [] };
+  }
+  const restored = new Set<string>();
+  const kept = new Set<string>();
+  const refused: FileNote[] = [];
+  const remaining: AiFileBackup[] = [];
+  // Backwards, in case the batch changed one file under two names.
+  for (const backup of entry.backups.toReversed()) {
+    try {
+      const isRestored = await restore(backup);
+      (isRestored ? restored : kept).add(backup.filePath);
+    } catch (failure) {
+      refused.push({ path: backup.filePath, message: formatAiApplyError(failure) });
+      remaining.unshift(backup);
+    }
+  }
+  const older = aiActionUndoStack.peek().slice(0, -1);
+  aiActionUndoStack.value = remaining.length ? [...older, { ...entry, backups: remaining }] : older;
+  aiLastAppliedChangeSummary.value = undefined;
+  if (restored.size) tellFollowers();
+
+  const result = { restored: [...restored], kept: [...kept], refused };
+  showStatus(undoMessage(result), kept.size || refused.length ? 8_000 : undefined);
+  return result;
+}
+
+class ChangedSince extends Error {}
+
+/** False when the file is no longer as the batch left it; throws when the host refuses. */
+async function restore({ filePath, existed, originalContent, left }: AiFileBackup): Promise<boolean> {
+  try {
+    const change = await changeIfSaved(filePath, (now) => {
+      if (now.content !== left || now.path !== filePath) throw new ChangedSince();
+      return existed ? originalContent : undefined;
+    });
+    return change !== undefined;
+  } catch (failure) {
+    if (failure instanceof ChangedSince || failure instanceof NotText) return false;
+    throw failure;
+  }
+}
+
+function undoMessage({ restored, kept, refused }: UndoResult): string {
+  const done = `Undid last AI apply (${restored.length} ${restored.length === 1 ? 'file' : 'files'})`;
+  const notes = [
+    kept.length && `changed since and kept: ${kept.map(basename).join(', ')}`,
+    refused.length &&
+      `not restored: ${refused.map(({ path }) => basename(path)).join(', ')}. ${refused[0]!.message}`,
+  ].filter(Boolean);
+  if (!notes.length) return done;
+  return restored.length ? `${done}; ${notes.join('; ')}` : `Undo: ${notes.join('; ')}`;
+}

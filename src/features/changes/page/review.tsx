@@ -1,0 +1,102 @@
+/** Review & Apply: shows what the agent wants to change and writes what the user lets through. */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../composer/modes.ts';
+import { isExplicitFileCreationPrompt } from '../../guards/prompt-kinds.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { type AiApplyResult, type FileActionRecord, normalizeActions } from '../actions.ts';
+import { chooseActions, expandActionsToHunks } from '../hunks.ts';
+import { writesOnlyNewFiles } from '../new-files.ts';
+import { formatAiApplyError } from '../new-text.ts';
+import { type ApplyOptions, applyActions } from './apply.ts';
+import { ensureWorkspaceForAiApply } from './ensure-folder.ts';
+import { buildAiActionsPreview } from './preview.ts';
+import { askWhatToApply } from './review-dialog.tsx';
+import { whatExists } from './what-exists.ts';
+
+const inFlight = signal(false);
+
+/** While it is true, a second review cannot start. */
+export const aiReviewApplyInFlight: ReadonlySignal<boolean> = inFlight;
+
+export interface ReviewOptions extends ApplyOptions {
+  /** The setting `aiAutoApplyInferredEdits`: edits that the workbench read from the prompt need no review. */
+  readonly applyInferred: boolean;
+  /** Asked once when there is nothing to review; gives the changes that the agent proposes then. */
+  readonly askForActions?: () => Promise<readonly FileActionRecord[]>;
+}
+
+/** Says in the status line what came of it. Undefined when nothing was written. */
+export async function reviewAndApply(
+  actions: readonly FileActionRecord[],
+  options: ReviewOptions,
+): Promise<AiApplyResult | undefined> {
+  if (inFlight.peek()) return void showStatus('Apply already in progress…');
+  if (!canApplyAiFileMutations(options.gate))
+    return void showStatus(getAiFileMutationBlockReason(options.gate));
+  inFlight.value = true;
+  try {
+    return await review(actions, options);
+  } catch (failure) {
+    showStatus(formatAiApplyError(failure), FAILURE_HOLD);
+    return undefined;
+  } finally {
+    inFlight.value = false;
+  }
+}
+
+/** How long a failure stays in the status line, in ms. */
+const FAILURE_HOLD = 8_000;
+
+async function review(
+  given: readonly FileActionRecord[],
+  options: ReviewOptions,
+): Promise<AiApplyResult | undefined> {
+  if (!(await ensureWorkspaceForAiApply())) return undefined;
+  const wanted = given.length || !options.prompt.trim() ? given : ((await options.askForActions?.()) ?? []);
+  const actions = normalizeActions(wanted);
+  if (!actions.length) {
+    return void showStatus(
+      'No structured code actions found. Ask in Agent mode or include target files.',
+      FAILURE_HOLD,
+    );
+  }
+
+  const areNew = writesOnlyNewFiles(actions, await whatExists(actions));
+  if (actions.every(isInferred)) {
+    const atOnce = options.applyInferred || (areNew && isExplicitFileCreationPrompt(options.prompt));
+    const result = atOnce ? await applyActions(actions, options) : undefined;
+    if (result?.applied) return report(result, 'inferred edit');
+  }
+  if (areNew) return report(await applyActions(actions, options));
+  if (actions.some(isInferred)) {
+    showStatus('Using inferred edit actions from your prompt. Review the diff and apply.');
+  }
+
+  const hunks = expandActionsToHunks(actions);
+  const changes = await buildAiActionsPreview(hunks);
+  const decision = await askWhatToApply(changes);
+  if (!decision) return void showStatus('Apply cancelled');
+  if (decision === 'all') return report(await applyActions(hunks, options));
+  if (!decision.size) {
+    return void showStatus(
+      'No AI actions selected — check at least one change, or use Apply for all',
+      FAILURE_HOLD,
+    );
+  }
+  const texts = new Map(changes.toReversed().map(({ filePath, before }) => [filePath, before]));
+  const chosen = chooseActions(hunks, (index) => decision.has(index), folder.peek(), texts);
+  return report(await applyActions(chosen, options));
+}
+
+const isInferred = (action: FileActionRecord): boolean => action.meta?.inferred === true;
+
+function report(result: AiApplyResult, what = 'file change'): AiApplyResult {
+  const { applied, failed, kept } = result;
+  const done = applied
+    ? `Applied ${applied} ${what}${applied === 1 ? '' : 's'}`
+    : 'No AI actions were applied';
+  const problem = [...failed, ...kept][0]?.message;
+  showStatus(problem ? `${done}. ${problem}` : done, problem ? FAILURE_HOLD : undefined);
+  return result;
+}
