@@ -9,6 +9,7 @@ import {
   getAiFileMutationBlockReason,
 } from '../../composer/modes.ts';
 import { openFileByPath } from '../../editor/page/documents.ts';
+import { refreshTree } from '../../explorer/page/files.ts';
 import { appliedCountFromChangedPaths } from '../../guards/mutation-talk.ts';
 import { isSensitiveEnvPath } from '../../guards/paths.ts';
 import { mutationActionPath, promptExplicitlyMutatesEnv } from '../../guards/prompt-paths.ts';
@@ -61,14 +62,6 @@ export interface AppliedChangeSummary {
 
 /** What the last batch changed; undefined after an undo. Whoever replaces the turn's actions clears it. */
 export const aiLastAppliedChangeSummary = signal<AppliedChangeSummary | undefined>(undefined);
-
-const followers = new Set<() => unknown>();
-
-/** Runs after a batch or an undo has created or deleted files. */
-export function onFilesAddedOrRemoved(run: () => unknown): () => void {
-  followers.add(run);
-  return () => void followers.delete(run);
-}
 
 export interface ApplyOptions {
   /** The composer's mode and what else decides whether files may change now. */
@@ -177,7 +170,7 @@ function contentAfter(action: FileActionRecord, asked: string, { path, content, 
 }
 
 export const notDeleted = (path: string): Error =>
-  new Error(`"${basename(path)}" was not deleted: only a text file can be brought back by Undo.`);
+  new Error(`"${basename(path)}" stays where it is: Undo could bring back only a text file.`);
 
 /** Several changes of one file become one backup, from the first text to the last. */
 function remember(backups: AiFileBackup[], filePath: string, before: Content, left: Content): void {
@@ -191,16 +184,12 @@ async function finishBatch(backups: AiFileBackup[], paths: string[], show: boole
   const timestamp = Date.now();
   aiActionUndoStack.value = [...aiActionUndoStack.peek(), { timestamp, backups }].slice(-MOST_UNDO_ENTRIES);
   aiLastAppliedChangeSummary.value = { count: appliedCountFromChangedPaths(paths), timestamp, paths };
-  if (backups.some(({ existed, left }) => existed !== (left !== undefined))) tellFollowers();
+  if (backups.some(({ existed, left }) => existed !== (left !== undefined))) void refreshTree();
 
   const first = backups.find(({ left }) => left !== undefined);
   if (!show || !first) return;
   // The files are written, whatever becomes of showing one.
   await openFileByPath(first.filePath, undefined, { skipDraftRestore: true }).catch(() => {});
-}
-
-function tellFollowers(): void {
-  for (const run of followers) run();
 }
 
 /** What became of an undo, by absolute path. */
@@ -238,9 +227,9 @@ async function undoNewest(): Promise<UndoResult> {
   const older = aiActionUndoStack.peek().slice(0, -1);
   aiActionUndoStack.value = remaining.length ? [...older, { ...entry, backups: remaining }] : older;
   aiLastAppliedChangeSummary.value = undefined;
-  if (restored.size) tellFollowers();
+  if (restored.size) void refreshTree();
 
-  const result = { restored: [...restored], kept: [...kept], refused };
+  const result = { restored: [...restored].reverse(), kept: [...kept].reverse(), refused };
   showStatus(undoMessage(result), kept.size || refused.length ? 8_000 : undefined);
   return result;
 }

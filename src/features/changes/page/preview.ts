@@ -2,6 +2,7 @@
 import { documentAt } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { actionTarget, type FileActionRecord } from '../actions.ts';
+import { alignedDiff, type DiffLine } from '../aligned-diff.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
 import { resolveActionFilePath } from '../paths.ts';
 import { type AiActionPreviewSection, previewOf } from '../preview.ts';
@@ -9,9 +10,10 @@ import { notDeleted } from './apply.ts';
 import { type Content, NotText, readNow } from './safe-change.ts';
 
 export interface PreviewedChange extends AiActionPreviewSection {
-  /** The file's text before and after this change; equal when it is blocked. */
+  /** The file's text just before this change. */
   readonly before: string;
-  readonly after: string;
+  /** What the change does to it, line by line; empty when it is blocked. */
+  readonly diff: readonly DiffLine[];
   /** Why the change cannot be done; empty when it can. */
   readonly problem: string;
 }
@@ -29,7 +31,9 @@ export async function buildAiActionsPreview(
     const section = previewOf(action, index, path, before, problem);
     if (!section) return [];
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
-    return { ...section, before, after: problem ? before : content, problem };
+    const diff = problem ? [] : alignedDiff(before, content);
+    const count = (kind: DiffLine['kind']) => diff.filter((line) => line.kind === kind).length;
+    return { ...section, plus: count('added'), minus: count('removed'), before, diff, problem };
   });
 }
 

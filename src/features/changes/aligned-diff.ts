@@ -1,0 +1,85 @@
+/** The difference of two texts as people read it: lines aligned, what is equal folded away. */
+import { diffArrays } from 'diff';
+
+export interface DiffLine {
+  readonly kind: 'same' | 'removed' | 'added';
+  /** Counted from 1; undefined on the side where the line is not. */
+  readonly oldNumber?: number;
+  readonly newNumber?: number;
+  readonly text: string;
+  /** The part that differs from the line's counterpart, as offsets. */
+  readonly changed?: readonly [from: number, to: number];
+}
+
+/** Longer searches give way to "all old lines out, all new lines in". In ms. */
+const PATIENCE = 150;
+
+const linesOf = (text: string): string[] => {
+  if (!text) return [];
+  const lines = text.split(/\r?\n/);
+  // The break at the end of a text begins no line of its own.
+  return lines.at(-1) === '' ? lines.slice(0, -1) : lines;
+};
+
+export function alignedDiff(before: string, after: string): DiffLine[] {
+  const old = linesOf(before);
+  const now = linesOf(after);
+  const runs = diffArrays(old, now, { timeout: PATIENCE }) ?? [
+    { value: old, removed: true, added: false },
+    { value: now, removed: false, added: true },
+  ];
+  const lines: DiffLine[] = [];
+  let oldNumber = 0;
+  let newNumber = 0;
+  for (const [at, { value, removed, added }] of runs.entries()) {
+    const other = removed ? runs[at + 1] : runs[at - 1];
+    const replaced = (removed && other?.added) || (added && other?.removed) ? other.value : [];
+    for (const [index, text] of value.entries()) {
+      // Its counterpart stands as far from the first line, or from the last.
+      const changed =
+        changedPart(text, replaced[index]) ??
+        changedPart(text, replaced[index + replaced.length - value.length]);
+      if (removed) lines.push({ kind: 'removed', oldNumber: ++oldNumber, text, ...(changed && { changed }) });
+      else if (added)
+        lines.push({ kind: 'added', newNumber: ++newNumber, text, ...(changed && { changed }) });
+      else lines.push({ kind: 'same', oldNumber: ++oldNumber, newNumber: ++newNumber, text });
+    }
+  }
+  return lines;
+}
+
+/** Undefined when the lines have too little in common for a part to stand out. */
+function changedPart(text: string, other: string | undefined): [number, number] | undefined {
+  if (other === undefined) return undefined;
+  const shorter = Math.min(text.length, other.length);
+  let from = 0;
+  while (from < shorter && text[from] === other[from]) from += 1;
+  let end = 0;
+  while (end < shorter - from && text.at(-1 - end) === other.at(-1 - end)) end += 1;
+  const common = (text.slice(0, from) + text.slice(text.length - end)).trim().length;
+  return common * 2 >= text.trim().length ? [from, text.length - end] : undefined;
+}
+
+/** Lines that stay in view around a change. */
+const CONTEXT = 3;
+
+/** A stretch of lines that shows, or one of equal lines that is folded away. */
+export interface DiffPart {
+  readonly isFolded: boolean;
+  readonly lines: readonly DiffLine[];
+}
+
+export function foldEqualLines(lines: readonly DiffLine[]): DiffPart[] {
+  const isNear = new Uint8Array(lines.length);
+  for (const [at, { kind }] of lines.entries()) {
+    if (kind !== 'same') isNear.fill(1, Math.max(0, at - CONTEXT), at + CONTEXT + 1);
+  }
+  const parts: { isFolded: boolean; lines: DiffLine[] }[] = [];
+  for (const [at, line] of lines.entries()) {
+    const isFolded = !isNear[at];
+    if (parts.at(-1)?.isFolded !== isFolded) parts.push({ isFolded, lines: [] });
+    parts.at(-1)!.lines.push(line);
+  }
+  // A fold takes a line itself.
+  return parts.map((part) => (part.lines.length === 1 ? { ...part, isFolded: false } : part));
+}
