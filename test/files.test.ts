@@ -52,7 +52,7 @@ test('creates, renames and deletes, on disk and on screen', async () => {
   expect(await row('order.ts').getAttribute('aria-selected')).toBe('true');
 
   await choose('orders', 'Delete');
-  await app.page.getByRole('button', { name: 'Delete' }).click();
+  await app.page.getByRole('button', { name: 'OK' }).click();
   await expect.poll(rows).toBe('src deep cart.ts file10 file2 README.md');
   expect(readdirSync(join(shop, 'src')).sort()).toEqual(['cart.ts', 'deep']);
 });

@@ -122,6 +122,8 @@ export interface TextQuestion {
   readonly label: string;
   readonly value?: string;
   readonly placeholder?: string;
+  /** A line under the field, until there is a problem to show. */
+  readonly hint?: ComponentChildren;
   readonly secret?: boolean;
   readonly confirmLabel?: string;
   /** What is wrong with a value, in words; empty when nothing is. Until then it cannot be confirmed. */
@@ -165,7 +167,7 @@ function TextForm({ question, close }: { question: TextQuestion; close: (text?: 
         </>
       }
     >
-      <Field label={question.label} problem={isTouched ? problem : ''}>
+      <Field label={question.label} hint={question.hint} problem={isTouched ? problem : ''}>
         {(ids) => (
           <input
             {...ids}

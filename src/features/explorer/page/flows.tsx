@@ -3,8 +3,8 @@
  * date at once. Another listing follows, for what else may have changed.
  */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { askName } from '../../dialogs/page/ask-name.tsx';
-import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { askText } from '../../dialogs/page/dialogs.tsx';
+import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import {
   closeTab,
   createUntitledFileTab,
@@ -80,12 +80,8 @@ export async function renameEntryFlow(entry: FolderEntry): Promise<string | unde
 }
 
 export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<void> {
-  const isMeant = await confirm({
-    title: 'Delete item',
-    message: `Delete "${name}"? This cannot be undone.`,
-    confirmLabel: 'Delete',
-    danger: true,
-  });
+  const question = `Delete "${name}"? This cannot be undone.`;
+  const isMeant = await confirmWithRemember('Delete item', question, 'explorer_delete_confirm');
   if (!isMeant) return;
   const answer = await withoutSaving(fullPath, () => desktopIDE.deleteEntry({ targetPath: fullPath }));
   if (!answer.ok) return showFailure(answer.message, 'Delete failed');
@@ -100,19 +96,21 @@ async function update(isPatched: boolean): Promise<void> {
   if (!isPatched) await listed;
 }
 
-function askEntryName(kind: Kind, oldName?: string): Promise<string> {
+/** The trimmed name; empty when the question was dismissed. */
+async function askEntryName(kind: Kind, oldName?: string): Promise<string> {
   const what = kind === 'folder' ? 'Folder' : 'File';
   const isRename = oldName !== undefined;
   const rules = { kind, mode: isRename ? 'rename' : 'create' } as const;
-  return askName({
+  const answer = await askText({
     title: isRename ? `Rename ${what}` : `Create New ${what}`,
-    text: isRename ? 'Enter a new name.' : `Enter a ${kind} name.`,
+    label: isRename ? 'Enter a new name.' : `Enter a ${kind} name.`,
     value: oldName,
     placeholder: kind === 'folder' ? 'new-folder' : isRename ? 'name.txt' : 'name.txt or .qav/rules.md',
     hint: isRename ? RENAME_HINT : CREATE_HINT,
     confirmLabel: isRename ? 'Rename' : 'Create',
     check: (value) => validateEntryNameValue(value, rules),
   });
+  return answer?.trim() ?? '';
 }
 
 const RENAME_HINT = (

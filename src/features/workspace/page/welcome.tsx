@@ -4,8 +4,9 @@ import { useSignal } from '@preact/signals';
 import { FolderOpen, FolderPlus, type LucideIcon, Search } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { findCommand, runCommand } from '../../commands/page/commands.ts';
-import { askName } from '../../dialogs/page/ask-name.tsx';
-import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { askText } from '../../dialogs/page/dialogs.tsx';
+import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
+import { BrandLogo } from '../../layout/page/brand.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { basename } from '../paths.ts';
 import { cleanProjectName, sanitizeProjectFolderName, suggestedProjectName } from '../project-name.ts';
@@ -26,7 +27,7 @@ export function WelcomeScreen() {
   return (
     <div class="welcome">
       <header>
-        <span class="logo" aria-hidden="true" />
+        <BrandLogo size={44} />
         <h1>{DISPLAY_NAME}</h1>
         {findCommand('open-settings') && (
           <button type="button" class="welcome-settings" onClick={() => runCommand('open-settings')}>
@@ -116,9 +117,9 @@ function RecentProjects({ query }: { query: string }) {
 }
 
 async function newProject(): Promise<void> {
-  const name = await askName({
+  const name = await askText({
     title: 'New project',
-    text: 'Name',
+    label: 'Name',
     hint: 'QAV will create a folder under Documents/QAV-Projects and open it as your workspace.',
     placeholder: 'my-qav-project',
     value: suggestedProjectName(new Date()),
@@ -130,11 +131,11 @@ async function newProject(): Promise<void> {
 }
 
 async function clearRecent(): Promise<void> {
-  const isMeant = await confirm({
-    title: 'Clear recent workspaces',
-    message: 'Clear all recent workspaces?',
-    confirmLabel: 'Clear',
-  });
+  const isMeant = await confirmWithRemember(
+    'Clear recent workspaces',
+    'Clear all recent workspaces?',
+    'clear_recent_workspaces',
+  );
   if (!isMeant) return;
   const answer = await desktopIDE.clearRecentWorkspaces();
   if (report(answer, { done: 'Recent workspaces cleared', failed: 'Unable to clear recent workspaces' })) {
