@@ -62,7 +62,9 @@ export async function startApp(options: StartOptions & { readonly window?: boole
   };
   try {
     const open = options.window ? openInWindow : openInBrowser;
-    return { ...(await open(home, options, ends)), home, close };
+    const { page, host } = await open(home, options, ends);
+    await page.waitForFunction(() => document.body?.childElementCount > 0);
+    return { page, host, home, close };
   } catch (error) {
     await close();
     throw error;

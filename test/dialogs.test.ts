@@ -7,7 +7,6 @@ let app: App;
 beforeEach(async () => {
   const files = { 'projects/shop/a.ts': '', 'projects/.cache/b': '', 'Documents/notes.md': 'old' };
   app = await startApp({ files });
-  await app.page.waitForFunction(() => 'desktopIDE' in window);
 });
 afterEach(() => app.close());
 

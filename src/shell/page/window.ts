@@ -1,4 +1,4 @@
-/** The page's side of its own window: title, keys, closing, and what only a page can do for the host. */
+/** The page's side of its own window: title, closing, and what only a page can do for the host. */
 import { onQuestion } from '../../bridge/page/bridge.ts';
 import { DISPLAY_NAME } from '../../features/messages/messages.ts';
 import { CLIPBOARD, CLOSE_TAB, LEAVE, OPEN_TAB } from '../questions.ts';
@@ -26,34 +26,12 @@ async function mayLeave(): Promise<boolean> {
   return true;
 }
 
-/** What the browser engine would do with these: save or print the page, reload it, open windows of its own. */
-const ENGINE_KEYS =
-  /^(ctrl|meta)\+([a-z]|shift\+[a-z]|[1-9]|tab|shift\+tab|f4|f5|shift\+f5|pageup|pagedown)$|^(alt\+(arrowleft|arrowright|home|d|e|f)|f1|f3|shift\+f3|f5|shift\+f5|f6|f7|f10)$/;
-/** Text editing belongs to the page, and the developer tools to whoever asks for them. */
-const PAGE_KEYS = /^(ctrl|meta)\+(a|c|v|x|y|z|shift\+(v|z|i))$/;
-
-/** Runs behind every other listener, so that a key is only withheld when nothing on the page used it. */
-function withholdFromEngine(event: KeyboardEvent): void {
-  const { ctrlKey, metaKey, altKey, shiftKey, key } = event;
-  const modifiers = [ctrlKey && 'ctrl', metaKey && 'meta', altKey && 'alt', shiftKey && 'shift'];
-  const chord = [...modifiers.filter(Boolean), key.toLowerCase()].join('+');
-  if (ENGINE_KEYS.test(chord) && !PAGE_KEYS.test(chord)) event.preventDefault();
-}
-
 export function installWindow(): void {
   holdTitle();
   addEventListener('beforeunload', (event) => {
     const holds = isOwnWindow ? holders.size > 0 : [...holders].some((holder) => holder.isUnsaved());
     if (holds) event.preventDefault();
   });
-  if (isOwnWindow) {
-    const last = () => {
-      removeEventListener('keydown', withholdFromEngine);
-      addEventListener('keydown', withholdFromEngine);
-    };
-    addEventListener('keydown', last, { capture: true });
-  }
-
   onQuestion(LEAVE, mayLeave);
   onQuestion(CLOSE_TAB, () => {
     holders.clear();
