@@ -1,0 +1,274 @@
+/**
+ * The frame by itself, with every place and menu row filled: real pointer and keys in a real browser, no host
+ * and no other feature.
+ */
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { build } from 'vite';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { BROWSER } from './app.ts';
+
+const ADDRESS = 'http://frame.localhost';
+const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' };
+const folder = mkdtempSync(join(tmpdir(), 'quorvia-frame-'));
+let browser: Browser;
+let page: Page;
+
+interface Frame {
+  ran(): string[];
+  showPanel(id?: string): void;
+  setKeybindings(chords: Record<string, string>): void;
+  confirm(question: { title: string; message: string }): Promise<boolean>;
+  confirmWithRemember(title: string, message: string, key: string): Promise<boolean>;
+}
+declare const frame: Frame;
+
+beforeAll(async () => {
+  await build({
+    configFile: join(import.meta.dirname, '..', 'vite.config.ts'),
+    root: join(import.meta.dirname, 'frame'),
+    logLevel: 'warn',
+    build: { outDir: folder },
+  });
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  browser = await chromium.launch({ executablePath: BROWSER, args });
+});
+afterAll(async () => {
+  await browser?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+beforeEach(async () => {
+  const context = await browser.newContext({ viewport: { width: 1600, height: 1000 } });
+  page = await context.newPage();
+  await page.routeWebSocket(/.*/, () => {});
+  await page.route(`${ADDRESS}/**`, (route) => {
+    const path = new URL(route.request().url()).pathname.replace(/^\/$/, '/index.html');
+    return route.fulfill({ body: readFileSync(join(folder, path)), contentType: TYPES[extname(path)] });
+  });
+  await page.goto(ADDRESS);
+  await page.getByRole('menubar').waitFor();
+});
+afterEach(() => page.context().close());
+
+const ran = () => page.evaluate(() => frame.ran());
+const menu = (name: string) => page.getByRole('menuitem', { name, exact: true });
+const row = (name: string) => page.getByRole('menu').getByRole('menuitem', { name });
+const focused = () => page.evaluate(() => document.activeElement?.textContent ?? '');
+const width = async (place: string) => (await page.locator(place).boundingBox())?.width ?? 0;
+const height = async (place: string) => (await page.locator(place).boundingBox())?.height ?? 0;
+const openAssistant = () => page.getByRole('button', { name: 'Toggle AI panel' }).click();
+
+async function drag(handle: string, x: number, y: number): Promise<void> {
+  const box = (await page.getByRole('separator', { name: handle }).boundingBox())!;
+  const from = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  await page.mouse.move(from.x, from.y);
+  await page.mouse.down();
+  await page.mouse.move(from.x + x / 2, from.y + y / 2);
+  await page.mouse.move(from.x + x, from.y + y);
+  await page.mouse.up();
+}
+
+describe('columns and panel', () => {
+  test('are dragged, stay within their limits and keep their size for the next start', async () => {
+    await openAssistant();
+    expect([await width('.sidebar'), await width('.assistant')]).toEqual([372, 380]);
+    await drag('Width of the side bar', 60, 0);
+    await drag('Width of the AI panel', -50, 0);
+    expect([await width('.sidebar'), await width('.assistant')]).toEqual([432, 430]);
+    await drag('Width of the side bar', -1000, 0);
+    expect(await width('.sidebar')).toBe(212);
+
+    await page.evaluate(() => frame.showPanel());
+    await drag('Height of the panel', 0, -100);
+    expect(await height('.bottom-panel')).toBe(360);
+
+    await page.reload();
+    await openAssistant();
+    await page.evaluate(() => frame.showPanel());
+    expect([await width('.sidebar'), await width('.assistant')]).toEqual([212, 430]);
+    expect(await height('.bottom-panel')).toBe(360);
+  });
+
+  test('follow the arrow keys on their handles', async () => {
+    const handle = page.getByRole('separator', { name: 'Width of the side bar' });
+    await handle.press('ArrowRight');
+    await handle.press('Shift+ArrowRight');
+    expect(await width('.sidebar')).toBe(372 + 8 + 24);
+    await openAssistant();
+    await page.getByRole('separator', { name: 'Width of the AI panel' }).press('Shift+ArrowLeft');
+    expect(await width('.assistant')).toBe(380 + 24);
+  });
+
+  test('a double click on the handle gives the panel all the height there is, and takes it back', async () => {
+    await page.evaluate(() => frame.showPanel());
+    const handle = page.getByRole('separator', { name: 'Height of the panel' });
+    await handle.dblclick();
+    expect(await height('.bottom-panel')).toBe(550);
+    await handle.dblclick();
+    expect(await height('.bottom-panel')).toBe(260);
+  });
+
+  test('a narrower window narrows the columns; in a narrow one the AI column floats', async () => {
+    await drag('Width of the side bar', 400, 0);
+    await page.setViewportSize({ width: 1100, height: 800 });
+    await expect.poll(() => width('.sidebar')).toBe(680);
+    await openAssistant();
+    const column = (await page.locator('.assistant').boundingBox())!;
+    expect(column.x + column.width).toBe(1100);
+    expect(await width('.editor-area')).toBe(1100 - 680);
+    expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(1100);
+    expect(await page.evaluate(() => localStorage.getItem('kuv_ide_primary_sidebar_width_px'))).toBe('772');
+  });
+});
+
+describe('menus', () => {
+  test('open by click, change by hover, and close by a click beside them', async () => {
+    await menu('File').click();
+    await menu('View').hover();
+    await row('Toggle Split Editor').click();
+    expect(await ran()).toEqual(['toggle-split']);
+    await menu('File').click();
+    await page.mouse.click(900, 500);
+    expect(await page.getByRole('menu').count()).toBe(0);
+  });
+
+  test('a flyout stays while the pointer is in it, goes soon after, and stays when it was clicked', async () => {
+    const flyout = page.locator('#ideMenuFlyoutPanel');
+    await menu('File').click();
+    await row('Open Recent').hover();
+    await flyout.getByText('/home/ann/garden').hover();
+    await page.waitForTimeout(600);
+    await flyout.waitFor();
+    await row('Revert File').hover();
+    await flyout.waitFor({ state: 'detached' });
+
+    await row('Preferences').click();
+    await row('Revert File').hover();
+    await page.waitForTimeout(600);
+    await row('Themes').hover();
+    await row('Light').click();
+    expect(await ran()).toEqual(['prefs-set-theme {"theme":"vs"}']);
+  });
+
+  test('work by keyboard alone, and give the focus back', async () => {
+    await openAssistant();
+    await page.locator('#prompt').focus();
+    await page.keyboard.press('Alt+d');
+    await expect.poll(focused).toContain('E-commerce');
+    await page.keyboard.press('ArrowUp');
+    expect(await focused(), 'the row that is disabled is passed over').toContain('Orbital');
+    await page.keyboard.press('ArrowRight');
+    await expect.poll(focused).toContain('New Text File');
+    await page.keyboard.press('ArrowLeft');
+    await expect.poll(focused).toContain('E-commerce');
+    await page.keyboard.press('ArrowRight');
+    await expect.poll(focused).toContain('New Text File');
+    while (!(await focused()).startsWith('Open Recent')) await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await expect.poll(focused).toContain('garden');
+    await page.keyboard.press('Enter');
+    expect(await ran()).toEqual(['garden']);
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe('prompt');
+  });
+});
+
+describe('keys', () => {
+  test('a chord acts once, where it should', async () => {
+    const settings = ['open-settings-panel {"panel":"general"}'];
+    const chords: [chord: string, onPage: string[], inField: string[]][] = [
+      ['Control+s', ['save'], []],
+      ['Control+n', ['new-text-file'], ['new-text-file']],
+      ['Control+p', ['quick-open'], ['quick-open']],
+      ['Control+l', ['focus-ai'], []],
+      ['Control+w', ['close-chat'], ['close-chat']],
+      ['Control+Alt+s', ['open-suggestions'], ['save-all']],
+      ['Control+Shift+`', ['new-terminal'], ['new-terminal']],
+      ['Control+,', settings, settings],
+    ];
+    await openAssistant();
+    const seen = async () => {
+      const all: [string, string[]][] = [];
+      for (const [chord] of chords) {
+        await page.keyboard.press(chord);
+        all.push([chord, await ran()]);
+      }
+      return all;
+    };
+    expect(await seen()).toEqual(chords.map(([chord, onPage]) => [chord, onPage]));
+    await page.locator('#prompt').focus();
+    expect(await seen()).toEqual(chords.map(([chord, , inField]) => [chord, inField]));
+  });
+
+  test('Ctrl+B hides the side bar, but not from within a field', async () => {
+    await page.keyboard.press('Control+b');
+    expect(await page.locator('.sidebar').isVisible()).toBe(false);
+    await openAssistant();
+    await page.locator('#prompt').focus();
+    await page.keyboard.press('Control+b');
+    expect(await page.locator('.sidebar').isVisible()).toBe(false);
+  });
+
+  test('a changed chord holds at once, in the menu too', async () => {
+    await page.evaluate(() => frame.setKeybindings({ quickOpen: 'Ctrl+Shift+E' }));
+    await page.keyboard.press('Control+p');
+    await page.keyboard.press('Control+Shift+E');
+    expect(await ran()).toEqual(['quick-open']);
+    await expect.poll(() => page.locator('.command-centre').textContent()).toContain('Ctrl+Shift+E');
+  });
+
+  test('what nobody uses stays from the browser, but editing text does not', async () => {
+    await openAssistant();
+    await page.evaluate(() => {
+      const left: string[] = [];
+      Object.assign(window, { left });
+      window.addEventListener('keydown', (event) => {
+        if (!event.defaultPrevented && !/^(Control|Shift|Alt)$/.test(event.key)) left.push(event.key);
+      });
+    });
+    await page.locator('#prompt').focus();
+    for (const key of ['Control+r', 'Control+u', 'F3', 'Alt+ArrowLeft', 'Control+Shift+t']) {
+      await page.keyboard.press(key);
+    }
+    await page.keyboard.type('ab');
+    for (const key of ['Control+a', 'Control+c', 'Control+ArrowLeft', 'Control+z', 'F12']) {
+      await page.keyboard.press(key);
+    }
+    const left = await page.evaluate(() => (window as unknown as { left: string[] }).left);
+    expect(left).toEqual(['a', 'b', 'a', 'c', 'ArrowLeft', 'z', 'F12']);
+  });
+});
+
+describe('questions', () => {
+  test('wait for one another, and each gets its own answer', async () => {
+    const answers = page.evaluate(() =>
+      Promise.all([
+        frame.confirm({ title: 'First?', message: '' }),
+        frame.confirmWithRemember('Second?', '', 'second'),
+        frame.confirm({ title: 'Third?', message: '' }),
+      ]),
+    );
+    await page.getByRole('heading', { name: 'First?' }).waitFor();
+    expect(await page.getByRole('dialog').count()).toBe(1);
+    await page.keyboard.press('Escape');
+    await page.getByRole('heading', { name: 'Second?' }).waitFor();
+    await page.getByRole('button', { name: 'OK', exact: true }).click();
+    await page.getByRole('heading', { name: 'Third?' }).waitFor();
+    await page.mouse.click(5, 500);
+    expect(await answers).toEqual([false, true, false]);
+  });
+
+  test('a key that was meant for a text never answers, and a ticked box answers the next time', async () => {
+    const ask = () => page.evaluate(() => frame.confirmWithRemember('Run this?', 'rm -r build', 'run'));
+    const first = ask();
+    await page.getByRole('heading', { name: 'Run this?' }).waitFor();
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('Space');
+    await page.getByRole('checkbox').check();
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    expect(await first).toBe(false);
+    expect(await ask(), 'without a dialog').toBe(false);
+  });
+});

@@ -1,0 +1,60 @@
+/** Fills every place of the frame with something small, so that a test can drive the frame by itself. */
+import '../../src/ui/base.css';
+import { Files, Search } from 'lucide-preact';
+import { Fragment, h, render } from 'preact';
+import { COMMAND_ROWS } from '../../src/features/commands/menus.ts';
+import { addCommands, addLiveRows } from '../../src/features/commands/page/commands.ts';
+import { setKeybindings } from '../../src/features/commands/page/keybindings.ts';
+import { installKeys } from '../../src/features/commands/page/keys.ts';
+import { confirm, Dialogs, openDialog } from '../../src/features/dialogs/page/dialogs.tsx';
+import { confirmWithRemember } from '../../src/features/dialogs/page/remembered.tsx';
+import { installLayout } from '../../src/features/layout/page/install.ts';
+import { hidePanel, showPanel } from '../../src/features/layout/page/panel.ts';
+import { addPanelTab, addSidebarSection, assistantColumn } from '../../src/features/layout/page/places.ts';
+import { Workbench } from '../../src/features/layout/page/workbench.tsx';
+import { DevLog, installDevLogKey } from '../../src/features/status/page/dev-log.tsx';
+import { adoptFolder } from '../../src/features/workspace/page/folder.ts';
+
+installDevLogKey();
+installLayout();
+installKeys();
+
+/** Ids of the commands that ran, in order. */
+const ran: string[] = [];
+const OWN = ['toggle-primary-sidebar', 'maximize-ai-panel'];
+const OTHERS = ['quick-open', 'new-ai-chat', 'focus-ai', 'close-chat', 'open-suggestions'];
+
+const say = (text: string) => () => h('p', null, text);
+const field = (id: string) => () => h('textarea', { id, class: 'field', 'aria-label': id });
+
+for (const id of new Set([...OTHERS, ...COMMAND_ROWS.map((row) => row.id)])) {
+  if (OWN.includes(id)) continue;
+  const run = (argument: unknown) => ran.push(argument ? `${id} ${JSON.stringify(argument)}` : id);
+  addCommands({ id, label: id, enabled: () => id !== 'demo-iot', run });
+}
+addLiveRows('open-recent-first', {
+  loading: 'Loading',
+  empty: 'None',
+  load: async () => [{ label: 'garden', detail: '/home/ann/garden', run: () => ran.push('garden') }],
+});
+addSidebarSection({ id: 'explorer', label: 'Explorer', order: 1, icon: Files, view: say('The tree') });
+addSidebarSection({ id: 'search', label: 'Search', order: 2, icon: Search, view: field('search') });
+addPanelTab({ id: 'terminal', label: 'Terminal', order: 1, view: say('A shell') });
+addPanelTab({ id: 'problems', label: 'Problems', order: 2, view: say('No problems') });
+assistantColumn.value = field('prompt');
+
+Object.assign(window, {
+  frame: {
+    adoptFolder,
+    showPanel,
+    hidePanel,
+    confirm,
+    openDialog,
+    confirmWithRemember,
+    setKeybindings,
+    ran: () => ran.splice(0),
+  },
+});
+
+await adoptFolder('/home/ann/bookshop');
+render(h(Fragment, null, h(Workbench, null), h(Dialogs, null), h(DevLog, null)), document.body);
