@@ -1,4 +1,4 @@
-/** The product's mark. */
+/** The product's mark, the same as `public/logo.svg`. */
 import { signal } from '@preact/signals';
 import { useId } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
@@ -22,22 +22,21 @@ export function BrandLogo({ size, id }: { size: number; id?: string }) {
       class="brand-logo"
       width={size}
       height={size}
-      viewBox="0 0 32 32"
+      viewBox="0 0 64 64"
       role="img"
       aria-label={brandLogoTooltip()}
       data-tip={brandLogoTooltip()}
     >
       <defs>
         <linearGradient id={colours} x1="0" y1="0" x2="1" y2="1">
-          <stop offset="0" stop-color="#4b9fd0" />
-          <stop offset="0.5" stop-color="#17505a" />
-          <stop offset="1" stop-color="#3fae8c" />
+          <stop offset="0" stop-color="#9ff0d4" />
+          <stop offset="1" stop-color="#2b8a8f" />
         </linearGradient>
       </defs>
-      <rect width="32" height="32" rx="8.5" fill={`url(#${colours})`} />
-      <g fill="none" stroke="#eafff8" stroke-width="2.8" stroke-linecap="round">
-        <path d="M21.4 20.6a7.4 7.4 0 1 1 1.9-4.9" />
-        <path d="m18 18 6 6" />
+      <rect width="64" height="64" rx="15" fill={`url(#${colours})`} />
+      <g fill="none" stroke="#06231b" stroke-width="6" stroke-linecap="round">
+        <circle cx="31" cy="31" r="13.5" />
+        <path d="M37 37l10 10" />
       </g>
     </svg>
   );
