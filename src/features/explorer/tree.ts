@@ -91,6 +91,18 @@ export function withRenamedEntry(tree: Tree, root: string, from: string, to: str
   });
 }
 
+/** Whether two listings hold the same entries; one that is still without children is not complete. */
+export function isSameTree(a: Tree | undefined, b: Tree | undefined): boolean {
+  if (!a || !b) return a === b;
+  return (
+    a.length === b.length &&
+    a.every((node, at) => {
+      const other = b[at]!;
+      return node.fullPath === other.fullPath && isSameTree(node.children, other.children);
+    })
+  );
+}
+
 /** The folders from `root` down to the one that holds `path`; `root` alone when the path lies elsewhere. */
 export function foldersAbove(root: string, path: string): string[] {
   const folders = [root];

@@ -155,6 +155,7 @@ function Row({ row, index }: { row: TreeRow; index: number }) {
       data-current={node.fullPath === current.value ? '' : undefined}
       data-row={index}
       data-tip={isAltHeld.value ? node.fullPath : relativePath(folder.value, node.fullPath)}
+      data-tip-place="beside"
       style={{ paddingLeft: `${Math.min(depth, DEEPEST) * INDENT}px` }}
     >
       {node.isDirectory ? <Chevron isOpen={isOpen} /> : <span class="chevron" />}

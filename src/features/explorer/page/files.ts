@@ -9,6 +9,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 import {
   foldersAbove,
+  isSameTree,
   type Tree,
   visibleRows,
   withEntries,
@@ -37,8 +38,11 @@ export const shownRows = computed(() => (rootIsOpen.value ? visibleRows(tree.val
 /** Listings started so far: the newest one wins, in whatever order the answers come. */
 let lastRefresh = 0;
 
-/** Lists the open folder again. The tree on screen stays until the new one is there. */
-export async function refreshTree(): Promise<void> {
+/**
+ * Lists the open folder again. The tree on screen stays until the new one is there. `isRoutine`: nobody knows
+ * of a change, so files that are all where they were count as unchanged.
+ */
+export async function refreshTree({ isRoutine = false } = {}): Promise<void> {
   const root = folder.peek();
   const refresh = ++lastRefresh;
   const isCurrent = () => refresh === lastRefresh && folder.peek() === root;
@@ -56,8 +60,9 @@ export async function refreshTree(): Promise<void> {
       return showFailure(answer.message, 'Tree load failed');
     }
     problem.value = '';
-    tree.value = answer.tree;
-    version.value++;
+    const isSame = isSameTree(tree.peek(), answer.tree);
+    if (!isSame) tree.value = answer.tree;
+    if (!isSame || !isRoutine) version.value++;
     if (answer.tree.length === 0) showStatus('Opened folder has no visible files');
   } catch (error) {
     if (!isCurrent()) return;
@@ -109,11 +114,11 @@ export function toggleFolder(path: string): void {
   open.value = next;
 }
 
-export function openFolders(paths: Iterable<string>): void {
-  open.value = new Set([...open.peek(), ...paths]);
+/** Opens the folders on the way to an entry. */
+export function revealInTree(path: string): void {
+  const folders = foldersAbove(folder.peek(), path);
+  if (!folders.every((above) => open.peek().has(above))) open.value = new Set([...open.peek(), ...folders]);
 }
-
-export const revealInTree = (path: string): void => openFolders(foldersAbove(folder.peek(), path));
 
 /** What is in a folder that is opened before the whole tree has arrived. */
 export async function listEarly(path: string): Promise<void> {

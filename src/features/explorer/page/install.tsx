@@ -24,7 +24,7 @@ export function installExplorer(): void {
   effect(() => {
     if (sidebarSection.value === 'explorer') void refreshTree();
   });
-  window.addEventListener('focus', () => void refreshTree());
+  window.addEventListener('focus', () => void refreshTree({ isRoutine: true }));
 }
 
 function Actions() {

@@ -38,6 +38,8 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
 
   handle(fileChannels.listFolderTree, async (folder) => {
     requireWorkspacePath(folder);
+    // Folders below that cannot be listed are empty; this one says why.
+    await listEntries(folder).catch(refuse(folder));
     return { tree: await walkDirectory(folder) };
   });
 

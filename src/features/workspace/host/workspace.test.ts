@@ -192,6 +192,13 @@ describe('entries', () => {
     expect(ninth).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9']);
   });
 
+  it('says why the open folder cannot be listed', async () => {
+    rmSync(folder, { recursive: true });
+    expect(await ask(fileChannels.listFolderTree, folder)).toMatchObject({
+      message: '"w" no longer exists.',
+    });
+  });
+
   it('creates entries with the folders on the way, and nothing in place of another', async () => {
     const create = (name: string, type: 'file' | 'folder' = 'file') =>
       ask(fileChannels.createEntry, { name, type });

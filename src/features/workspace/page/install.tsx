@@ -7,13 +7,13 @@ import { basename } from '../paths.ts';
 import { folder } from './folder.ts';
 import {
   closeFolder,
-  followHost,
   loadRecentWorkspaces,
   openFolderOfFile,
   openProject,
   openRecent,
   recentFolders,
   report,
+  takeUpFolder,
 } from './opening.ts';
 import { WelcomeScreen } from './welcome.tsx';
 
@@ -43,7 +43,7 @@ export async function installWorkspace(): Promise<void> {
         run: () => openRecent(path),
       })),
   });
-  await followHost();
+  await takeUpFolder();
 }
 
 async function openNewest(): Promise<void> {

@@ -61,12 +61,14 @@ export async function closeFolder(): Promise<void> {
   showStatus('Closed folder');
 }
 
+// From the first moment: the host tells a new window its folder as soon as the page has connected.
+desktopIDE.onFolderOpened(({ folderPath, isNewProject }) => adoptFolder(folderPath, { isNewProject }));
+desktopIDE.onRecentWorkspacesUpdated(() => loadRecentWorkspaces());
+
 const KEPT = 'kuv_ide_open_folder';
 
-/** Follows the host, and takes up the folder again that this window showed before its page was reloaded. */
-export async function followHost(): Promise<void> {
-  desktopIDE.onFolderOpened(({ folderPath, isNewProject }) => adoptFolder(folderPath, { isNewProject }));
-  desktopIDE.onRecentWorkspacesUpdated(() => loadRecentWorkspaces());
+/** Takes up the folder again that this window showed before its page was reloaded. */
+export async function takeUpFolder(): Promise<void> {
   void loadRecentWorkspaces();
 
   const before = sessionStorage.getItem(KEPT);
