@@ -1,4 +1,5 @@
 /** Every channel there is. What the page may use, its methods and their types follow from this table. */
+import { agentChannels } from '../features/agent/channels.ts';
 import { editorChannels } from '../features/editor/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
@@ -8,6 +9,7 @@ import { bridgeChannels } from './channels.ts';
 
 export const table = {
   ...bridgeChannels,
+  ...agentChannels,
   ...editorChannels,
   ...healthChannels,
   ...reportChannels,

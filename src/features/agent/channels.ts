@@ -1,0 +1,53 @@
+/**
+ * What the page may ask of the agent. Start and resume requests carry the number of their run; the host gives
+ * it back as `run` in the note of every push that belongs to it, and pushes nothing more of a run once any of
+ * its streams was stopped.
+ */
+import { push, request, send } from '../../bridge/channel.ts';
+import type {
+  AgentRequest,
+  AgentRunChunk,
+  AgentRunDone,
+  AgentRunStart,
+  ChatAnswer,
+  GenerateRequest,
+  McpResumeRequest,
+  OfRun,
+  PromptAnswer,
+  PromptRequest,
+  SerialResumeRequest,
+  ShellResumeRequest,
+  WebResumeRequest,
+} from './protocol.ts';
+
+export const agentChannels = {
+  aiPrompt: request<PromptRequest, PromptAnswer>('ide:ai-prompt', 'as is'),
+  aiChat: request<AgentRequest, ChatAnswer>('ide:ai-chat', 'as is'),
+
+  startAiAgentStream: send<AgentRequest & OfRun>('ide:ai-agent-stream-start', 'as is'),
+  stopAiAgentStream: send('ide:ai-agent-stream-stop'),
+  startAiAgentResumeStream: send<WebResumeRequest & OfRun>('ide:ai-agent-resume-start', 'as is'),
+  stopAiAgentResumeStream: send('ide:ai-agent-resume-stop'),
+  startAiAgentTerminalResumeStream: send<ShellResumeRequest & OfRun>(
+    'ide:ai-agent-terminal-resume-start',
+    'as is',
+  ),
+  stopAiAgentTerminalResumeStream: send('ide:ai-agent-terminal-resume-stop'),
+  startAiAgentMcpResumeStream: send<McpResumeRequest & OfRun>('ide:ai-agent-mcp-resume-start', 'as is'),
+  stopAiAgentMcpResumeStream: send('ide:ai-agent-mcp-resume-stop'),
+  startAiAgentSerialResumeStream: send<SerialResumeRequest & OfRun>(
+    'ide:ai-agent-serial-resume-start',
+    'as is',
+  ),
+  stopAiAgentSerialResumeStream: send('ide:ai-agent-serial-resume-stop'),
+  /** The platform's events as they came, and the host's own; `readAgentEvent` reads them. */
+  onAiAgentStreamEvent: push<unknown>('ide:ai-agent-stream-event', 'as is'),
+
+  onAgentTerminalRunStart: push<AgentRunStart>('terminal:agent-run-start', 'as is'),
+  onAgentTerminalChunk: push<AgentRunChunk>('terminal:agent-chunk', 'as is'),
+  onAgentTerminalRunDone: push<AgentRunDone>('terminal:agent-run-done', 'as is'),
+
+  startAiStream: send<GenerateRequest>('ide:ai-stream-start', 'as is'),
+  stopAiStream: send('ide:ai-stream-stop'),
+  onAiStreamEvent: push<unknown>('ide:ai-stream-event', 'as is'),
+};

@@ -1,0 +1,392 @@
+/**
+ * What page, host and platform tell each other in the course of an agent turn.
+ *
+ * The page starts a turn with an `AgentRequest` and hears `AgentStreamEvent`s. When the agent asks for a tool,
+ * the stream pauses and ends; the page asks the person and sends a resume request, the host does the tool's
+ * work, and the agent's stream goes on. What goes to or comes from the platform is in snake_case.
+ */
+import type { FileActionRecord } from '../changes/actions.ts';
+import { isJsonObject, type JsonObject } from '../platform/failures.ts';
+
+/** The number of the page's run; the host gives it back beside every push and posts it nowhere. */
+export interface OfRun {
+  readonly run?: number;
+}
+
+export interface ChatHistoryTurn {
+  readonly role: 'user' | 'model';
+  readonly text: string;
+}
+
+export interface AgentRequest {
+  readonly message: string;
+  /** What the agent is shown of the workspace. */
+  readonly context: object;
+  /** Oldest first. */
+  readonly history: readonly ChatHistoryTurn[];
+  /** A model's id, or "auto". */
+  readonly agent: string;
+}
+
+/** The model that answers when a request names none, and when a slower one took too long. */
+export const FAST_MODEL = 'gemini3_flash';
+export const FAST_MODEL_NOTICE = 'Optimizing response speed…';
+
+export interface ChatAnswer {
+  readonly actions: readonly FileActionRecord[];
+  readonly text: string;
+  readonly agent_mode: string | null;
+  readonly latency_notice: string | null;
+}
+
+/** A single question to a model, without a turn around it. */
+export interface PromptRequest {
+  readonly prompt: string;
+  readonly mode?: string;
+  /** Asks for a replacement of the selected code. */
+  readonly inline_edit?: boolean;
+  /** Asks for the subject of a commit. */
+  readonly commit_message?: boolean;
+}
+
+export interface PromptAnswer {
+  readonly text: string;
+}
+
+/** One step of the agent's work. Every field but the type may be missing. */
+export interface AgentStatusEvent {
+  readonly type: 'status';
+  /** Default: "loading". The others close an earlier loading row of the same step. */
+  readonly status?: 'loading' | 'success' | 'error' | 'done';
+  readonly kind?: string;
+  readonly tool?: string;
+  readonly phase?: string;
+  readonly message?: string;
+  readonly path?: string;
+  readonly file?: string;
+  readonly line_start?: number;
+  readonly line_end?: number;
+  readonly command?: string;
+  readonly query?: string;
+  readonly detail?: string;
+  readonly observation?: string;
+  readonly exit_code?: number | string | null;
+  readonly match_count?: number;
+  readonly output?: string;
+  readonly stdout?: string;
+  readonly duration_ms?: number;
+  readonly step?: number;
+  readonly file_existed?: boolean;
+  readonly fileExisted?: boolean;
+  readonly existing?: boolean;
+  /** The agent lacked the content of the file at `path`. */
+  readonly needs_context?: boolean;
+  readonly flush_failed?: boolean;
+  readonly skip_shell?: boolean;
+  readonly executed?: boolean;
+  readonly ok?: boolean;
+}
+
+export interface AgentFinalEvent {
+  readonly type: 'final';
+  readonly actions: readonly FileActionRecord[];
+  readonly response_text: string;
+  /** "tool" when the agent's tools produced the turn. */
+  readonly agent_mode: string;
+  readonly latency_notice: string;
+}
+
+export interface AgentErrorEvent {
+  readonly type: 'error';
+  readonly message: string;
+  /** The network is away, which is not the same as a slow answer. */
+  readonly transient_network?: boolean;
+  /** For the developer log alone. */
+  readonly dev_detail?: string;
+  readonly status?: number;
+  readonly requires_login?: boolean;
+}
+
+/** The tools for which a run pauses. The ids of all but `web` begin with the name of their kind. */
+export type AgentPause =
+  | {
+      readonly tool: 'shell';
+      readonly id: string;
+      readonly command: string;
+      /** Changes that the agent made earlier in the run and that are not on disk yet. */
+      readonly pendingActions: readonly FileActionRecord[];
+    }
+  | {
+      readonly tool: 'serial';
+      readonly id: string;
+      readonly data: string;
+      readonly lineEnding: string;
+      readonly waitMs: number;
+    }
+  | {
+      readonly tool: 'mcp';
+      readonly id: string;
+      readonly server: string;
+      readonly name: string;
+      readonly arguments: JsonObject;
+    }
+  | { readonly tool: 'web'; readonly id: string; readonly query: string };
+
+export type AgentTool = AgentPause['tool'];
+
+export type AgentStreamEvent =
+  | AgentStatusEvent
+  | AgentFinalEvent
+  | AgentErrorEvent
+  /** A stream ended; while a pause is pending the run goes on. */
+  | { readonly type: 'done' }
+  /** What the agent asks for; the run pauses only with `awaiting`, which may also come alone. */
+  | { readonly type: 'request'; readonly pause: AgentPause }
+  | { readonly type: 'awaiting'; readonly tool: AgentTool; readonly id: string };
+
+const REQUESTS: Readonly<Record<string, (event: JsonObject) => AgentPause>> = {
+  terminal_request: (event) => ({
+    tool: 'shell',
+    id: trimmed(event.terminal_id),
+    command: trimmed(event.command),
+    pendingActions: readActions(event.pending_actions),
+  }),
+  serial_request: (event) => ({
+    tool: 'serial',
+    id: trimmed(event.serial_id),
+    data: trimmed(event.data),
+    lineEnding: trimmed(event.line_ending) || 'lf',
+    waitMs: Number(event.wait_ms) || 1000,
+  }),
+  mcp_request: (event) => ({
+    tool: 'mcp',
+    id: trimmed(event.mcp_id),
+    server: trimmed(event.server),
+    name: trimmed(event.tool),
+    arguments: isJsonObject(event.arguments) ? event.arguments : {},
+  }),
+  permission_request: (event) => ({
+    tool: 'web',
+    id: trimmed(event.permission_id),
+    query: trimmed(event.query),
+  }),
+};
+
+const AWAITING: Readonly<Record<string, readonly [AgentTool, idField: string, request: string]>> = {
+  awaiting_terminal: ['shell', 'terminal_id', 'terminal_request'],
+  awaiting_serial: ['serial', 'serial_id', 'serial_request'],
+  awaiting_mcp: ['mcp', 'mcp_id', 'mcp_request'],
+  awaiting_permission: ['web', 'permission_id', 'permission_request'],
+};
+
+/** Reads an event as the platform or the host sent it; null for what this version does not know. */
+export function readAgentEvent(event: unknown): AgentStreamEvent | null {
+  if (!isJsonObject(event)) return null;
+  const type = text(event.type);
+  const request = REQUESTS[type];
+  if (request) return { type: 'request', pause: request(event) };
+  const awaiting = AWAITING[type];
+  if (awaiting) return { type: 'awaiting', tool: awaiting[0], id: trimmed(event[awaiting[1]]) };
+  switch (type) {
+    case 'status':
+      return readStatus(event);
+    case 'final':
+      return {
+        type,
+        actions: readActions(event.actions),
+        response_text: trimmed(event.response_text),
+        agent_mode: trimmed(event.agent_mode),
+        latency_notice: trimmed(event.latency_notice),
+      };
+    case 'error':
+      return {
+        type,
+        message: trimmed(event.message) || trimmed(event.error),
+        transient_network: event.transient_network === true,
+        dev_detail: trimmed(event.dev_detail),
+        status: Number(event.status) || 0,
+        requires_login: event.requires_login === true,
+      };
+    case 'done':
+      return { type };
+    default:
+      return null;
+  }
+}
+
+/** What a run is taken to ask for when the request itself never came. */
+export function emptyPause(tool: AgentTool, id: string): AgentPause {
+  const [, idField, request] = Object.values(AWAITING).find(([name]) => name === tool)!;
+  return REQUESTS[request]!({ [idField]: id });
+}
+
+const STATUS_TEXTS = [
+  'kind',
+  'tool',
+  'phase',
+  'message',
+  'path',
+  'file',
+  'command',
+  'query',
+  'detail',
+  'observation',
+  'output',
+  'stdout',
+] as const;
+const STATUS_NUMBERS = ['line_start', 'line_end', 'match_count', 'duration_ms', 'step'] as const;
+const STATUS_FLAGS = [
+  'file_existed',
+  'fileExisted',
+  'existing',
+  'needs_context',
+  'flush_failed',
+  'skip_shell',
+  'executed',
+  'ok',
+] as const;
+
+/** A field of another type than it should have counts as missing. */
+function readStatus(event: JsonObject): AgentStatusEvent {
+  const read: Record<string, unknown> = { type: 'status' };
+  const status = trimmed(event.status).toLowerCase();
+  read.status = ['success', 'error', 'done'].includes(status) ? status : 'loading';
+  for (const field of STATUS_TEXTS) if (text(event[field])) read[field] = text(event[field]);
+  for (const field of STATUS_NUMBERS) {
+    const value = event[field];
+    if (value !== null && value !== '' && Number.isFinite(Number(value))) read[field] = Number(value);
+  }
+  for (const field of STATUS_FLAGS) if (typeof event[field] === 'boolean') read[field] = event[field];
+  const code = event.exit_code;
+  if (code === null || typeof code === 'number' || typeof code === 'string') read.exit_code = code;
+  return read as unknown as AgentStatusEvent;
+}
+
+const readActions = (value: unknown): FileActionRecord[] =>
+  (Array.isArray(value) ? value : []).filter((action) => isJsonObject(action) && text(action.type));
+
+const text = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+const trimmed = (value: unknown): string => text(value).trim();
+
+/** The answer to a pause for a shell command. */
+export interface ShellResumeRequest {
+  /** Begins with "term_". */
+  readonly terminal_id: string;
+  /** As the agent asked for it. */
+  readonly command: string;
+  /** The person declined, or the command is one that never runs. */
+  readonly user_denied: boolean;
+  /** Changes that belong on disk first could not be written; `result` says so to the agent. */
+  readonly skip_shell?: boolean;
+  readonly result?: FlushFailure;
+}
+
+export interface FlushFailure {
+  readonly ok: false;
+  readonly user_denied: false;
+  readonly exit_code: null;
+  readonly stdout: string;
+  readonly stderr: string;
+  readonly error: string;
+  readonly flush_failed: true;
+  /** Told in the status row alone, not to the platform. */
+  readonly flush_reason: string;
+}
+
+export interface WebResumeRequest {
+  readonly permission_id: string;
+  readonly approved: boolean;
+}
+
+export interface McpResumeRequest {
+  /** Begins with "mcp_". */
+  readonly mcp_id: string;
+  readonly server: string;
+  readonly tool: string;
+  readonly arguments: object;
+  readonly user_denied: boolean;
+}
+
+export interface SerialResumeRequest {
+  /** Begins with "serial_". */
+  readonly serial_id: string;
+  readonly data: string;
+  readonly line_ending: string;
+  readonly wait_ms: number;
+  readonly user_denied: boolean;
+  /** The payload is one that is never sent; `error` says why. */
+  readonly blocked?: boolean;
+  readonly error?: string;
+}
+
+/** What became of a shell command, as the agent is told. */
+export interface ShellResult {
+  readonly ok: boolean;
+  readonly user_denied?: boolean;
+  /** -1 when the process ended without one; null when nothing ran. */
+  readonly exit_code: number | null;
+  readonly stdout: string;
+  readonly stderr: string;
+  /** Empty after a run. */
+  readonly error: string;
+  readonly flush_failed?: boolean;
+}
+
+export interface SerialResult {
+  readonly ok: boolean;
+  readonly user_denied?: boolean;
+  readonly data_sent: string;
+  /** What the device sent while the host waited. */
+  readonly response_tail: string;
+  readonly port: string;
+  readonly baud_rate: number;
+  readonly wait_ms: number;
+  readonly error?: string;
+}
+
+export interface McpResult {
+  readonly ok: boolean;
+  readonly user_denied?: boolean;
+  readonly server: string;
+  readonly tool: string;
+  readonly content: string;
+  readonly is_error?: boolean;
+  readonly error: string;
+}
+
+/** The live output of an approved shell command. */
+export interface AgentRunStart {
+  readonly command: string;
+}
+
+export interface AgentRunChunk {
+  readonly kind: 'stdout' | 'stderr';
+  readonly chunk: string;
+}
+
+export interface AgentRunDone {
+  readonly command: string;
+  readonly ok: boolean;
+  readonly exit_code: number | null;
+}
+
+/** A plain generation without tools. */
+export interface GenerateRequest {
+  readonly prompt: string;
+  readonly previousCode?: string;
+  readonly agent?: string;
+}
+
+export type GenerateStreamEvent =
+  | { readonly type: 'chunk'; readonly content: string }
+  | { readonly type: 'voice_summary'; readonly text: string }
+  | {
+      readonly type: 'complete';
+      readonly actions: readonly FileActionRecord[];
+      readonly agent_mode: string;
+      readonly voice_summary: string;
+      readonly full_code: string;
+    }
+  | AgentErrorEvent
+  | { readonly type: 'done' };
