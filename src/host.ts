@@ -21,6 +21,7 @@ import { openShell } from './shell/desktop.ts';
 import { userDataFolder } from './shell/folders.ts';
 import { claimInstance } from './shell/instance.ts';
 import { registerLinks } from './shell/links.ts';
+import { registerShell } from './shell/register.ts';
 
 const script = fileURLToPath(import.meta.url);
 const appFolder = join(dirname(script), '..', '..');
@@ -50,6 +51,7 @@ const shell = openShell({
   onEnd: end,
 });
 
+registerShell({ bridge, shell, docs: config.endpoints.docs });
 registerFiles({ bridge, userData });
 registerWorkspace({ bridge, userData, shell, telemetry });
 registerDrafts({ bridge, userData });

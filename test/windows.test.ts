@@ -28,6 +28,28 @@ test('the window is called by the product, whatever the page wants', async () =>
   expect(asked).toEqual(['granted', 'granted', 'denied']);
 });
 
+test("a further window stands beside the first, closes alone, and the last word is the application's", async () => {
+  app = await startApp({ window: true });
+  const first = app.page;
+  expect(await first.evaluate(() => window.desktopIDE.newWindow())).toMatchObject({ ok: true });
+  const workbenches = () =>
+    first
+      .context()
+      .pages()
+      .filter((page) => page.url().includes('?window='));
+  const second = await eventually(() => workbenches().find((page) => page !== first), 'a second window');
+
+  await first.evaluate(() => window.desktopIDE.clipboardWriteText('zwölf\n'));
+  const read = await second.evaluate(() => window.desktopIDE.clipboardReadText());
+  expect(read).toEqual({ ok: true, text: 'zwölf\n' });
+
+  await second.evaluate(() => window.desktopIDE.closeWindow());
+  await eventually(() => workbenches().length === 1, 'the end of the second window');
+  expect(await first.evaluate(() => 1 + 1)).toBe(2);
+  await first.evaluate(() => window.desktopIDE.quit());
+  expect(await app.host.ended).toBe(0);
+});
+
 test('a second launch hands over to the first and ends with 0', async () => {
   app = await startApp({ window: true });
   const second = startHost(app.home, { args: ['kuv-ide:hello'] });

@@ -4,6 +4,7 @@ import { editorChannels } from '../features/editor/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
 import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
+import { shellChannels } from '../shell/channels.ts';
 import type { Method } from './channel.ts';
 import { bridgeChannels } from './channels.ts';
 
@@ -13,6 +14,7 @@ export const table = {
   ...editorChannels,
   ...healthChannels,
   ...reportChannels,
+  ...shellChannels,
   ...fileChannels,
   ...workspaceChannels,
 };

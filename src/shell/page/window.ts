@@ -1,6 +1,8 @@
 /** The page's side of its own window: title, closing, and what only a page can do for the host. */
-import { onQuestion } from '../../bridge/page/bridge.ts';
+import { desktopIDE, onQuestion } from '../../bridge/page/bridge.ts';
+import { addCommands } from '../../features/commands/page/commands.ts';
 import { DISPLAY_NAME } from '../../features/messages/messages.ts';
+import { showStatus } from '../../features/status/page/status.ts';
 import { CLIPBOARD, CLOSE_TAB, LEAVE, OPEN_TAB } from '../questions.ts';
 
 /** A window of the shell's own, not a tab of an ordinary browser. */
@@ -28,6 +30,19 @@ async function mayLeave(): Promise<boolean> {
 
 export function installWindow(): void {
   holdTitle();
+  addCommands(
+    {
+      id: 'close-window',
+      label: 'Close Window',
+      run: () => report(desktopIDE.closeWindow(), 'Could not close window'),
+    },
+    { id: 'quit', label: 'Exit', run: () => report(desktopIDE.quit(), 'Could not exit') },
+    {
+      id: 'open-docs',
+      label: 'Documentation',
+      run: () => report(desktopIDE.openDocs(), 'Could not open documentation.'),
+    },
+  );
   addEventListener('beforeunload', (event) => {
     const holds = isOwnWindow ? holders.size > 0 : [...holders].some((holder) => holder.isUnsaved());
     if (holds) event.preventDefault();
@@ -43,6 +58,11 @@ export function installWindow(): void {
   onQuestion<string | undefined>(CLIPBOARD, (text) =>
     text === undefined ? navigator.clipboard.readText() : navigator.clipboard.writeText(text),
   );
+}
+
+async function report(answer: Promise<{ ok: boolean; message?: string }>, failed: string): Promise<void> {
+  const { ok, message } = await answer;
+  if (!ok) showStatus(message || failed);
 }
 
 /** The window is called by the title of its page. */
