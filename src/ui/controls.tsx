@@ -57,11 +57,24 @@ export function Fold({ title, storageKey = '', name = title, open = true, childr
     if (storageKey) saveFold(storageKey, name, event.currentTarget.open);
   };
   return (
-    <details class="fold" data-fold={name} open={loadFoldState(storageKey)[name] ?? open} onToggle={remember}>
+    <details
+      class="fold"
+      data-fold={name}
+      data-fold-panel={storageKey}
+      open={loadFoldState(storageKey)[name] ?? open}
+      onToggle={remember}
+    >
       <summary>{title}</summary>
       <div class="fold-body">{children}</div>
     </details>
   );
+}
+
+/** Unfolds a section from elsewhere; the panel must be drawn. */
+export function openFold(storageKey: string, name: string): void {
+  const all = document.querySelectorAll<HTMLDetailsElement>('details.fold');
+  const section = [...all].find(({ dataset }) => dataset.foldPanel === storageKey && dataset.fold === name);
+  if (section) section.open = true;
 }
 
 function loadFoldState(key: string): Record<string, boolean> {

@@ -23,7 +23,8 @@ interface KeyRow {
 const isIn = (event: KeyboardEvent, places: string) =>
   event.target instanceof Element && event.target.closest(places) !== null;
 
-const FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
+const FIELD =
+  'input, textarea, select, [contenteditable]:not([contenteditable="false"]), .native-edit-context';
 const EDITOR = '.monaco-editor';
 const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList';
 

@@ -62,17 +62,18 @@ export function togglePanelMaximized(): void {
   if (!panelMaximized.peek()) keepPanelHeight();
 }
 
-/** Takes over the height and share that this or another window has stored. */
+/** Whether this window follows the panel height of the others; the settings decide. */
+export const syncLayoutsAcrossWindows = signal(true);
+
+/** Takes over the height and share that this or another window has stored, where that is wanted. */
 export function pullSharedTerminalLayoutFromStorage(): void {
+  if (!syncLayoutsAcrossWindows.peek()) return;
   height.value = clamp(readSize(readText(TERMINAL_PANEL_HEIGHT_KEY)) ?? height.peek());
   panelRatio.value = readRatio(readText(TERMINAL_PANEL_MAX_RATIO_KEY)) ?? panelRatio.peek();
 }
 pullSharedTerminalLayoutFromStorage();
 
-/** Whether this window follows the panel height of the others; the settings decide. */
-export const syncLayoutsAcrossWindows = signal(true);
-
 window.addEventListener('storage', ({ key, newValue }) => {
   const isOurs = key === TERMINAL_PANEL_HEIGHT_KEY || key === TERMINAL_PANEL_MAX_RATIO_KEY;
-  if (isOurs && newValue && syncLayoutsAcrossWindows.peek()) pullSharedTerminalLayoutFromStorage();
+  if (isOurs && newValue) pullSharedTerminalLayoutFromStorage();
 });
