@@ -2,11 +2,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
-import type { DesktopIDE } from '../src/bridge/table.ts';
 import { type App, startApp } from '../test/app.ts';
 import { atMost, median } from './limit.ts';
-
-declare const window: { readonly desktopIDE: DesktopIDE };
 
 let app: App;
 let small: string;

@@ -2,10 +2,7 @@
 import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { DesktopIDE } from '../src/bridge/table.ts';
 import { type App, startApp } from './app.ts';
-
-declare const window: { readonly desktopIDE: DesktopIDE };
 
 let app: App;
 let shop: string;
