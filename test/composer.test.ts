@@ -1,0 +1,131 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+let app: App;
+let page: Page;
+
+beforeAll(async () => {
+  app = await startApp({ files: { 'shop/src/prices.ts': '', 'shop/src/cart.ts': '' } });
+  page = app.page;
+  await page.waitForFunction(() => 'desktopIDE' in window);
+  await page.evaluate(
+    (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
+    `${app.home.folder}/shop`,
+  );
+  await page.getByText('src', { exact: true }).waitFor();
+  await page.getByRole('button', { name: 'Toggle AI panel' }).click();
+});
+beforeEach(() => prompt().fill(''));
+afterAll(() => app.close());
+
+const prompt = () => page.getByRole('textbox', { name: 'Prompt' });
+const status = () => page.locator('.status-bar');
+const modeButton = () => page.getByRole('button', { name: 'Composer mode' });
+
+test('a mention is picked with the keys of its menu, and undone as one step', async () => {
+  const mentions = page.getByRole('listbox', { name: 'Mentions' });
+  await prompt().pressSequentially('Fix @ca');
+  await mentions.getByRole('option', { name: 'cart.ts', selected: true }).waitFor();
+  await page.keyboard.press('Enter');
+  expect(await prompt().inputValue()).toBe('Fix @src/cart.ts ');
+  await page.keyboard.press('Control+z');
+  expect(await prompt().inputValue()).toBe('Fix @ca');
+
+  await prompt().fill('');
+  await prompt().pressSequentially('@');
+  await page.keyboard.press('ArrowUp');
+  const last = mentions.getByRole('option').last();
+  expect(await last.getAttribute('aria-selected')).toBe('true');
+  await page.keyboard.press('Escape');
+  await mentions.waitFor({ state: 'detached' });
+  expect(await prompt().inputValue()).toBe('@');
+});
+
+test('the mode is chosen by keyboard, by Alt and a click, and by Alt and the wheel', async () => {
+  await prompt().focus();
+  await page.keyboard.press('Control+i');
+  await page.getByRole('option', { name: 'Agent' }).waitFor();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => modeButton().textContent()).toBe('Ask');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('aiPromptInput');
+
+  await modeButton().click({ modifiers: ['Alt'] });
+  await expect.poll(() => status().textContent()).toContain('Composer mode: agent');
+  expect(await page.getByRole('listbox', { name: 'Composer mode' }).isVisible()).toBe(false);
+  await modeButton().hover();
+  await page.keyboard.down('Alt');
+  await page.mouse.wheel(0, -100);
+  await page.keyboard.up('Alt');
+  await expect.poll(() => status().textContent()).toContain('Composer mode: ask');
+});
+
+test('another window has a mode of its own', async () => {
+  const opening = page.waitForEvent('popup');
+  await page.evaluate(() => void window.open(location.href));
+  const other = await opening;
+  await other.getByRole('button', { name: 'Toggle AI panel' }).click();
+  await expect.poll(() => other.getByRole('button', { name: 'Composer mode' }).textContent()).toBe('Agent');
+  expect(await modeButton().textContent()).toBe('Ask');
+  await other.close();
+});
+
+/** Pastes and drops pictures at the same moment; `side` in px, filled with noise that hardly compresses. */
+async function pasteAndDrop(sides: readonly number[], type = 'image/png') {
+  const transfer = await page.evaluateHandle(
+    async ([sides, type]) => {
+      const transfer = new DataTransfer();
+      for (const [at, side] of sides.entries()) {
+        const canvas = Object.assign(document.createElement('canvas'), { width: side, height: side });
+        const context = canvas.getContext('2d')!;
+        const pixels = context.createImageData(side, side);
+        for (let i = 0; i < pixels.data.length; i++) pixels.data[i] = i % 4 === 3 ? 255 : Math.random() * 256;
+        context.putImageData(pixels, 0, 0);
+        const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done));
+        transfer.items.add(new File([blob!], `${at}.png`, { type }));
+      }
+      return transfer;
+    },
+    [sides, type] as const,
+  );
+  await page.evaluate((dataTransfer) => {
+    const box = document.querySelector('#aiPromptInput')!;
+    const options = { bubbles: true, cancelable: true };
+    box.dispatchEvent(new ClipboardEvent('paste', { ...options, clipboardData: dataTransfer }));
+    box.dispatchEvent(new DragEvent('drop', { ...options, dataTransfer }));
+  }, transfer);
+}
+/** Drawing a picture anew takes a moment. */
+const PATIENTLY = { timeout: 10_000 };
+const thumbs = () => page.getByRole('button', { name: /^Preview / });
+const removeAll = async () => {
+  while (await thumbs().count()) await page.getByRole('button', { name: 'Remove image' }).first().click();
+};
+
+test('images that are pasted and dropped at once keep to four', async () => {
+  await pasteAndDrop([20, 20, 20, 20]);
+  await expect.poll(() => status().textContent(), PATIENTLY).toContain('3 images added to context');
+  expect(await thumbs().count()).toBe(4);
+  await thumbs().first().click();
+  await page.getByRole('dialog', { name: '0.png' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await removeAll();
+});
+
+test('images that are pasted and dropped at once keep to 2 MiB together', async () => {
+  await pasteAndDrop([600]);
+  await expect.poll(() => status().textContent(), PATIENTLY).toContain('Attached images exceed 2 MB total');
+  expect(await thumbs().count()).toBe(1);
+  await removeAll();
+});
+
+test.each([
+  ['image/svg+xml', [20], 'Only PNG, JPEG, GIF, and WebP images are supported'],
+  ['image/png', [1000], 'Image is too large (max 2 MB)'],
+])('an image that cannot be sent is refused: %s of %j px', async (type, sides, why) => {
+  await pasteAndDrop(sides, type);
+  await expect.poll(() => status().textContent(), PATIENTLY).toContain(why);
+  expect(await thumbs().count()).toBe(0);
+});
