@@ -6,6 +6,7 @@ import {
   pngName,
   sizeToKeep,
 } from './images.ts';
+import { indexChip, type RagIndexStatus } from './index-chip.ts';
 import { canonicalizeAiModelId, readModel } from './models.ts';
 import {
   canApplyAiFileMutations,
@@ -115,4 +116,20 @@ describe('the mode menu', () => {
   it('stays inside the window', () => {
     expect(placeModeMenu({ left: 350, top: 750, bottom: 774 }, menu, column, 400).left).toBe(144);
   });
+});
+
+it.each<[string, RagIndexStatus | undefined, string, RegExp]>([
+  ['', undefined, 'RAG waiting', /^Open a workspace/],
+  ['/a', undefined, 'RAG indexing', /^Semantic index is starting/],
+  ['/a', { ok: true, workspace: '/b', lastError: 'no' }, 'RAG indexing', /^Preparing/],
+  ['/a', { ok: false, message: 'offline' }, 'RAG error', /^offline\n/],
+  ['/a', { ok: true, workspace: '/a', building: true, chunkCount: 9 }, 'RAG indexing', /^Building/],
+  [
+    '/a',
+    { ok: true, workspace: '/a', chunkCount: 120, symbolCount: 45 },
+    'RAG ready 120',
+    /120 chunks, 45 symbols/,
+  ],
+])('the index chip of folder %j with status %j', (folder, status, text, tip) => {
+  expect(indexChip(status, folder)).toMatchObject({ text, tip: expect.stringMatching(tip) });
 });

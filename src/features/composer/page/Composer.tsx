@@ -1,6 +1,6 @@
 /** The card at the foot of the AI column in which prompts are written and sent. */
 import './composer.css';
-import { ArrowUp, Image as ImageIcon, Square, X } from 'lucide-preact';
+import { ArrowUp, ChevronDown, Image as ImageIcon, Square, X } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { ALLOWED_MIME_TYPES } from '../images.ts';
@@ -21,6 +21,7 @@ import { attachedImages, attachImages, removeAiAttachedImage } from './images.ts
 import { MENTION_MENU_ID, MentionMenu, optionId } from './MentionMenu.tsx';
 import { closeModeMenu, ModePicker } from './ModePicker.tsx';
 import { hideMentionMenu, mentionMenu, takeMentionKey, updateMentionMenu } from './mentions.ts';
+import { IndexChip } from './search-index.tsx';
 
 export function Composer() {
   const card = useRef<HTMLElement>(null);
@@ -40,6 +41,7 @@ export function Composer() {
         <ModePicker />
         <ModelPicker />
         <AttachButton />
+        <IndexChip />
         <SendButton />
       </div>
     </section>
@@ -121,21 +123,24 @@ function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
   );
 }
 
+/** The select lies unseen over its own label, which can be cut short and the select's cannot. */
 function ModelPicker() {
   return (
-    <select
-      class="composer-choice composer-model"
-      aria-label="Model"
-      data-tip="Model"
-      value={model.value}
-      onChange={(event) => setModel(event.currentTarget.value)}
-    >
-      {MODEL_OPTIONS.map(({ id, label }) => (
-        <option key={id} value={id}>
-          {label}
-        </option>
-      ))}
-    </select>
+    <div class="composer-choice composer-model" data-tip="Model">
+      <span aria-hidden="true">{MODEL_OPTIONS.find(({ id }) => id === model.value)?.label}</span>
+      <ChevronDown size={12} aria-hidden="true" />
+      <select
+        aria-label="Model"
+        value={model.value}
+        onChange={(event) => setModel(event.currentTarget.value)}
+      >
+        {MODEL_OPTIONS.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+    </div>
   );
 }
 
