@@ -40,6 +40,11 @@ test('a mention is picked with the keys of its menu, and undone as one step', as
   await page.keyboard.press('Escape');
   await mentions.waitFor({ state: 'detached' });
   expect(await prompt().inputValue()).toBe('@');
+
+  await prompt().pressSequentially('s');
+  await mentions.waitFor();
+  await page.keyboard.press('Home');
+  await mentions.waitFor({ state: 'detached' });
 });
 
 test('the mode is chosen by keyboard, by Alt and a click, and by Alt and the wheel', async () => {

@@ -83,6 +83,9 @@ function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
       sendPrompt();
     }
   };
+  const followCaret = () => {
+    if (mentionMenu.peek()) updateMentionMenu(box.current!);
+  };
   const onPaste = (event: ClipboardEvent) => {
     const image = [...(event.clipboardData?.items ?? [])]
       .find(({ type }) => type.startsWith('image/'))
@@ -109,10 +112,12 @@ function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
         }
         readOnly={demoRunning.value}
         value={promptText.value}
-        onInput={({ currentTarget: { value, selectionStart } }) => {
-          promptText.value = value;
-          updateMentionMenu(value.slice(0, selectionStart));
+        onInput={({ currentTarget }) => {
+          promptText.value = currentTarget.value;
+          updateMentionMenu(currentTarget);
         }}
+        onKeyUp={followCaret}
+        onClick={followCaret}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
         onFocus={closeModeMenu}

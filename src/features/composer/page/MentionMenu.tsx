@@ -1,5 +1,4 @@
 /** Draws the menu behind an "@" over the composer; the prompt keeps the focus and the keys. */
-
 import {
   Bold,
   Braces,
@@ -100,7 +99,8 @@ export function MentionMenu({ anchor, box }: Props) {
           role="option"
           tabIndex={-1}
           aria-selected={index === open.selected}
-          title={item.title}
+          data-tip={item.title}
+          data-tip-place="beside"
           onMouseDown={(event) => {
             event.preventDefault();
             if (event.button === 0 && box.current) applyMention(box.current, index);

@@ -77,6 +77,7 @@ function ModeMenu({ anchor }: { anchor: { readonly current: HTMLElement | null }
     const close = ({ target }: Event) => {
       if (!menu?.contains(target as Node)) closeModeMenu();
     };
+    // Only the hand's scrolling: a running answer scrolls the transcript all the time.
     column?.addEventListener('wheel', close, { passive: true });
     window.addEventListener('blur', closeModeMenu);
     return () => {

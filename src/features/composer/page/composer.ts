@@ -8,7 +8,7 @@ import { setAssistantPanelOpen, showSection } from '../../layout/page/layout.ts'
 import { showPanel } from '../../layout/page/panel.ts';
 import { panelTabs } from '../../layout/page/places.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { canonicalizeAiModelId, MODEL_OPTIONS, readModel } from '../models.ts';
+import { AUTO_MODEL, canonicalizeAiModelId, MODEL_OPTIONS, readModel } from '../models.ts';
 import {
   type ComposerMode,
   canApplyAiFileMutations,
@@ -112,7 +112,7 @@ export const model: ReadonlySignal<string> = chosenModel;
 const labelOf = (id: string) => MODEL_OPTIONS.find((option) => option.id === id)?.label ?? id;
 
 export function setModel(id: string): void {
-  chosenModel.value = canonicalizeAiModelId(id) || 'auto';
+  chosenModel.value = canonicalizeAiModelId(id) || AUTO_MODEL;
   writeText(MODEL_KEY, chosenModel.peek());
   showStatus(`AI model: ${labelOf(chosenModel.peek())}`);
 }

@@ -26,6 +26,7 @@ export function ImageThumb({ address, name }: Picture) {
       }}
     >
       <img src={address} alt={name || 'Image'} width={56} height={56} loading="lazy" draggable={false} />
+      <span aria-hidden="true">Preview</span>
     </button>
   );
 }

@@ -6,11 +6,9 @@ import { openComposer, promptText, setMode } from './composer.ts';
 import { ImagePreview } from './image-preview.tsx';
 import { toggleModeMenu } from './ModePicker.tsx';
 import { followSearchIndex } from './search-index.tsx';
-import { followSelection } from './selection.ts';
 
 export function installComposer(): void {
   setMode('agent');
-  followSelection();
   followSearchIndex();
   addOverlay({ id: 'image-preview', label: 'Image', order: 10, view: ImagePreview });
   addCommands(

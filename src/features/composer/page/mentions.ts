@@ -14,6 +14,7 @@ import {
   mentionBefore,
 } from '../mention-menu.ts';
 import { findWorkspaceDirectory, type PromptMentions, parseComposerAtMentions } from '../mentions.ts';
+import { promptText } from './composer.ts';
 
 const files = computed(() => flattenFileTree(latestTree.value));
 const folders = computed(() => flattenDirTree(latestTree.value));
@@ -26,6 +27,8 @@ export const mentionsOf = (prompt: string): PromptMentions =>
   });
 
 interface MentionMenu {
+  /** The whole prompt that the menu was opened in. */
+  readonly prompt: string;
   /** Where the "@" stands in the prompt. */
   readonly start: number;
   readonly query: string;
@@ -35,19 +38,26 @@ interface MentionMenu {
 }
 
 const menu = signal<MentionMenu | undefined>(undefined);
-/** Undefined while the menu is closed. */
-export const mentionMenu: ReadonlySignal<MentionMenu | undefined> = menu;
+/** Undefined while the menu is closed; it closes when somebody else changes the prompt. */
+export const mentionMenu: ReadonlySignal<MentionMenu | undefined> = computed(() =>
+  menu.value?.prompt === promptText.value ? menu.value : undefined,
+);
 
 export const hideMentionMenu = (): void => void (menu.value = undefined);
 
-/** Opens, fills or closes the menu after the prompt was edited; an edit elsewhere has its own "@". */
-export function updateMentionMenu(textBeforeCaret: string): void {
-  const mention = mentionBefore(textBeforeCaret);
+/** Opens, fills or closes the menu for what stands before the caret. */
+export function updateMentionMenu({ value: prompt, selectionStart }: HTMLTextAreaElement): void {
+  const mention = mentionBefore(prompt.slice(0, selectionStart));
   const items = mention ? candidates(mention.query) : [];
   if (!mention || items.length === 0) return hideMentionMenu();
   const before = menu.peek();
   const isSame = before?.start === mention.start && before.query === mention.query;
-  menu.value = { ...mention, items, selected: isSame ? Math.min(before.selected, items.length - 1) : 0 };
+  menu.value = {
+    prompt,
+    ...mention,
+    items,
+    selected: isSame ? Math.min(before.selected, items.length - 1) : 0,
+  };
 }
 
 function candidates(query: string): MentionCandidate[] {
@@ -79,7 +89,7 @@ function namesIn(document: OpenDocument): string[] {
 
 /** Writes the mention in place of what was typed of it. */
 export function applyMention(box: HTMLTextAreaElement, index: number): void {
-  const open = menu.peek();
+  const open = mentionMenu.peek();
   const item = open?.items[index];
   if (!open || !item) return;
   hideMentionMenu();
@@ -91,7 +101,7 @@ export function applyMention(box: HTMLTextAreaElement, index: number): void {
 
 /** While the menu is open its keys are its own; tells whether it took this one. */
 export function takeMentionKey(event: KeyboardEvent, box: HTMLTextAreaElement): boolean {
-  const open = menu.peek();
+  const open = mentionMenu.peek();
   if (!open) return false;
   const { length } = open.items;
   const highlight = (selected: number) => void (menu.value = { ...open, selected });

@@ -2,7 +2,7 @@
 import { FALLBACK_OUTPUT_MIME, isAllowedInputMime, MAX_BYTES, pngName, sizeToKeep } from '../images.ts';
 
 /** Why an image cannot be taken. */
-export type ImageFault = 'mime' | 'size' | 'decode' | 'dimensions' | 'canvas' | 'encode';
+type ImageFault = 'mime' | 'size' | 'decode' | 'dimensions' | 'canvas' | 'encode';
 
 const fail = (fault: ImageFault): never => {
   throw new Error(fault);
