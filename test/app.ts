@@ -40,6 +40,8 @@ export interface StartOptions {
   readonly args?: readonly string[];
   /** Files to put into the home beforehand, by relative path. */
   readonly files?: Record<string, string>;
+  /** Where another application has run before: starts there again. */
+  readonly home?: Home;
 }
 
 export interface App {
@@ -55,8 +57,8 @@ export interface App {
  * address: quicker, and enough for all but windows, keys, closing and second launches.
  */
 export async function startApp(options: StartOptions & { readonly window?: boolean } = {}): Promise<App> {
-  const home = makeHome(options.files);
-  const ends: (() => unknown)[] = [() => home.remove()];
+  const home = options.home ?? makeHome(options.files);
+  const ends: (() => unknown)[] = options.home ? [] : [() => home.remove()];
   const close = async () => {
     for (const end of ends.splice(0).reverse()) await end();
   };
@@ -89,11 +91,12 @@ async function openInWindow(home: Home, options: StartOptions, ends: (() => unkn
   ends.push(() => display.stop());
   // The test joins in over a port of its own; the application itself keeps to its pipe.
   const env = { ...display.env, KUV_IDE_BROWSER: '', KUV_IDE_BROWSER_ARGS: '--remote-debugging-port=0' };
+  const portFile = join(home.userData, 'windows', 'DevToolsActivePort');
+  rmSync(portFile, { force: true });
   const host = startHost(home, { ...options, env: { ...env, ...options.env } });
   ends.push(() => host.stop());
   const port = await eventually(() => {
-    const file = join(home.userData, 'windows', 'DevToolsActivePort');
-    return existsSync(file) && readFileSync(file, 'utf8').split('\n')[0];
+    return existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0];
   }, 'a window');
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   ends.push(() => browser.close());

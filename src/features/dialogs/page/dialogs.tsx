@@ -202,7 +202,7 @@ export async function askUnsaved(name: string): Promise<'save' | 'discard' | 'ca
             Cancel
           </button>
           <button type="button" onClick={() => close('discard')}>
-            Don't Save
+            Discard
           </button>
           <button type="submit" class="primary" autofocus>
             Save
@@ -210,7 +210,7 @@ export async function askUnsaved(name: string): Promise<'save' | 'discard' | 'ca
         </>
       }
     >
-      <div class="dialog-message">{name} has changes that were not saved.</div>
+      <div class="dialog-message">"{name}" has unsaved changes. What do you want to do?</div>
     </Form>
   ));
   return answer ?? 'cancel';

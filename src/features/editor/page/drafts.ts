@@ -20,11 +20,14 @@ import {
   saveDocument,
 } from './documents.ts';
 
-/** A short text is sent while typing goes on, a long one when it pauses, or at last after half a minute. */
+/**
+ * A short text is sent while typing goes on, as often as a twentieth of the time allows; a long one when typing
+ * pauses, or at last after half a minute.
+ */
 const LONG_TEXT = 200_000;
-const SOON_MS = 250;
 const PAUSE_MS = 1000;
 const LONGEST_WAIT_MS = 30_000;
+let soonMs = 20;
 
 /** Documents whose text has changed since their draft was sent. */
 const unsent = new Set<OpenDocument>();
@@ -59,7 +62,7 @@ function schedule(length: number): void {
   if (timer && (length < LONG_TEXT || Date.now() - waitingSince > LONGEST_WAIT_MS)) return;
   if (!timer) waitingSince = Date.now();
   clearTimeout(timer);
-  timer = setTimeout(() => void syncDrafts(), length < LONG_TEXT ? SOON_MS : PAUSE_MS);
+  timer = setTimeout(() => void syncDrafts(), length < LONG_TEXT ? soonMs : PAUSE_MS);
 }
 
 /** Sends the drafts of what has changed since the last time; false when the host did not take them. */
@@ -70,9 +73,11 @@ export async function syncDrafts(): Promise<boolean> {
   unsent.clear();
   if (changed.some((document) => document.isUntitled)) keepUntitled();
   if (!hostIsThere.peek()) rescue();
+  const start = performance.now();
   const drafts = draftsOf(changed.filter((document) => documents.peek().includes(document)));
   if (!Object.keys(drafts).length || !folder.peek()) return true;
   const answer = await desktopIDE.monacoDraftsSync(drafts).catch(() => undefined);
+  soonMs = Math.max(20, 20 * (performance.now() - start));
   if (!answer?.ok) for (const document of changed) unsent.add(document);
   return answer?.ok ?? false;
 }

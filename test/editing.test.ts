@@ -1,0 +1,123 @@
+/** Someone types without pause, whatever else happens, and gets every character back. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+const apps: App[] = [];
+const start = async (options: Parameters<typeof startApp>[0]) => {
+  const app = await startApp(options);
+  apps.push(app);
+  app.page.setDefaultTimeout(10_000);
+  await app.page.locator('.workbench').waitFor();
+  return app;
+};
+afterEach(async () => {
+  for (const app of apps.splice(0).reverse()) await app.close();
+});
+
+const openFolder = async ({ page, home }: App, name: string) => {
+  const folderPath = join(home.folder, name);
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await page.locator('.section').getByText(name, { exact: true }).first().waitFor();
+};
+const inTree = ({ page }: App, name: string) => page.getByRole('treeitem', { name, exact: true });
+const tab = ({ page }: App, name: string) =>
+  page.getByRole('tab', { name: new RegExp(`^${name}(, unsaved)?$`) });
+const openFile = async (app: App, name: string) => {
+  await inTree(app, name).click();
+  await expect.poll(() => tab(app, name).getAttribute('aria-selected')).toBe('true');
+  await app.page.locator('#editorArea .view-lines').click();
+  await app.page.keyboard.press('Control+End');
+};
+const read = ({ home }: App, path: string) => readFileSync(join(home.folder, path), 'utf8');
+const isSaved = (app: App, name: string) =>
+  expect.poll(() => tab(app, name).getAttribute('aria-label')).toBe(name);
+
+test('while saving, changing tabs, splitting, renaming and switching folders', async () => {
+  const app = await start({ files: { 'shop/a.txt': '', 'shop/b.txt': '', 'other/c.txt': '' } });
+  const { keyboard } = app.page;
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+
+  await keyboard.type('saved ');
+  await keyboard.press('Control+s');
+  await keyboard.type('while saving ');
+  await keyboard.press('Control+s');
+  await keyboard.type('twice ');
+  await openFile(app, 'b.txt');
+  await keyboard.type('another tab ');
+
+  // the same file in both panes, typed into in turn
+  await keyboard.press('Control+\\');
+  await tab(app, 'a.txt').click({ modifiers: ['Shift'] });
+  await tab(app, 'a.txt').click();
+  await app.page.locator('#editorAreaSecondary .view-lines').click();
+  await keyboard.press('Control+End');
+  await keyboard.type('right ');
+  await app.page.locator('#editorArea .view-lines').click();
+  await keyboard.press('Control+End');
+  await keyboard.type('left ');
+
+  await inTree(app, 'a.txt').click({ button: 'right' });
+  await app.page.getByRole('menuitem', { name: 'Rename' }).click();
+  await app.page.getByRole('dialog').getByRole('textbox').fill('renamed.txt');
+  await keyboard.press('Enter');
+  await openFile(app, 'renamed.txt');
+  await keyboard.type('renamed ');
+
+  await openFolder(app, 'other');
+  await expect.poll(() => app.page.getByRole('tab').count()).toBe(0);
+  await openFolder(app, 'shop');
+  for (const name of ['renamed.txt', 'b.txt']) {
+    await inTree(app, name).click();
+    await app.page.getByRole('button', { name: 'OK' }).click();
+    await openFile(app, name);
+  }
+  await keyboard.press('Control+Alt+s');
+  await isSaved(app, 'renamed.txt');
+  await isSaved(app, 'b.txt');
+  expect(read(app, 'shop/renamed.txt')).toBe('saved while saving twice right left renamed ');
+  expect(read(app, 'shop/b.txt')).toBe('another tab ');
+});
+
+test('when the host is killed', async () => {
+  const app = await start({ window: true, files: { 'shop/a.txt': 'end' } });
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+  await app.page.keyboard.press('Control+Home');
+  let typed = '';
+  for (let word = 0; word < 20; word++) {
+    await app.page.keyboard.type(`word ${word} `);
+    typed += `word ${word} `;
+  }
+  app.host.process.kill('SIGKILL');
+  await app.host.ended;
+
+  const next = await start({ window: true, home: app.home });
+  await openFolder(next, 'shop');
+  await inTree(next, 'a.txt').click();
+  await next.page.getByRole('button', { name: 'OK' }).click();
+  await openFile(next, 'a.txt');
+  await next.page.keyboard.press('Control+s');
+  await isSaved(next, 'a.txt');
+  expect(read(next, 'shop/a.txt')).toBe(`${typed}end`);
+});
+
+test('an untitled text outlives its folder, and a closing window asks about it', async () => {
+  const app = await start({ window: true, files: { 'shop/a.txt': '' } });
+  await openFolder(app, 'shop');
+  await app.page.locator('.editor-tabs-rest').dblclick();
+  await app.page.locator('#editorArea .view-lines').click();
+  await app.page.keyboard.type('an idea');
+  await app.page.keyboard.press('Control+Shift+W');
+  await openFolder(app, 'shop');
+  await app.page.locator('#editorArea').getByText('an idea').waitFor();
+
+  await app.page.close({ runBeforeUnload: true });
+  await app.page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  expect(await app.page.evaluate(() => 1 + 1)).toBe(2);
+  await app.page.close({ runBeforeUnload: true });
+  await app.page.getByRole('dialog').getByRole('button', { name: 'Discard' }).click();
+  expect(await app.host.ended).toBe(0);
+});
