@@ -1,0 +1,81 @@
+import { describe, expect, it } from 'vitest';
+import {
+  collectLiveTalkLines,
+  currentContext,
+  formatAiStreamStatusDetail,
+  getAiStreamPhase,
+  latestLiveNarrationText,
+  stripLiveTalkEchoFromText,
+} from './progress.ts';
+import { appendShellOutput, beginShellRow, finishShellRow, type StatusLogEntry } from './status-log.ts';
+
+const row = (kind: string, more: Partial<StatusLogEntry> = {}): StatusLogEntry => ({
+  kind,
+  message: '',
+  status: 'loading',
+  ts: 0,
+  ...more,
+});
+const writing = { running: true, hasReply: true };
+
+describe('the phase of a run', () => {
+  it.each([
+    ['of the newest step at work', [row('read'), row('edit', { status: 'done' }), row('shell')], 'reading'],
+    ['by the tool where the kind says less', [row('note', { tool: 'apply_patch' })], 'editing'],
+    ['of a change of model', [row('latency_fallback')], 'switching'],
+    ['while only the reply is written', [], 'responding'],
+  ])('is that %s', (_name, log, phase) => {
+    expect(getAiStreamPhase(log, writing)).toBe(phase);
+  });
+
+  it('is told in words', () => {
+    expect(latestLiveNarrationText([row('shell', { command: 'make' })], writing)).toBe('Running make');
+    expect(latestLiveNarrationText([], { running: true, hasReply: false })).toBe('Thinking…');
+    expect(formatAiStreamStatusDetail([row('latency_fallback', { message: 'Hold on' })], writing)).toBe(
+      'Trying another model to finish your request…',
+    );
+  });
+});
+
+it('tells each thing once, and not again in the reply', () => {
+  const log = [
+    row('read', { path: 'a.py', status: 'done' }),
+    row('read', { path: 'A.py', status: 'done' }),
+    row('shell', { command: 'make', status: 'success', exitCode: 0 }),
+  ];
+  const lines = collectLiveTalkLines(log, null, true, '');
+  expect(lines).toEqual(['Reading a.py', 'Completed make — exit 0']);
+  expect(stripLiveTalkEchoFromText('reading   a.py\n\nFine.\n', lines)).toBe('Fine.');
+});
+
+it('lists the files of a run with the lines last looked at', () => {
+  const log = [
+    row('read', { file: 'a.py', lineStart: 1, lineEnd: 20 }),
+    row('read', { file: 'b.py', lineEnd: 9 }),
+    row('edit', { file: 'a.py', lineStart: 5, lineEnd: 5 }),
+  ];
+  expect(currentContext(log)).toEqual(['a.py · L5', 'b.py · L1–9']);
+});
+
+describe('the row of a shell command', () => {
+  it('takes the place of the row that waits for it, then output and outcome', () => {
+    let log: readonly StatusLogEntry[] = appendShellOutput(
+      [row('shell', { message: 'Running make' })],
+      'lost',
+    );
+    log = beginShellRow(log, ' make ');
+    log = appendShellOutput(log, 'x'.repeat(60_000));
+    log = finishShellRow(log, { ok: false, exit_code: 2 });
+    expect(log).toMatchObject([{ command: 'make', status: 'error', phase: 'failed', exitCode: 2 }]);
+    expect(log[0]!.output).toHaveLength(50_000);
+  });
+
+  it('never takes what belongs to a later command', () => {
+    let log = finishShellRow(beginShellRow([], 'one'), { ok: true, exit_code: '' });
+    log = finishShellRow(appendShellOutput(beginShellRow(log, 'two'), 'out'), { ok: true, exit_code: 0 });
+    expect(log).toMatchObject([
+      { command: 'one', output: '', exitCode: null },
+      { command: 'two', output: 'out', exitCode: 0 },
+    ]);
+  });
+});
