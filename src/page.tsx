@@ -5,6 +5,7 @@
 import './ui/base.css';
 import { render } from 'preact';
 import { desktopIDE } from './bridge/page/bridge.ts';
+import { installChat } from './features/chat/page/install.ts';
 import { installKeys } from './features/commands/page/keys.ts';
 import { installComposer } from './features/composer/page/install.tsx';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
@@ -37,6 +38,7 @@ const features: readonly (() => unknown)[] = [
   installExplorer,
   installComposer,
   installWorkspace,
+  installChat,
 ];
 
 for (const install of features) {

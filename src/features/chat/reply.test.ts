@@ -9,7 +9,7 @@ import {
 } from './reply.ts';
 
 const turn = (prompt: string, more: Partial<Turn> = {}): Turn => ({ ...NO_TURN, prompt, ...more });
-const plan = '{"files_to_create":["a.py","b.py"],"files_to_modify":[]}';
+const plan = '```json\n{"files_to_create":["a.py","b.py"],"files_to_modify":[]}\n```';
 
 describe('what is shown of a reply', () => {
   it.each<[name: string, raw: string, turn: Turn, shown: string]>([
@@ -21,11 +21,11 @@ describe('what is shown of a reply', () => {
     ],
     [
       'prose and the files of its plan',
-      `Here is the plan.\n\n\`\`\`json\n${plan}\n\`\`\``,
+      `Here is the plan.\n\n${plan}`,
       turn('create a small app with two files'),
       'Here is the plan.\n\n[[FILE_ACTION: CREATE | a.py | +0 -0]]\n\n[[FILE_ACTION: CREATE | b.py | +0 -0]]',
     ],
-    ['a greeting in place of a plan', `Sure thing.\n${plan}`, turn('thanks'), 'Anytime — what next?'],
+    ['a greeting in place of a plan', `I am QAV Agent.\n${plan}`, turn('thanks'), 'Anytime — what next?'],
     [
       'guidance in place of a plan',
       `Sure thing.\n${plan}`,

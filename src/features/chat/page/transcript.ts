@@ -26,7 +26,7 @@ export interface UserBubble {
 
 export interface BubbleImage {
   /** A data URL. */
-  readonly src: string;
+  readonly address: string;
   /** Empty when it has none. */
   readonly name: string;
 }
@@ -146,8 +146,8 @@ export function shownImage({
   data_base64 = '',
   name = '',
 }: SentImage): BubbleImage[] {
-  const src = (dataUrl || aiAttachedImageDataUrl({ mime_type, data_base64 })).replace(/\s+/g, '');
-  return IMAGE_URL.test(src) ? [{ src, name }] : [];
+  const address = (dataUrl || aiAttachedImageDataUrl({ mime_type, data_base64 })).replace(/\s+/g, '');
+  return IMAGE_URL.test(address) ? [{ address, name }] : [];
 }
 
 export const agentBubble = (reply = '', lines: readonly string[] = []): AgentBubble => ({

@@ -1,0 +1,13 @@
+/** The clipboard, through the page where the browser lets it, else through the host. */
+import { desktopIDE } from '../bridge/page/bridge.ts';
+
+/** Tells whether the text has reached the clipboard. */
+export async function copyText(text: string): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text);
+    return true;
+  } catch {
+    const answer = await desktopIDE.clipboardWriteText({ text }).catch(() => ({ ok: false }));
+    return answer.ok;
+  }
+}

@@ -1,0 +1,24 @@
+/** The AI column alone on a page. Tests and benches drive it from outside through `column`. */
+import '../src/ui/base.css';
+import '../src/features/layout/page/workbench.css';
+import { h, render } from 'preact';
+import { AiColumn } from '../src/features/chat/page/AiColumn.tsx';
+import * as changes from '../src/features/chat/page/changes.ts';
+import { followAltKey } from '../src/features/chat/page/FileLink.tsx';
+import * as transcript from '../src/features/chat/page/transcript.ts';
+import { NO_TURN } from '../src/features/chat/reply.ts';
+import { promptText, running } from '../src/features/composer/page/composer.ts';
+import { statusText } from '../src/features/status/page/status.ts';
+import { adoptFolder } from '../src/features/workspace/page/folder.ts';
+import { installTips } from '../src/ui/tips.ts';
+
+const api = { ...transcript, ...changes, running, promptText, statusText, adoptFolder, NO_TURN };
+
+declare global {
+  var column: typeof api;
+}
+globalThis.column = api;
+
+installTips();
+followAltKey();
+render(h('aside', { class: 'assistant' }, h(AiColumn, {})), document.body);
