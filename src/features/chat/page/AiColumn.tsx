@@ -8,6 +8,7 @@ import { IconButton } from '../../../ui/controls.tsx';
 import { Composer } from '../../composer/page/Composer.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { activeDocument, documents } from '../../editor/page/documents.ts';
+import { editors } from '../../editor/page/editors.ts';
 import { setAssistantPanelOpen } from '../../layout/page/layout.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
 import { Transcript } from './Transcript.tsx';
@@ -107,4 +108,10 @@ function ContextList() {
       ))}
     </ul>
   );
+}
+
+function selectedLength(): number {
+  const editor = editors.peek()?.primary;
+  const selection = editor?.getSelection();
+  return (selection && editor?.getModel()?.getValueLengthInRange(selection)) || 0;
 }

@@ -2,6 +2,7 @@
 import type { VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { running } from '../../composer/page/composer.ts';
+import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { ProposedChanges } from './ProposedChanges.tsx';
 import { Reply } from './Reply.tsx';
 import { type Bubble, followsEnd, transcript, type UserBubble } from './transcript.ts';
@@ -53,7 +54,7 @@ function Prompt({ bubble: { text, images } }: { bubble: UserBubble }) {
       {images.length > 0 && (
         <div class="prompt-images" role="group" aria-label={count}>
           {images.map(({ address, name }, at) => (
-            <img key={address} src={address} alt={name || `Image ${at + 1}`} />
+            <ImageThumb key={address} address={address} name={name || `Image ${at + 1}`} />
           ))}
         </div>
       )}
