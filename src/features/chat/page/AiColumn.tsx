@@ -95,7 +95,7 @@ function ContextList() {
   const rows: [icon: LucideIcon, text: string][] = [
     [Files, `${count} files`],
     [Brain, 'context on'],
-    [Scissors, `0 chars`],
+    [Scissors, `${selectedLength()} chars`],
     [FileCode2, activeDocument.value?.name || 'No file'],
   ];
   return (

@@ -3,6 +3,7 @@ import type { VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
+import { proposedChanges } from './changes.ts';
 import { ProposedChanges } from './ProposedChanges.tsx';
 import { Reply } from './Reply.tsx';
 import { type Bubble, followsEnd, transcript, type UserBubble } from './transcript.ts';
@@ -12,13 +13,14 @@ export function Transcript() {
   const content = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => followEnd(scroller.current!, content.current!), []);
   const bubbles = transcript.value;
+  const isEmpty = !bubbles.length && !running.value && !proposedChanges.value;
   return (
     <div class="transcript" ref={scroller}>
       <div id="aiChatThread" role="log" aria-label="Chat" ref={content}>
         {bubbles.map(viewOf)}
         <ProposedChanges />
       </div>
-      {!bubbles.length && !running.value && <Introduction />}
+      {isEmpty && <Introduction />}
     </div>
   );
 }
