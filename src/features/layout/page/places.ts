@@ -14,7 +14,10 @@ export interface Place {
   readonly view: ComponentType;
 }
 
-/** A section of the sidebar, with its button in the activity bar. */
+/**
+ * A section of the sidebar, with its button in the activity bar. Order: explorer 10, search 20, git 30, run 40,
+ * debug 50, tasks 60, release 70.
+ */
 export interface SidebarSection extends Place {
   readonly icon: LucideIcon;
   /** A number on the button; 0 shows none. */
