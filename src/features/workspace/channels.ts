@@ -47,6 +47,13 @@ export interface CreateEntryRequest {
   readonly byAgent?: ByAgent;
 }
 
+export interface DeleteEntryRequest {
+  readonly targetPath: string;
+  /** Refuses everything but a folder with nothing in it. */
+  readonly onlyEmptyFolder?: boolean;
+  readonly byAgent?: ByAgent;
+}
+
 export interface FolderOpenedEvent {
   readonly folderPath: string;
   /** The folder was created just now, for a new project. */
@@ -63,7 +70,7 @@ export const fileChannels = {
     'ide:rename-entry',
     'as is',
   ),
-  deleteEntry: request<{ targetPath: string; byAgent?: ByAgent }>('ide:delete-entry', 'as is'),
+  deleteEntry: request<DeleteEntryRequest>('ide:delete-entry', 'as is'),
   /** `folderPath` need not be the open folder; by default it is. */
   readWorkspaceChatTabs: request<{ folderPath?: string }, { payload: object | null }>(
     'ide:read-workspace-chat-tabs',

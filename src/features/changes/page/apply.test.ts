@@ -6,20 +6,25 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import fc from 'fast-check';
+import { afterAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type { RequestChannel } from '../../../bridge/channel.ts';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openUserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../../workspace/channels.ts';
-import { openWorkspace } from '../../workspace/host/active.ts';
+import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
 import { registerFiles } from '../../workspace/host/files.ts';
+import { isWithin, movedPath } from '../../workspace/paths.ts';
 import type { FileActionRecord } from '../actions.ts';
+import type { PreviewedChange } from './preview.ts';
 
 const host = vi.hoisted(() => ({
   handlers: new Map<string, (payload: unknown, from: unknown) => unknown>(),
@@ -45,6 +50,12 @@ vi.mock('../../../bridge/page/bridge.ts', () => ({
   ),
 }));
 
+/** What the user answers in the review dialog. */
+const answer = vi.hoisted(() => ({ decide: (_changes: readonly PreviewedChange[]): unknown => undefined }));
+vi.mock('./review-dialog.tsx', () => ({
+  askWhatToApply: async (changes: readonly PreviewedChange[]) => answer.decide(changes),
+}));
+
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'changes-')));
 afterAll(() => rmSync(home, { recursive: true, force: true }));
 
@@ -57,7 +68,10 @@ registerFiles({
   userData: openUserData(join(home, 'user-data')),
 });
 
+host.handlers.set('getActiveWorkspace', () => ({ workspace: activeWorkspace() }));
+
 const { applyActions, canUndo, undoLastApply } = await import('./apply.ts');
+const { reviewAndApply } = await import('./review.tsx');
 const documents = await import('../../editor/page/documents.ts');
 const { adoptFolder } = await import('../../workspace/page/folder.ts');
 const { statusText } = await import('../../status/page/status.ts');
@@ -91,7 +105,7 @@ const snapshot = () =>
     .map((entry) => join(entry.parentPath, entry.name))
     .map((path) => [path, readFileSync(path, 'hex')]);
 
-beforeEach(async () => {
+async function startAfresh() {
   host.before = async () => {};
   while (canUndo.value) await undoLastApply();
   documents.closeFilesOutside('');
@@ -99,7 +113,9 @@ beforeEach(async () => {
   mkdirSync(folder);
   openWorkspace(folder);
   await adoptFolder(folder);
-});
+}
+
+beforeEach(startAfresh);
 
 describe('a batch', () => {
   it('is taken back as a whole, each file to its first text', async () => {
@@ -118,7 +134,7 @@ describe('a batch', () => {
     });
     expect([read('a.txt'), read('b.txt'), read('n/c.txt')]).toEqual(['1 2', undefined, 'c']);
     await undoLastApply();
-    expect([read('a.txt'), read('b.txt'), read('n/c.txt')]).toEqual(['one two', 'b', undefined]);
+    expect([read('a.txt'), read('b.txt'), existsSync(at('n'))]).toEqual(['one two', 'b', false]);
     expect(statusText.value).toBe('Undid last AI apply (3 files)');
     expect(canUndo.value).toBe(false);
   });
@@ -268,3 +284,191 @@ describe('an undo', () => {
     expect(statusText.value).toBe('Nothing to undo');
   });
 });
+
+describe('a review', () => {
+  const review = (...actions: FileActionRecord[]) =>
+    reviewAndApply(actions, { ...OPTIONS, applyInferred: false });
+  const seen = vi.fn();
+  const decide = (decision: unknown) => {
+    answer.decide = (changes) => {
+      seen(changes.map(({ plus, minus, problem }) => problem || `+${plus} -${minus}`));
+      return decision;
+    };
+  };
+  beforeEach(() => seen.mockClear());
+
+  it('writes the chosen hunks alone, each where it belongs', async () => {
+    write('a.txt', '1\n2\n3\n4\n');
+    const line = (number: number, new_text: string) => ({
+      range: { start_line: number, end_line: number },
+      new_text,
+    });
+    // The second counts lines as the first leaves them.
+    const edits = [line(1, 'one\nand a half'), line(4, 'three'), { old_text: 'nine', new_text: '9' }];
+    decide(new Set([1]));
+    await review({ type: 'apply_edit', file: 'a.txt', edits });
+    expect(seen).toHaveBeenCalledWith(['+2 -1', '+1 -1', expect.stringMatching(/Could not find/)]);
+    expect(read('a.txt')).toBe('1\n2\nthree\n4\n');
+  });
+
+  it('shows the changes of a file over the text of its tab', async () => {
+    write('a.txt', 'saved');
+    (await open('a.txt')).replace('typed');
+    decide('all');
+    await review(edit('a.txt', 'typed', 'edited'));
+    expect(seen).toHaveBeenCalledWith(['+1 -1']);
+    expect(read('a.txt')).toBe('edited');
+  });
+
+  it.each<[string, FileActionRecord[], string, number]>([
+    [
+      'writes new files without a question',
+      [create('b', 'b'), create('n/c', 'c')],
+      'Applied 2 file changes',
+      0,
+    ],
+    ['asks before it writes over a file', [create('b', 'b'), create('a', 'x')], 'Apply cancelled', 1],
+    [
+      'has nothing to ask without changes',
+      [],
+      'No structured code actions found. Ask in Agent mode or include target files.',
+      0,
+    ],
+  ])('%s', async (_name, actions, status, questions) => {
+    write('a', 'mine');
+    decide(undefined);
+    await review(...actions);
+    expect(statusText.value).toBe(status);
+    expect(seen).toHaveBeenCalledTimes(questions);
+    expect(read('a')).toBe('mine');
+  });
+});
+
+/**
+ * The user's last version of each file, whatever the agent did to it since. A version counts once the user has
+ * written, typed or moved it, until the user replaces, moves or deletes it.
+ */
+test('no sequence of changes and undos loses what the user wrote', async () => {
+  const PATHS = ['a.txt', 'b.txt', 'dir/c.txt', 'dir', 'logo.png'];
+  const path = fc.constantFrom(...PATHS);
+  const action = fc.record({
+    type: fc.constantFrom('create_file', 'write_full_file', 'apply_edit', 'delete_file'),
+    path,
+  });
+  const step = fc.oneof(
+    fc.record({ user: fc.constantFrom('write', 'picture', 'type', 'save', 'delete'), path }),
+    fc.record({ user: fc.constant('rename'), path, to: path }),
+    fc.record({
+      agent: fc.array(action, { minLength: 1, maxLength: 3 }),
+      /** The user types in this file when the host is asked for the nth time. */
+      typing: fc.option(fc.record({ path, call: fc.nat(12) }), { nil: undefined }),
+    }),
+    fc.constant('undo' as const),
+  );
+
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { maxLength: 24 }), async (steps) => {
+      await startAfresh();
+      const mine = new Map<string, string>();
+      let versions = 0;
+      const next = (who: string) => `${who} ${++versions}\nsecond line\n`;
+      const bytes = (name: string) => readFileSync(at(name), 'latin1');
+      const isFile = (name: string) => existsSync(at(name)) && statSync(at(name)).isFile();
+      const forget = (name: string) => {
+        for (const known of mine.keys()) if (isWithin(name, known)) mine.delete(known);
+      };
+      /** A file of the user's in a folder settles that no file of theirs stands in the folder's place. */
+      const keep = (name: string, text: string) => {
+        mine.set(name, text);
+        for (const known of mine.keys()) if (known !== name && isWithin(known, name)) mine.delete(known);
+      };
+      const type = (name: string) => {
+        const tab = documents.documentAt(at(name));
+        if (!tab) return;
+        tab.replace(next('typed'));
+        keep(name, tab.read());
+      };
+
+      const asUser = async (what: string, name: string, to = '') => {
+        const tab = documents.documentAt(at(name));
+        switch (what) {
+          case 'write':
+          case 'picture': {
+            // Another program writes; a tab without edits follows.
+            if (tab?.isDirty || (existsSync(at(name)) && !isFile(name)) || isFile(dirname(name))) return;
+            const text = what === 'write' ? next('user') : `${next('picture')}\xff`;
+            write(name, Buffer.from(text, 'latin1'));
+            keep(name, text);
+            if (tab && what === 'write')
+              await documents.openFileByPath(at(name), undefined, { forceReload: true });
+            else if (tab) await documents.closeDocument(tab);
+            return;
+          }
+          case 'type':
+            if (!tab && isFile(name)) await documents.openFileByPath(at(name));
+            return type(name);
+          case 'save':
+            return void (await documents.saveFileByPath(at(name)));
+          case 'delete':
+            if (!existsSync(at(name))) return;
+            for (const open of documents.documentsUnder(at(name))) {
+              open.markSaved(open.snapshot());
+              await documents.closeDocument(open);
+            }
+            rmSync(at(name), { recursive: true, force: true });
+            return forget(name);
+          case 'rename':
+            if (
+              !existsSync(at(name)) ||
+              existsSync(at(to)) ||
+              isWithin(name, to) ||
+              !existsSync(dirname(at(to)))
+            )
+              return;
+            if (!statSync(dirname(at(to))).isDirectory() || documents.documentAt(at(to))) return;
+            renameSync(at(name), at(to));
+            documents.repointOpenTabsAfterRename(at(name), at(to));
+            for (const [known, text] of [...mine].filter(([known]) => isWithin(name, known))) {
+              mine.delete(known);
+              mine.set(movedPath(known, name, to), text);
+            }
+        }
+      };
+
+      let batches = 0;
+      for (const step of steps) {
+        if (step === 'undo') await undoLastApply();
+        else if ('user' in step) await asUser(step.user, step.path, 'to' in step ? step.to : undefined);
+        else if (++batches <= 8) {
+          let calls = 0;
+          host.before = async () => {
+            if (step.typing && calls++ === step.typing.call) type(step.typing.path);
+          };
+          const range = { start_line: 1, end_line: 1 };
+          const actions = step.agent.map(({ type, path }) => {
+            const text = next('agent');
+            return {
+              type,
+              path,
+              file: path,
+              content: text,
+              edits: [{ range, new_text: text.split('\n')[0]! }],
+            };
+          });
+          await apply(...actions).catch(() => {});
+          host.before = async () => {};
+        }
+      }
+      while (canUndo.value) {
+        const { refused } = await undoLastApply();
+        expect(refused).toEqual([]);
+      }
+      for (const [name, text] of mine) {
+        const tab = documents.documentAt(at(name));
+        const found = tab?.isDirty ? tab.read() : isFile(name) ? bytes(name) : undefined;
+        expect([name, found]).toEqual([name, text]);
+      }
+    }),
+    { numRuns: 150 },
+  );
+}, 60_000);

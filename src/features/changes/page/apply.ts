@@ -8,7 +8,7 @@ import {
   type FileGate,
   getAiFileMutationBlockReason,
 } from '../../composer/modes.ts';
-import { openFileByPath } from '../../editor/page/documents.ts';
+import { onMoved, openFileByPath } from '../../editor/page/documents.ts';
 import { refreshTree } from '../../explorer/page/files.ts';
 import { appliedCountFromChangedPaths } from '../../guards/mutation-talk.ts';
 import { isSensitiveEnvPath } from '../../guards/paths.ts';
@@ -17,7 +17,7 @@ import { filterActionsToMutationScope, type MutationScope } from '../../guards/s
 import { isMadeUpFile, stripCannedStarterWebsiteActions } from '../../guards/stubs.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, isSamePath } from '../../workspace/paths.ts';
+import { basename, isSamePath, movedPath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
   actionTarget,
@@ -27,7 +27,25 @@ import {
 } from '../actions.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
 import { resolveActionFilePath } from '../paths.ts';
-import { type Content, changeFile, changeIfSaved, type FileNow, NotText, readNow } from './safe-change.ts';
+import {
+  type Content,
+  changeFile,
+  changeIfSaved,
+  type FileChange,
+  type FileNow,
+  NotText,
+  readNow,
+  removeEmptyFolders,
+} from './safe-change.ts';
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Batches and undos follow one another, so each finds the files as the one before left them. */
+function inTurn<T>(run: () => Promise<T>): Promise<T> {
+  const turn = last.then(run);
+  last = turn.catch(() => {});
+  return turn;
+}
 
 /** What one file held before a batch, and what the batch left there. */
 export interface AiFileBackup {
@@ -37,6 +55,8 @@ export interface AiFileBackup {
   readonly originalContent: string;
   /** Undefined when the batch deleted the file. */
   readonly left: Content;
+  /** The topmost folder that was made for the file, empty when there was none to make. */
+  readonly newFolder: string;
 }
 
 export interface AiUndoEntry {
@@ -50,6 +70,24 @@ const MOST_UNDO_ENTRIES = 8;
 
 /** Newest last. It belongs to the page, so it outlives a change of folder. */
 const aiActionUndoStack = signal<readonly AiUndoEntry[]>([]);
+
+/** What the user renames stays undoable under its new name. */
+onMoved(({ from, to }) =>
+  inTurn(async () => {
+    const follow = (backup: AiFileBackup): AiFileBackup => {
+      // Where the batch deleted a file, it was another one that the user renamed.
+      const isOther = backup.left === undefined && isSamePath(backup.filePath, from);
+      if (isOther) return backup;
+      const [filePath, newFolder] = [backup.filePath, backup.newFolder].map((path) =>
+        movedPath(path, from, to),
+      );
+      return { ...backup, filePath: filePath!, newFolder: newFolder! };
+    };
+    aiActionUndoStack.value = aiActionUndoStack
+      .peek()
+      .map((entry) => ({ ...entry, backups: entry.backups.map(follow) }));
+  }),
+);
 
 /** Whether there is a batch to take back. */
 export const canUndo: ReadonlySignal<boolean> = computed(() => aiActionUndoStack.value.length > 0);
@@ -72,15 +110,6 @@ export interface ApplyOptions {
   readonly scope: MutationScope | null;
   /** Whether to show the first changed file in the editor afterwards. Default true. */
   readonly show?: boolean;
-}
-
-let last: Promise<unknown> = Promise.resolve();
-
-/** Batches and undos follow one another, so each finds the files as the one before left them. */
-function inTurn<T>(run: () => Promise<T>): Promise<T> {
-  const turn = last.then(run);
-  last = turn.catch(() => {});
-  return turn;
 }
 
 /**
@@ -134,7 +163,7 @@ async function applyBatch(
       const change = await changeFile(path, (now) => contentAfter(action, path, now), {
         skipRagIndex: gate.guidedDemo === true,
       });
-      remember(backups, change.path, change.before, change.after);
+      remember(backups, change);
       changedPaths.add(change.path);
     } catch (failure) {
       const reason = failure instanceof NotText && action.type === 'delete_file' ? notDeleted(path) : failure;
@@ -173,10 +202,14 @@ export const notDeleted = (path: string): Error =>
   new Error(`"${basename(path)}" stays where it is: Undo could bring back only a text file.`);
 
 /** Several changes of one file become one backup, from the first text to the last. */
-function remember(backups: AiFileBackup[], filePath: string, before: Content, left: Content): void {
-  const earlier = backups.findIndex((backup) => backup.filePath === filePath && backup.left === before);
-  if (earlier >= 0) backups[earlier] = { ...backups[earlier]!, left };
-  else backups.push({ filePath, existed: before !== undefined, originalContent: before ?? '', left });
+function remember(backups: AiFileBackup[], { path, before, after: left, newFolder }: FileChange): void {
+  const at = backups.findIndex((backup) => backup.filePath === path && backup.left === before);
+  const earlier = backups[at];
+  if (earlier) backups[at] = { ...earlier, left, newFolder: earlier.newFolder || newFolder };
+  else {
+    const existed = before !== undefined;
+    backups.push({ filePath: path, existed, originalContent: before ?? '', left, newFolder });
+  }
 }
 
 async function finishBatch(backups: AiFileBackup[], paths: string[], show: boolean): Promise<void> {
@@ -237,13 +270,21 @@ async function undoNewest(): Promise<UndoResult> {
 class ChangedSince extends Error {}
 
 /** False when the file is no longer as the batch left it; throws when the host refuses. */
-async function restore({ filePath, existed, originalContent, left }: AiFileBackup): Promise<boolean> {
+async function restore({
+  filePath,
+  existed,
+  originalContent,
+  left,
+  newFolder,
+}: AiFileBackup): Promise<boolean> {
   try {
     const change = await changeIfSaved(filePath, (now) => {
       if (now.content !== left || now.path !== filePath) throw new ChangedSince();
       return existed ? originalContent : undefined;
     });
-    return change !== undefined;
+    if (!change) return false;
+    if (!existed) await removeEmptyFolders(filePath, newFolder);
+    return true;
   } catch (failure) {
     if (failure instanceof ChangedSince || failure instanceof NotText) return false;
     throw failure;

@@ -12,7 +12,7 @@ import {
   withoutSaving,
 } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, isWithin } from '../../workspace/paths.ts';
+import { basename, dirname, isWithin } from '../../workspace/paths.ts';
 
 /** The text of a file as it is on disk; undefined where there is no file. */
 export type Content = string | undefined;
@@ -30,6 +30,8 @@ export interface FileChange {
   readonly path: string;
   readonly before: Content;
   readonly after: Content;
+  /** The topmost of the folders that came into being with the file; empty when there was one for it. */
+  readonly newFolder: string;
 }
 
 /** A folder, a picture or the like stands where a text was to be read. */
@@ -92,8 +94,9 @@ export function changeIfSaved(
     if (hasUnsaved()) return undefined;
     const before = now.content;
     const after = next(now);
-    if (before === undefined && after === undefined) return { path, before, after };
+    if (before === undefined && after === undefined) return { path, before, after, newFolder: '' };
 
+    const newFolder = before === undefined ? await missingFolderAbove(path) : '';
     await put(path, after, options);
     if (hasUnsaved()) {
       // Typed while the file was written: the tab goes on from the text that was there.
@@ -105,8 +108,33 @@ export function changeIfSaved(
       const { text, mark } = fileText(after);
       documentAt(path)?.takeFromDisk(text, mark);
     }
-    return { path, before, after };
+    return { path, before, after, newFolder };
   });
+}
+
+async function missingFolderAbove(path: string): Promise<string> {
+  let missing = '';
+  for (const above of foldersAbove(path, folder.peek())) {
+    const answer = await desktopIDE.readFile(above);
+    if (answer.ok || !answer.missing) break;
+    missing = above;
+  }
+  return missing;
+}
+
+/** Takes away the folders that were made for a file that has gone, as far as nothing else is in them. */
+export async function removeEmptyFolders(path: string, newFolder: string): Promise<void> {
+  for (const above of newFolder ? foldersAbove(path, dirname(newFolder)) : []) {
+    const answer = await desktopIDE.deleteEntry({ targetPath: above, onlyEmptyFolder: true, byAgent: true });
+    if (!answer.ok) return;
+  }
+}
+
+/** From the folder that holds the path up to the last one below `top`. */
+function foldersAbove(path: string, top: string): string[] {
+  const folders: string[] = [];
+  for (let at = dirname(path); at !== top && isWithin(top, at); at = dirname(at)) folders.push(at);
+  return folders;
 }
 
 async function put(path: string, content: Content, options: ChangeOptions = {}): Promise<void> {

@@ -73,6 +73,7 @@ const edited = occasion<OpenDocument>();
 const saved = occasion<OpenDocument>();
 const opened = occasion<OpenDocument>();
 const discarded = occasion<OpenDocument>();
+const moved = occasion<{ readonly from: string; readonly to: string }>();
 /** The user, or something in the user's name, changed a document's text. */
 export const onEdited = edited.on;
 /** A document has reached the disk. */
@@ -81,6 +82,8 @@ export const onSaved = saved.on;
 export const onOpened = opened.on;
 /** The user closed a document and let its unsaved changes go. */
 export const onDiscarded = discarded.on;
+/** The user renamed a file or a folder, open or not. */
+export const onMoved = moved.on;
 
 // ---- opening
 
@@ -380,6 +383,7 @@ export function repointOpenTabsAfterRename(oldPath: string, newPath: string): vo
     document.moveTo(movedPath(document.path, from, to));
     if (document.isDirty) edited.tell(document);
   }
+  moved.tell({ from, to });
 }
 
 /**

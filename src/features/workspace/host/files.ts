@@ -1,6 +1,6 @@
 /** Answers what the page asks about the files of the open folder. */
 import { mkdirSync, renameSync } from 'node:fs';
-import { rm, stat } from 'node:fs/promises';
+import { rm, rmdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../userdata/host/files.ts';
@@ -75,12 +75,12 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     return { fullPath };
   });
 
-  handle(fileChannels.deleteEntry, async ({ targetPath, byAgent }) => {
+  handle(fileChannels.deleteEntry, async ({ targetPath, onlyEmptyFolder, byAgent }) => {
     requireWorkspacePath(targetPath, { allowRoot: false, byAgent });
     // The path as it stands, not as its links lead: what a link points to stays.
     const target = resolve(targetPath);
     if (!entryAt(target)) throw new Refusal('Target does not exist');
-    await rm(target, { recursive: true }).catch(refuse(target));
+    await (onlyEmptyFolder ? rmdir(target) : rm(target, { recursive: true })).catch(refuse(target));
     return {};
   });
 

@@ -44,6 +44,7 @@ const REASONS: Readonly<Record<string, (name: string) => string>> = {
   EDQUOT: () => 'Your disk quota is used up. Free some space and try again.',
   EBUSY: (name) => `"${name}" is in use by another program. Close it there and try again.`,
   EEXIST: () => 'A file stands where a folder is needed. Choose another name.',
+  ENOTEMPTY: (name) => `"${name}" is not empty.`,
   EISDIR: (name) => `"${name}" is a folder.`,
   ENAMETOOLONG: () => 'That name is too long. Choose a shorter one.',
   ELOOP: (name) => `"${name}" is a link that leads back to itself.`,

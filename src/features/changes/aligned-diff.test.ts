@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest';
+import { alignedDiff, foldEqualLines } from './aligned-diff.ts';
+
+const drawn = (before: string, after: string) =>
+  alignedDiff(before, after).map(({ kind, text, changed: [from, to] = [0, 0] }) => {
+    const sign = { same: ' ', removed: '-', added: '+' }[kind];
+    return `${sign}${text.slice(0, from)}${to > from ? `[${text.slice(from, to)}]` : ''}${text.slice(to)}`;
+  });
+
+it.each<[string, string, string, string[]]>([
+  ['an inserted line alone', 'a\nb\n', 'x\na\nb\n', ['+x', ' a', ' b']],
+  ['the part of a line that changed', 'let a = 1;\n', 'let a = 22;\n', ['-let a = [1];', '+let a = [22];']],
+  ['it also beside a new line', 'let a = 1;', 'new\nlet a = 2;', ['-let a = [1];', '+new', '+let a = [2];']],
+  ['no change of line ends', 'a\r\nb', 'a\nb\n', [' a', ' b']],
+  ['all lines of a new file', '', 'a\n\n', ['+a', '+']],
+])('shows %s', (_name, before, after, lines) => expect(drawn(before, after)).toEqual(lines));
+
+it('folds what is far from a change', () => {
+  const text = Array.from({ length: 20 }, (_, at) => `${at}\n`).join('');
+  const parts = foldEqualLines(alignedDiff(text, text.replace('10\n', 'x\n')));
+  expect(parts.map(({ isFolded, lines }) => [isFolded, lines.length])).toEqual([
+    [true, 7],
+    [false, 8],
+    [true, 6],
+  ]);
+});
+
+it('is quick on long texts that have nothing in common', () => {
+  const lines = (mark: string) => Array.from({ length: 20_000 }, (_, at) => mark + at).join('\n');
+  const start = performance.now();
+  expect(alignedDiff(lines('a'), lines('b'))).toHaveLength(40_000);
+  expect(performance.now() - start).toBeLessThan(1500);
+});
