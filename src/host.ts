@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { openBridge } from './bridge/host/bridge.ts';
 import { startPageServer } from './bridge/host/server.ts';
+import { registerAgent } from './features/agent/host/register.ts';
 import { loadConfig } from './features/config/host/config.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerHealth } from './features/health/host/health.ts';
@@ -55,6 +56,7 @@ registerShell({ bridge, shell, docs: config.endpoints.docs });
 registerFiles({ bridge, userData });
 registerWorkspace({ bridge, userData, shell, telemetry });
 registerDrafts({ bridge, userData });
+registerAgent({ bridge, config, platform, reports });
 registerReports({ bridge, reports });
 registerHealth({ bridge, config, platform, userData });
 

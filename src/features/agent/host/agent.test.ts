@@ -1,0 +1,155 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { json, type Step, stream } from '../../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
+import type { PushChannel, PushNote, SendChannel } from '../../../bridge/channel.ts';
+import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
+import { loadConfig } from '../../config/host/config.ts';
+import { DEFAULT_TIMEOUT } from '../../messages/messages.ts';
+import { createPlatformClient } from '../../platform/host/client.ts';
+import { agentChannels } from '../channels.ts';
+import type { AgentRequest } from '../protocol.ts';
+import { registerAgent } from './register.ts';
+
+/** What the page heard: the run's number, the channel where it is not that of the events, the payload. */
+type Heard = [run: number | undefined, payload: unknown] | [run: number | undefined, string, unknown];
+
+const AGENT = 'sorvik/ai-chat-stream';
+const listeners = new Map<string, (payload: unknown, from: PageWindow) => void>();
+const reportError = vi.fn();
+const ends: (() => void)[] = [];
+const page = { id: 1, isOpen: true, onClosed: (end: () => void) => ends.push(end) } as unknown as PageWindow;
+let heard: Heard[];
+let platform: Platform;
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  const env = { APP_URL: platform.url, KUV_IDE_SSE_AGENT_FIRST_RESPONSE_MS: '150' };
+  const config = loadConfig({ appFolder: '/nowhere', env });
+  const bridge = {
+    handle() {},
+    listen: (channel: SendChannel<unknown>, run: never) => listeners.set(channel.name, run),
+    push(_: PageWindow, { name }: PushChannel<unknown>, payload: unknown, note?: PushNote) {
+      const isEvent = name === agentChannels.onAiAgentStreamEvent.name;
+      heard.push(isEvent ? [note?.run, payload] : [note?.run, name, payload]);
+    },
+  } as unknown as Bridge;
+  registerAgent({
+    bridge,
+    config,
+    platform: createPlatformClient({ config, account: () => ({ userUuid: '', userEmail: '' }) }),
+    reports: { reportError } as never,
+  });
+});
+beforeEach(() => {
+  heard = [];
+  reportError.mockReset();
+});
+afterEach(() => platform.reset());
+afterAll(() => platform.close());
+
+const send = <P>(channel: SendChannel<P>, payload?: P) => listeners.get(channel.name)!(payload, page);
+const start = (run: number, request: Partial<AgentRequest> = {}) =>
+  send(agentChannels.startAiAgentStream, {
+    message: ' Hi ',
+    context: {},
+    history: [],
+    agent: '',
+    ...request,
+    run,
+  });
+/** Waits for the end of a run's stream and gives what came until then. */
+const untilEnd = (run: number) =>
+  vi.waitFor(() => {
+    const last = heard.at(-1);
+    expect(last).toEqual([run, expect.objectContaining({ type: expect.stringMatching(/^(done|error)$/) })]);
+    return heard;
+  });
+const slow = (...steps: Step[]) => stream({ type: 'one' }, { pause: 60 }, ...steps);
+const late = { delay: 400, steps: [] };
+
+test('every event comes back with the number of its run, which the platform never sees', async () => {
+  const event = { type: 'final', unknown: { to: ['the', 'host'] } };
+  platform.script(AGENT, stream(event));
+  start(7);
+  expect(await untilEnd(7)).toEqual([
+    [7, event],
+    [7, { type: 'done' }],
+  ]);
+  expect(platform.requests(AGENT)[0]?.body).toEqual({
+    message: 'Hi',
+    context: {},
+    history: [],
+    agent: 'gemini3_flash',
+  });
+});
+
+test('a second stream silences the first and can itself be stopped', async () => {
+  platform.script(AGENT, slow({ type: 'old' }), slow({ type: 'new' }), slow({ type: 'never' }));
+  start(1);
+  await vi.waitFor(() => expect(heard).toHaveLength(1));
+  start(2);
+  expect(await untilEnd(2)).toEqual([
+    [1, { type: 'one' }],
+    [2, { type: 'one' }],
+    [2, { type: 'new' }],
+    [2, { type: 'done' }],
+  ]);
+  start(3);
+  await vi.waitFor(() => expect(heard).toHaveLength(5));
+  send(agentChannels.stopAiAgentStream);
+  await vi.waitFor(() => expect(platform.requests(AGENT)[2]?.cancelled).toBe(true));
+  expect(heard).toHaveLength(5);
+});
+
+test('a request without words starts nothing', () => {
+  start(1, { message: '  ' });
+  expect(heard).toEqual([[1, { type: 'error', message: 'Message is required.' }]]);
+  expect(platform.requests()).toEqual([]);
+});
+
+test('a slow model that answers too late gives way to the fast one, once', async () => {
+  platform.script(AGENT, late, late);
+  start(1, { agent: 'Gemini-3.1-Pro' });
+  expect(await untilEnd(1)).toEqual([
+    [
+      1,
+      {
+        type: 'status',
+        status: 'loading',
+        kind: 'latency_fallback',
+        message: 'Optimizing response speed…',
+      },
+    ],
+    [1, expect.objectContaining({ type: 'error', message: DEFAULT_TIMEOUT, transient_network: false })],
+  ]);
+  expect(platform.requests(AGENT).map(({ body }) => (body as AgentRequest).agent)).toEqual([
+    'Gemini-3.1-Pro',
+    'gemini3_flash',
+  ]);
+  expect(reportError).toHaveBeenCalledTimes(2);
+});
+
+test.each(['auto', 'gemini3_flash', 'pro-flash'])('%s gets no second try', async (agent) => {
+  platform.script(AGENT, late);
+  start(1, { agent });
+  expect(await untilEnd(1)).toHaveLength(1);
+});
+
+test('a failure other than a time-out is told at once', async () => {
+  platform.script(AGENT, json({ message: 'Sign in.', requires_login: true }, 401));
+  start(1, { agent: 'pro' });
+  expect(await untilEnd(1)).toEqual([
+    [
+      1,
+      {
+        type: 'error',
+        message: 'Sign in.',
+        status: 401,
+        requires_login: true,
+        transient_network: false,
+        dev_detail: '',
+      },
+    ],
+  ]);
+  expect(reportError).not.toHaveBeenCalled();
+});
