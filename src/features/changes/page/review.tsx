@@ -5,6 +5,7 @@ import { writesOnlyNewFiles } from '../../guards/auto-apply.ts';
 import { isExplicitFileCreationPrompt } from '../../guards/prompt-kinds.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { basename } from '../../workspace/paths.ts';
 import { type AiApplyResult, type FileActionRecord, normalizeActions } from '../actions.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
 
@@ -97,7 +98,12 @@ function report(result: AiApplyResult, what = 'file change'): AiApplyResult {
   const done = applied
     ? `Applied ${applied} ${what}${applied === 1 ? '' : 's'}`
     : 'No AI actions were applied';
-  const problem = [...failed, ...kept][0]?.message;
-  showStatus(problem ? `${done}. ${problem}` : done, problem ? FAILURE_HOLD : undefined);
+  const problem = [...failed, ...kept][0];
+  if (!problem) showStatus(done);
+  else {
+    const name = basename(problem.path);
+    const named = problem.message.includes(name) ? problem.message : `${name}: ${problem.message}`;
+    showStatus(`${done}. ${named}`, FAILURE_HOLD);
+  }
   return result;
 }
