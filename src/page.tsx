@@ -13,6 +13,7 @@ import { installEditor } from './features/editor/page/install.ts';
 import { installExplorer } from './features/explorer/page/install.tsx';
 import { installHealth } from './features/health/page/health-footer.tsx';
 import { installLayout } from './features/layout/page/install.ts';
+import { Part } from './features/layout/page/part.tsx';
 import { overlays } from './features/layout/page/places.ts';
 import { Workbench } from './features/layout/page/workbench.tsx';
 import { watchPageFailures } from './features/reports/page/failures.ts';
@@ -41,21 +42,25 @@ const features: readonly (() => unknown)[] = [
   installChat,
 ];
 
-for (const install of features) {
+/** A feature that takes longer than this, in ms, comes in when it is ready. */
+const PATIENCE = 3000;
+
+const installed = features.map(async (install) => {
   try {
     await install();
   } catch (error) {
     console.error(error);
     showFailure(error);
   }
-}
+});
+await Promise.race([Promise.all(installed), new Promise((resolve) => setTimeout(resolve, PATIENCE))]);
 
 function Page() {
   return (
     <>
       <Workbench />
-      {overlays.value.map((overlay) => (
-        <overlay.view key={overlay.id} />
+      {overlays.value.map(({ id, label, view }) => (
+        <Part key={id} view={view} label={label} />
       ))}
       <Dialogs />
       <DevLog />

@@ -19,6 +19,7 @@ let page: Page;
 interface Frame {
   ran(): string[];
   showPanel(id?: string): void;
+  mend(): void;
   setKeybindings(chords: Record<string, string>): void;
   confirm(question: { title: string; message: string }): Promise<boolean>;
   confirmWithRemember(title: string, message: string, key: string): Promise<boolean>;
@@ -122,6 +123,17 @@ describe('columns and panel', () => {
     expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(1100);
     expect(await page.evaluate(() => localStorage.getItem('kuv_ide_primary_sidebar_width_px'))).toBe('772');
   });
+});
+
+test('a part that fails leaves the rest usable, and can be tried again', async () => {
+  await page.evaluate(() => frame.showPanel('problems'));
+  await page.getByText('Problems stopped working.').waitFor();
+  await page.getByRole('tab', { name: 'Terminal' }).click();
+  await page.getByText('A shell').waitFor();
+  await page.getByRole('tab', { name: 'Problems' }).click();
+  await page.evaluate(() => frame.mend());
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await page.getByText('No problems').waitFor();
 });
 
 describe('menus', () => {

@@ -40,7 +40,12 @@ addLiveRows('open-recent-first', {
 addSidebarSection({ id: 'explorer', label: 'Explorer', order: 1, icon: Files, view: say('The tree') });
 addSidebarSection({ id: 'search', label: 'Search', order: 2, icon: Search, view: field('search') });
 addPanelTab({ id: 'terminal', label: 'Terminal', order: 1, view: say('A shell') });
-addPanelTab({ id: 'problems', label: 'Problems', order: 2, view: say('No problems') });
+let isBroken = true;
+const fail = () => {
+  if (isBroken) throw new Error('Broken on purpose');
+  return h('p', null, 'No problems');
+};
+addPanelTab({ id: 'problems', label: 'Problems', order: 2, view: fail });
 assistantColumn.value = field('prompt');
 
 Object.assign(window, {
@@ -52,6 +57,7 @@ Object.assign(window, {
     openDialog,
     confirmWithRemember,
     setKeybindings,
+    mend: () => (isBroken = false),
     ran: () => ran.splice(0),
   },
 });

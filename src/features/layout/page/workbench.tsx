@@ -4,7 +4,6 @@
  */
 import './workbench.css';
 import { PanelBottom, PanelLeft, PanelRight, Search, Sparkles, X } from 'lucide-preact';
-import type { ComponentType } from 'preact';
 import { useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { chordText, findCommand, runCommand } from '../../commands/page/commands.ts';
@@ -44,6 +43,7 @@ import {
   showPanel,
   togglePanelMaximized,
 } from './panel.ts';
+import { Part } from './part.tsx';
 import {
   assistantColumn,
   editorArea,
@@ -84,13 +84,17 @@ export function Workbench() {
         <div class="columns">
           <Sidebar />
           <div class="middle">
-            <main class="editor-area">{editorArea.value ? <editorArea.value /> : <EmptyState />}</main>
+            <main class="editor-area">
+              <Part view={editorArea.value ?? EmptyState} label="The editor" />
+            </main>
             <BottomPanel />
           </div>
           <AssistantColumn />
         </div>
       ) : (
-        <main class="full-page">{Page && <Page />}</main>
+        <main class="full-page">
+          {Page && <Part key={fullPage.value ? 'full' : 'welcome'} view={Page} label="This page" />}
+        </main>
       )}
       <StatusBar />
     </div>
@@ -120,8 +124,8 @@ function TitleBar({ hasFolder }: { hasFolder: boolean }) {
       )}
       <div class="title-end">
         {hasFolder && <LayoutButtons />}
-        {titleItems.value.map((item) => (
-          <item.view key={item.id} />
+        {titleItems.value.map(({ id, label, view }) => (
+          <Part key={id} view={view} label={label} />
         ))}
       </div>
     </header>
@@ -274,14 +278,16 @@ function AssistantColumn() {
         onResize={assistantWidth.resize}
         onDone={assistantWidth.keep}
       />
-      {Column && <Column />}
+      {Column && <Part view={Column} label="The AI panel" />}
     </aside>
   );
 }
 
 function StatusBar() {
   const side = (end: 'left' | 'right') =>
-    statusItems.value.filter((item) => item.side === end).map((item) => <item.view key={item.id} />);
+    statusItems.value
+      .filter((item) => item.side === end)
+      .map(({ id, label, view }) => <Part key={id} view={view} label={label} />);
   return (
     <footer class="status-bar">
       <StatusLine />
@@ -300,9 +306,9 @@ function Kept({ places, shown }: { places: readonly Place[]; shown: string }) {
     <>
       {places
         .filter(({ id }) => seen.current.has(id))
-        .map(({ id, view: View }: { id: string; view: ComponentType }) => (
+        .map(({ id, label, view }) => (
           <div key={id} class="place" hidden={id !== shown}>
-            <View />
+            <Part view={view} label={label} />
           </div>
         ))}
     </>
