@@ -1,4 +1,7 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { json, type Step, stream } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import type { PushChannel, PushNote, SendChannel } from '../../../bridge/channel.ts';
@@ -6,8 +9,9 @@ import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { DEFAULT_TIMEOUT } from '../../messages/messages.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
+import { openWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
-import type { AgentRequest } from '../protocol.ts';
+import type { AgentRequest, ShellResult, ShellResumeRequest } from '../protocol.ts';
 import { registerAgent } from './register.ts';
 
 /** What the page heard: the run's number, the channel where it is not that of the events, the payload. */
@@ -152,4 +156,120 @@ test('a failure other than a time-out is told at once', async () => {
     ],
   ]);
   expect(reportError).not.toHaveBeenCalled();
+});
+
+describe('the answer to a pause for a shell command', () => {
+  const RESUME = 'sorvik/ai-chat-terminal-resume';
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'agent-')));
+  afterAll(() => rmSync(folder, { recursive: true }));
+
+  const answer = (run: number, request: Partial<ShellResumeRequest>) =>
+    send(agentChannels.startAiAgentTerminalResumeStream, {
+      terminal_id: 'term_1',
+      command: '',
+      user_denied: false,
+      ...request,
+      run,
+    });
+  const posted = () => platform.requests(RESUME).map(({ body }) => body as { result: ShellResult });
+  const notRun = { ok: false, exit_code: null, stdout: '', stderr: '' };
+  const flushFailure = {
+    ...notRun,
+    ok: false,
+    user_denied: false,
+    exit_code: null,
+    error: 'Disk full',
+    flush_failed: true,
+    flush_reason: 'flush_threw',
+  } as const;
+
+  test.each<[string, Partial<ShellResumeRequest>, string]>([
+    ['a wrong id', { terminal_id: 'x', user_denied: true }, 'terminal_id is required.'],
+    ['no command', { command: ' ', skip_shell: true }, 'command is required.'],
+  ])('%s is refused and nothing posted', async (_, request, message) => {
+    answer(1, request);
+    expect(await untilEnd(1)).toEqual([[1, { type: 'error', message }]]);
+    expect(posted()).toEqual([]);
+  });
+
+  test.each<[string, Partial<ShellResumeRequest>, object]>([
+    [
+      'declined',
+      { user_denied: true, skip_shell: true, result: flushFailure },
+      { ...notRun, user_denied: true, error: 'User declined to run the shell command in the workspace.' },
+    ],
+    [
+      'without its files',
+      { skip_shell: true, result: flushFailure },
+      { ...notRun, user_denied: false, error: 'Disk full', flush_failed: true },
+    ],
+    [
+      'without a folder',
+      { command: 'sudo ls' },
+      { ...notRun, error: 'No workspace folder is open in the IDE.' },
+    ],
+  ])('%s, the command does not run and the agent hears why', async (_, request, result) => {
+    answer(1, request);
+    expect((await untilEnd(1)).at(-1)).toEqual([1, { type: 'done' }]);
+    expect(posted()).toEqual([{ terminal_id: 'term_1', result }]);
+  });
+
+  test('a command that the rules refuse is not run either', async () => {
+    openWorkspace(folder);
+    answer(1, { command: 'sudo ls' });
+    await untilEnd(1);
+    expect(posted()).toEqual([
+      { terminal_id: 'term_1', result: { ...notRun, error: expect.stringContaining('"sudo"') } },
+    ]);
+  });
+
+  test('a command runs in the open folder, and the page sees it live', async () => {
+    openWorkspace(folder);
+    platform.script(RESUME, stream({ type: 'final' }));
+    const command = 'node -p "process.exitCode = 3"';
+    answer(4, { command });
+    const [start, chunk, done, status, ...rest] = await untilEnd(4);
+    expect([start, done]).toEqual([
+      [4, 'terminal:agent-run-start', { command }],
+      [4, 'terminal:agent-run-done', { command, ok: false, exit_code: 3 }],
+    ]);
+    expect(chunk).toEqual([4, 'terminal:agent-chunk', { kind: 'stdout', chunk: '3\n' }]);
+    expect(status).toEqual([
+      4,
+      expect.objectContaining({
+        status: 'error',
+        exit_code: 3,
+        output: '3',
+        message: `Ran ${command} — exit 3`,
+      }),
+    ]);
+    expect(rest).toEqual([
+      [4, { type: 'final' }],
+      [4, { type: 'done' }],
+    ]);
+    expect(posted()[0]?.result).toEqual({ ok: false, exit_code: 3, stdout: '3\n', stderr: '', error: '' });
+  });
+
+  test('after a stop the result of a running command is posted, and the page hears nothing more', async () => {
+    openWorkspace(folder);
+    platform.script(RESUME, stream({ type: 'final' }), slow({ type: 'final' }));
+    answer(1, { command: 'node -e "setTimeout(console.log, 300, 1)"' });
+    await vi.waitFor(() => expect(heard).toHaveLength(1));
+    send(agentChannels.stopAiAgentTerminalResumeStream);
+    answer(2, { user_denied: true });
+    await untilEnd(2);
+    const before = [...heard];
+    await vi.waitFor(() => expect(platform.requests(RESUME)[1]?.cancelled).toBe(true), 3_000);
+    expect(posted()[1]?.result).toMatchObject({ ok: true, stdout: '1\n' });
+    expect(heard).toEqual(before);
+  });
+});
+
+test('the answer to a web search is posted as it was given', async () => {
+  send(agentChannels.startAiAgentResumeStream, { permission_id: 'p', approved: false, run: 5 });
+  await untilEnd(5);
+  expect(platform.requests('sorvik/ai-chat-resume')[0]?.body).toEqual({
+    permission_id: 'p',
+    approved: false,
+  });
 });

@@ -1,11 +1,11 @@
 /** The agent's side of the host: its streams, the tools that it pauses for, and single questions to a model. */
-import type { SendChannel } from '../../../bridge/channel.ts';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Reports } from '../../reports/host/reports.ts';
 import { agentChannels } from '../channels.ts';
-import { createLines, type LineKind } from './lines.ts';
+import { createLines } from './lines.ts';
+import { resumeTool, shellCommand, webSearch } from './resume.ts';
 import { streamAgent, streamGeneration } from './streams.ts';
 
 export interface AgentServices {
@@ -15,20 +15,20 @@ export interface AgentServices {
   readonly reports: Reports;
 }
 
-const STOPS: readonly [SendChannel<void>, LineKind][] = [
-  [agentChannels.stopAiStream, 'generate'],
-  [agentChannels.stopAiAgentStream, 'agent'],
-];
-
 export function registerAgent(services: AgentServices): void {
-  const { bridge } = services;
-  const { openLine, cutLine } = createLines(services);
+  const { bridge, config } = services;
+  const lines = createLines(services);
 
   bridge.listen(agentChannels.startAiAgentStream, (request, window) =>
-    streamAgent(openLine(window, 'agent', request), request, services),
+    streamAgent(lines.openLine(window, 'agent', request), request, services),
   );
+  bridge.listen(agentChannels.stopAiAgentStream, (_, window) => lines.cutLine(window, 'agent'));
   bridge.listen(agentChannels.startAiStream, (request, window) =>
-    streamGeneration(openLine(window, 'generate'), request, services),
+    streamGeneration(lines.openLine(window, 'generate'), request, services),
   );
-  for (const [channel, kind] of STOPS) bridge.listen(channel, (_, window) => cutLine(window, kind));
+  bridge.listen(agentChannels.stopAiStream, (_, window) => lines.cutLine(window, 'generate'));
+
+  const host = { bridge, endpoints: config.endpoints, lines };
+  resumeTool(webSearch, host);
+  resumeTool(shellCommand, host);
 }

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { isShellBlocked, validateAgentTerminalCommand } from './command-rules.ts';
+
+const CHAINING = 'Shell chaining/operators are not allowed; use one simple command.';
+const ROOT = 'Blocked dangerous command: rm -rf /';
+const ROOT_OR_HOME = 'Blocked deleting the filesystem root or home directory.';
+
+test.each([
+  'npm test',
+  'NPM.CMD install',
+  '/usr/bin/git status',
+  'git add .',
+  'ls > files.txt',
+  '"node" server.js',
+  'echo a\tb',
+  './vendor/bin/phpunit',
+  'node_modules/.bin/eslint .',
+  'rm -rf ./build',
+  'rm -rf ~/project/build',
+  'rm "a / b"',
+  `echo ${'x'.repeat(7_995)}`,
+])('%s runs', (command) => expect(validateAgentTerminalCommand(command)).toBe(''));
+
+test.each([
+  ['  ', 'Empty command.'],
+  [`echo ${'x'.repeat(7_996)}`, 'Command is too long.'],
+  ['ls\nrm x', 'Command cannot contain line breaks or null bytes.'],
+  ['rm -rf /', ROOT],
+  ['sudo rm  -rf /; ls', ROOT],
+  ['mkfs.ext4 x', 'Blocked dangerous filesystem formatting command (mkfs).'],
+  ['dd if=/dev/zero', 'Blocked dangerous raw disk command (dd).'],
+  ['chmod 777 .', 'Blocked dangerous permission command (chmod 777).'],
+  ['npm test && npm run build', CHAINING],
+  ['npm test 2>&1', CHAINING],
+  ['cat a | grep b', CHAINING],
+  ['echo $(whoami)', CHAINING],
+  ['>', 'Could not parse the command.'],
+  ['>git sudo ls', 'Could not parse the command.'],
+  ['sudo npm install', expect.stringContaining('The command "sudo" is not allowlisted')],
+  ["'my tool' x", expect.stringContaining('"my tool"')],
+  ['vendor/bin/tools/phpunit', expect.stringContaining('"phpunit"')],
+  ['/opt/vendor/bin/phpunit', expect.stringContaining('"phpunit"')],
+  ['vendor/bin/../../x', expect.stringContaining('"x"')],
+])('%s is refused', (command, reason) => expect(validateAgentTerminalCommand(command)).toEqual(reason));
+
+test.each(['~', '$HOME', '"$HOME"', "'/'", '/*', '~/', '~/*', '"$HOME"/*', '-r -- build /', '--force ~ x'])(
+  'rm -r %s is refused',
+  (operands) => expect(validateAgentTerminalCommand(`rm -r ${operands}`)).toBe(ROOT_OR_HOME),
+);
+
+test('the page blocks the worst by itself and leaves the rest to the person', () => {
+  expect(isShellBlocked('sudo rm -rf /')).toBe('Recursive root deletion is blocked.');
+  expect(isShellBlocked('chmod 777 x')).toBe('Unsafe permission change (chmod 777) is blocked.');
+  expect(isShellBlocked('sudo npm install')).toBe('');
+});

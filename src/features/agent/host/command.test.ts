@@ -1,0 +1,74 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { runCommand } from './command.ts';
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'command-')));
+afterAll(() => rmSync(folder, { recursive: true }));
+afterEach(() => void vi.useRealTimers());
+
+const script = (text: string) => {
+  writeFileSync(join(folder, 'script.cjs'), text);
+  return 'node script.cjs';
+};
+
+test('runs in its folder with its environment and keeps the two outputs apart', async () => {
+  const command = script(
+    'console.log(process.cwd(), process.env.CI, process.env.MARK); console.error("no"); process.exit(2)',
+  );
+  expect(await runCommand(command, { folder, env: { MARK: '1' } })).toEqual({
+    ok: false,
+    exit_code: 2,
+    stdout: `${folder} true 1\n`,
+    stderr: 'no\n',
+    error: '',
+  });
+});
+
+test('a letter may arrive in two pieces', async () => {
+  const command = script(`
+    const [first, ...rest] = Buffer.from('ü');
+    process.stdout.write(Buffer.from([first]));
+    setTimeout(() => process.stdout.write(Buffer.from(rest)), 100);
+  `);
+  expect((await runCommand(command, { folder })).stdout).toBe('ü');
+});
+
+test('too much output is cut, but heard whole', async () => {
+  let heard = 0;
+  const { stdout } = await runCommand(script('process.stdout.write("x".repeat(300_000))'), {
+    folder,
+    onOutput: (_, chunk) => (heard += chunk.length),
+  });
+  expect(stdout).toBe(`${'x'.repeat(200_000)}\n… (truncated)`);
+  expect(heard).toBe(300_000);
+});
+
+test('a folder that is gone is told in the result', async () => {
+  const result = await runCommand('ls', { folder: join(folder, 'gone') });
+  expect(result).toMatchObject({ ok: false, exit_code: null, error: expect.stringContaining('ENOENT') });
+});
+
+test.skipIf(process.platform === 'win32')('everything that a command started ends at its limit', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  // One child in the group, one that has left it; both hold the output open.
+  const command = script(`
+    const { spawn } = require('node:child_process');
+    const pids = [false, true].map((detached) => spawn('sleep', ['60'], { stdio: 'inherit', detached }).pid);
+    console.log(pids.join(' '));
+    setInterval(() => {}, 1000);
+  `);
+  let tell = (_: string) => {};
+  const started = new Promise<string>((resolve) => (tell = resolve));
+  const ended = runCommand(command, { folder, onOutput: (_, chunk) => tell(chunk) });
+  const [inGroup, outside] = (await started).split(' ').map(Number);
+  vi.advanceTimersByTime(5 * 60_000);
+  expect(await ended).toMatchObject({ ok: false, exit_code: -1, error: '' });
+  process.kill(outside!);
+  vi.useRealTimers();
+  // Gone, or dead and not yet taken off the list.
+  const state = () => spawnSync('ps', ['-o', 'stat=', '-p', String(inGroup)]).stdout.toString();
+  await vi.waitFor(() => expect(state()).toMatch(/^(Z|$)/));
+});

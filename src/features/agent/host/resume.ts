@@ -1,0 +1,143 @@
+/**
+ * Lets a paused agent go on. The page has sent what the person decided; the host does the tool's work, posts what
+ * came of it, and relays the stream in which the agent continues.
+ */
+import type { SendChannel } from '../../../bridge/channel.ts';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import type { Endpoints } from '../../config/host/config.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { agentChannels } from '../channels.ts';
+import { validateAgentTerminalCommand } from '../command-rules.ts';
+import type { OfRun, ShellResult, ShellResumeRequest, WebResumeRequest } from '../protocol.ts';
+import { runCommand } from './command.ts';
+import type { Line, LineKind, Lines } from './lines.ts';
+
+export interface Tool<R extends OfRun> {
+  readonly kind: LineKind;
+  readonly start: SendChannel<R>;
+  readonly stop: SendChannel<void>;
+  /** The field that names the pause, and how its value begins. */
+  readonly id: keyof R & string;
+  readonly idBegins: string;
+  readonly endpoint: keyof Endpoints;
+  /** What the page reads when the agent's answer fails without a word. */
+  readonly failure: string;
+  /** Does the work and gives what is posted beside the id. A `Refusal` is told to the page; nothing is posted. */
+  answer(request: R, line: Line): object | Promise<object>;
+}
+
+const events = agentChannels.onAiAgentStreamEvent;
+
+/** Takes the page's answers to the pauses for a tool. */
+export function resumeTool<R extends OfRun>(
+  tool: Tool<R>,
+  { bridge, endpoints, lines }: { bridge: Bridge; endpoints: Endpoints; lines: Lines },
+): void {
+  async function resume(request: R, line: Line): Promise<void> {
+    const id = String(request[tool.id] ?? '').trim();
+    const fail = (message: string) => line.tell(events, { type: 'error', message: message || tool.failure });
+    if (id === '' || !id.startsWith(tool.idBegins)) return fail(`${tool.id} is required.`);
+    try {
+      const body = { [tool.id]: id, ...(await tool.answer(request, line)) };
+      const url = endpoints[tool.endpoint];
+      line.relayStream({ url, body, channel: events, onFailure: ({ message }) => fail(message) });
+    } catch (error) {
+      fail((error as Error).message);
+    }
+  }
+  bridge.listen(tool.start, (request, window) => {
+    void resume(request, lines.openLine(window, tool.kind, request));
+  });
+  bridge.listen(tool.stop, (_, window) => lines.cutLine(window, tool.kind));
+}
+
+export const webSearch: Tool<WebResumeRequest & OfRun> = {
+  kind: 'web',
+  start: agentChannels.startAiAgentResumeStream,
+  stop: agentChannels.stopAiAgentResumeStream,
+  id: 'permission_id',
+  idBegins: '',
+  endpoint: 'permissionResume',
+  failure: 'AI resume stream failed',
+  answer: ({ approved }) => ({ approved: Boolean(approved) }),
+};
+
+export const shellCommand: Tool<ShellResumeRequest & OfRun> = {
+  kind: 'shell',
+  start: agentChannels.startAiAgentTerminalResumeStream,
+  stop: agentChannels.stopAiAgentTerminalResumeStream,
+  id: 'terminal_id',
+  idBegins: 'term_',
+  endpoint: 'terminalResume',
+  failure: 'AI terminal resume stream failed',
+  answer: async (request, line) => ({ result: await answerShell(request, line) }),
+};
+
+const notRun = (error: string): ShellResult => ({
+  ok: false,
+  exit_code: null,
+  stdout: '',
+  stderr: '',
+  error,
+});
+
+async function answerShell(request: ShellResumeRequest, line: Line): Promise<ShellResult> {
+  const command = request.command?.trim() ?? '';
+  if (request.user_denied) {
+    return { ...notRun('User declined to run the shell command in the workspace.'), user_denied: true };
+  }
+  if (request.skip_shell && request.result) return answerFlushFailure(command, request.result, line);
+  if (!command) throw new Refusal('command is required.');
+  const folder = activeWorkspace();
+  if (!folder) return notRun('No workspace folder is open in the IDE.');
+  const refusal = validateAgentTerminalCommand(command);
+  if (refusal) return notRun(refusal);
+
+  line.tell(agentChannels.onAgentTerminalRunStart, { command });
+  const result = await runCommand(command, {
+    folder,
+    env: { QAV_AGENT: '1', KUV_AGENT: '1' },
+    onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
+  });
+  const { ok, exit_code } = result;
+  line.tell(agentChannels.onAgentTerminalRunDone, { command, ok, exit_code });
+  const preview = result.stdout.trim().slice(0, 1_200);
+  line.tell(events, {
+    type: 'status',
+    status: ok ? 'success' : 'error',
+    kind: 'shell',
+    phase: ok ? 'finished' : 'failed',
+    tool: 'run_terminal_command',
+    command,
+    exit_code,
+    stdout: preview,
+    output: preview,
+    message: `Ran ${command.slice(0, 120)} — exit ${exit_code ?? '?'}`,
+  });
+  return result;
+}
+
+/** The command was approved, but not run: what the agent had changed before could not be written. */
+function answerFlushFailure(
+  command: string,
+  failure: NonNullable<ShellResumeRequest['result']>,
+  line: Line,
+): ShellResult {
+  const { stdout = '', stderr = '', flush_failed, flush_reason } = failure;
+  const error = failure.error || 'Pending file edits could not be applied before the shell command.';
+  line.tell(events, {
+    type: 'status',
+    status: 'error',
+    kind: 'note',
+    phase: 'failed',
+    tool: 'run_terminal_command',
+    command,
+    exit_code: null,
+    flush_failed: true,
+    executed: false,
+    ok: false,
+    detail: flush_reason || 'flush_failed',
+    message: error,
+  });
+  return { ok: false, user_denied: false, exit_code: null, stdout, stderr, error, flush_failed };
+}
