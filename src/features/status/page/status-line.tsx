@@ -3,7 +3,7 @@ import { statusText } from './status.ts';
 /** The message area of the status bar. */
 export function StatusLine() {
   return (
-    <output class="status-line" data-tip={statusText.value.length > 60 ? statusText.value : undefined}>
+    <output class="status-message" data-tip={statusText.value.length > 60 ? statusText.value : undefined}>
       {statusText}
     </output>
   );
