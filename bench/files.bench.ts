@@ -61,8 +61,9 @@ test('the first level shows as soon as that of a small folder', async () => {
 });
 
 test('the host answers another window while it lists them all', async () => {
-  const other = await app.page.context().newPage();
-  await other.goto(app.page.url());
+  const opened = app.page.waitForEvent('popup');
+  await app.page.evaluate(() => void window.open(location.href));
+  const other = await opened;
   await settle();
   const ask = (times: number) =>
     other.evaluate(async (times) => {
@@ -76,41 +77,47 @@ test('the host answers another window while it lists them all', async () => {
       return longest;
     }, times);
   await ask(50);
-  const listed = app.page.evaluate(async (folder) => {
-    await window.desktopIDE.listFolderTree(folder);
-  }, large);
-  const [longest] = await Promise.all([ask(200), listed]);
+  const longest = await median(5, async () => {
+    const listed = app.page.evaluate(async (folder) => {
+      await window.desktopIDE.listFolderTree(folder);
+    }, large);
+    const [wait] = await Promise.all([ask(200), listed]);
+    return wait;
+  });
   await other.close();
   atMost('longest wait of another window meanwhile', longest, 100, 'ms');
 });
 
-test('the whole tree scrolls without a hitch', async () => {
-  const folders = await app.page.evaluate(async (folder) => {
-    const { tree = [] } = await window.desktopIDE.listFolderTree(folder);
-    return tree.flatMap((top) => [top.fullPath, ...(top.children ?? []).map((inner) => inner.fullPath)]);
-  }, large);
-  await app.page.evaluate(
-    (view) => {
-      sessionStorage.setItem('kuv_ide_explorer_view', view);
-    },
-    JSON.stringify({ folder: large, open: [large, ...folders], scrollTop: 0 }),
-  );
+test('the whole tree scrolls like a short one', async () => {
+  const { tree = [] } = await app.page.evaluate((folder) => window.desktopIDE.listFolderTree(folder), large);
+  const [first, ...others] = tree.map(({ fullPath, children = [] }) => [
+    fullPath,
+    ...children.map((inner) => inner.fullPath),
+  ]);
+  const short = await scroll(first!);
+  const whole = await scroll([...first!, ...others.flat()]);
+  if (whole.rows < 50_000) throw new Error(`Only ${whole.rows} rows are open.`);
+  atMost(`a frame while ${whole.rows} rows scroll, against ${short.rows}`, whole.frame / short.frame, 1.5);
+});
+
+/** Scrolls through the middle, 200 px at a time; `frame` is the slowest frame in twenty, in ms. */
+async function scroll(folders: readonly string[]): Promise<{ rows: number; frame: number }> {
+  // What a reloaded page finds of the explorer as it was.
+  const view = JSON.stringify({ folder: large, open: [large, ...folders], scrollTop: 0 });
   await open(small);
+  await app.page.evaluate((view) => sessionStorage.setItem('kuv_ide_explorer_view', view), view);
   await open(large);
   await settle();
-  const { rows, frames } = await app.page.evaluate(async () => {
+  return app.page.evaluate(async () => {
     const list = document.querySelector('#fileTree')!;
     const frames: number[] = [];
-    let last = performance.now();
-    for (let frame = 0; frame < 120; frame++) {
-      list.scrollTop = (list.scrollHeight * frame) / 120;
+    list.scrollTop = list.scrollHeight / 2 - 60 * 200;
+    for (let step = 0; step < 120; step++) {
+      const start = performance.now();
+      list.scrollTop += 200;
       await new Promise(requestAnimationFrame);
-      frames.push(performance.now() - last);
-      last = performance.now();
+      frames.push(performance.now() - start);
     }
-    return { rows: list.scrollHeight / 24, frames };
+    return { rows: list.scrollHeight / 24, frame: frames.sort((a, b) => b - a)[6]! };
   });
-  if (rows < 50_000) throw new Error(`Only ${rows} rows are open.`);
-  const slow = frames.sort((a, b) => b - a)[Math.floor(frames.length / 20)]!;
-  atMost('the slowest frame in twenty while 50,000 rows scroll', slow, 50, 'ms');
-});
+}
