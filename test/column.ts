@@ -13,7 +13,7 @@ const html = (theme: string, width: number) => `<!doctype html>
 <script type="module" src="/@fs/${join(here, 'column-page.ts')}"></script>`;
 
 /** Bundled beforehand: as single modules they take the browser long to load. */
-const PACKAGES = ['preact', 'preact/hooks', 'preact/jsx-dev-runtime', '@preact/signals', 'lucide-preact'];
+const PACKAGES = ['preact', 'preact/hooks', 'preact/jsx-runtime', '@preact/signals', 'lucide-preact'];
 
 export interface Column {
   readonly page: Page;
@@ -35,6 +35,7 @@ export async function openColumn({ theme = 'dark', width = 360 } = {}): Promise<
     root: join(here, '..', 'src'),
     cacheDir: join(here, '..', 'dist', '.vite-column'),
     logLevel: 'error',
+    oxc: { jsx: { runtime: 'automatic', importSource: 'preact', development: false } },
     plugins: [page],
     optimizeDeps: { noDiscovery: true, include: PACKAGES },
     server: { host: '127.0.0.1', port: 0, hmr: false, watch: null, fs: { strict: false } },

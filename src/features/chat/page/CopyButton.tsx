@@ -1,4 +1,3 @@
-import { Check, Copy } from 'lucide-preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { copyText } from '../../../ui/clipboard.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -18,10 +17,8 @@ export function CopyButton({ text, tip }: { text: () => string; tip?: string }) 
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setCopied(false), SAYS_SO_MS);
   };
-  const Icon = copied ? Check : Copy;
   return (
-    <button type="button" class="copy-button" data-tip={tip} onClick={copy}>
-      <Icon size={13} aria-hidden="true" />
+    <button type="button" class="copy-button" data-copied={copied || undefined} data-tip={tip} onClick={copy}>
       {copied ? 'Copied' : 'Copy'}
     </button>
   );

@@ -1,6 +1,6 @@
 /** The reply of the agent: what it did, what it says, and what it offers. Text stays text on its way here. */
 import { useComputed } from '@preact/signals';
-import { Check, ChevronRight, FileMinus2, FilePen, FilePlus2, X } from 'lucide-preact';
+import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { running } from '../../composer/page/composer.ts';
 import { basename } from '../../workspace/paths.ts';
@@ -12,6 +12,9 @@ import { CopyButton } from './CopyButton.tsx';
 import { reviewChanges } from './changes.ts';
 import { FileLink } from './FileLink.tsx';
 import { type AgentBubble, currentReply, shownLog, turn } from './transcript.ts';
+
+/** A reply of more blocks than this is laid out only where it can be seen. */
+const LONG = 60;
 
 export function Reply({ bubble }: { bubble: AgentBubble }) {
   const { reply, lines, offers } = bubble;
@@ -26,7 +29,7 @@ export function Reply({ bubble }: { bubble: AgentBubble }) {
       {lines.value.length > 0 && <RunLines lines={lines.value} isWaiting={isWaiting} />}
       {isWaiting && !lines.value.length && <Waiting />}
       {hasText && (
-        <div class="reply-text">
+        <div class="reply-text" data-long={blocks.length > LONG || undefined}>
           <Narrative statuses={statuses} fixes={fixes} isLive={isLive.value} />
           {blocks.map((block, at) => (
             <BlockView key={at} block={block} />
@@ -76,14 +79,8 @@ function RunLines({ lines, isWaiting }: { lines: readonly string[]; isWaiting: b
 }
 
 function RunLine({ text, isAtWork }: { text: string; isAtWork: boolean }) {
-  const hasFailed = text.startsWith('✗');
-  const Icon = hasFailed ? X : Check;
-  return (
-    <li data-failed={hasFailed || undefined}>
-      {isAtWork ? <Spinner /> : <Icon size={14} strokeWidth={1.75} aria-hidden="true" />}
-      <span>{text.replace(/^[✓✗]\s*/, '')}</span>
-    </li>
-  );
+  const outcome = isAtWork ? 'open' : text.startsWith('✗') ? 'failed' : 'done';
+  return <li data-outcome={outcome}>{text.replace(/^[✓✗]\s*/, '')}</li>;
 }
 
 const Spinner = () => <span class="spinner" aria-hidden="true" />;
