@@ -1,9 +1,24 @@
 import { expect, test } from 'vitest';
-import { startApp } from './app.ts';
+import { makeHome, startApp, startHost } from './app.ts';
 
 test('without a window of its own the workbench opens once at the printed address', async () => {
   const app = await startApp();
   const [address] = await app.host.says(/http:\S+\/open\/\S+/);
   expect((await fetch(address)).status).toBe(403);
   await app.close();
+});
+
+test.each([
+  ['no display', { KUV_IDE_BROWSER: '' }, 'There is no display to open a window on.'],
+  ['no engine', { KUV_IDE_BROWSER: '', PATH: '', DISPLAY: ':0' }, 'No Chromium, Chrome or Edge was found'],
+  ['an engine that ends', { KUV_IDE_BROWSER: '/bin/false', DISPLAY: ':0' }, 'No window could be opened'],
+  ['an engine that is none', { KUV_IDE_BROWSER: '/no/such', DISPLAY: ':0' }, 'No window could be opened'],
+])('%s: the host says so and prints an address', async (_, env, reason) => {
+  const home = makeHome();
+  const host = startHost(home, { env });
+  const [address] = await host.says(/http:\S+\/open\/\S+/);
+  expect(host.output()).toContain(reason);
+  expect((await fetch(address, { redirect: 'manual' })).status).toBe(303);
+  await host.stop();
+  home.remove();
 });

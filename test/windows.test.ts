@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
+import { startPlatform } from '../dev/platform/platform.ts';
 import { type App, eventually, startApp, startDisplay, startHost } from './app.ts';
 
 let app: App;
@@ -26,6 +27,30 @@ test('the window is called by the product, whatever the page wants', async () =>
     return (await Promise.all(states)).map(({ state }) => state);
   });
   expect(asked).toEqual(['granted', 'granted', 'denied']);
+});
+
+test('a window that was made too small grows back', async () => {
+  app = await startApp({ window: true });
+  const engine = await app.page.context().newCDPSession(app.page);
+  const { windowId } = await engine.send('Browser.getWindowForTarget');
+  await engine.send('Browser.setWindowBounds', { windowId, bounds: { width: 640, height: 480 } });
+  await app.page.waitForFunction(() => outerWidth === 640);
+  await app.page.waitForFunction(() => outerWidth === 1024 && outerHeight === 700);
+});
+
+test('a page that crashes is reported', async () => {
+  const platform = await startPlatform();
+  const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_CLIENT_ERROR_TOKEN: 'token' };
+  app = await startApp({ window: true, env });
+  const engine = await app.page.context().newCDPSession(app.page);
+  void engine.send('Page.crash').catch(() => {});
+  const report = await eventually(() => platform.requests('api/ide/client-errors')[0], 'a report');
+  expect(report.body).toMatchObject({
+    message: 'Renderer process crashed',
+    level: 'fatal',
+    layer: 'renderer',
+  });
+  await platform.close();
 });
 
 test("a further window stands beside the first, closes alone, and the last word is the application's", async () => {

@@ -5,6 +5,7 @@ import {
   constants,
   existsSync,
   mkdirSync,
+  readFileSync,
   readlinkSync,
   realpathSync,
   rmSync,
@@ -142,16 +143,19 @@ function reachableProfile({ program, profile }: BrowserOptions): string {
  * A lock that outlasts that, or comes from another name of this machine, is a leftover.
  */
 async function freeProfile(profile: string): Promise<void> {
-  const lock = join(profile, 'SingletonLock');
-  for (let waited = 0; waited < 5_000 && isHeld(lock); waited += 50) await sleep(50);
-  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
+  for (let waited = 0; waited < 5_000 && isInUse(profile); waited += 50) await sleep(50);
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     rmSync(join(profile, name), { force: true });
+  }
 }
 
-function isHeld(lock: string): boolean {
+/** The lock is a link that names the machine and the process. */
+function isInUse(profile: string): boolean {
   try {
-    process.kill(Number(readlinkSync(lock).split('-').at(-1)), 0);
-    return true;
+    const id = readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1);
+    process.kill(Number(id), 0);
+    // After a restart of the machine another program may have the number.
+    return process.platform !== 'linux' || readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(profile);
   } catch {
     return false;
   }

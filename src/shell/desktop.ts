@@ -155,6 +155,7 @@ export function openShell(options: ShellOptions): Shell {
     keychain: openKeychain(),
 
     printToPdf: (html) => printToPdf(html, program === 'none' ? undefined : program),
+    watchWebView: (window, view, tell) => windows.watchWebView(window, view, tell),
     capture: async (window, region) => Buffer.from(await windows.capture(window, region), 'base64'),
   };
 }

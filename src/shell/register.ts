@@ -44,6 +44,10 @@ export function registerShell({ bridge, shell, docs }: ShellHost): void {
     return {};
   });
 
+  handle(shellChannels.watchWebView, async ({ view }, window) => ({
+    watched: await shell.watchWebView(window, view, (event) => push(window, shellChannels.onWebView, event)),
+  }));
+
   handle(shellChannels.openDocs, async () => {
     if (!URL.canParse(docs)) throw new Refusal('Invalid documentation URL.');
     if (!/^https?:$/.test(new URL(docs).protocol)) {

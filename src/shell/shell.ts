@@ -3,6 +3,7 @@
  * shell's own business.
  */
 import type { PageWindow } from '../bridge/host/bridge.ts';
+import type { WebViewEvent } from './channels.ts';
 
 export interface Shell {
   /** Opens another workbench window; resolves once its page has connected, or with nothing when it fails. */
@@ -34,6 +35,11 @@ export interface Shell {
 
   /** An A4 document without margins, backgrounds included. */
   printToPdf(html: string): Promise<Buffer>;
+  /**
+   * Tells about a frame in which a window's page shows another page, and lets pages in that forbid framing.
+   * False in an ordinary browser, where nothing can be told.
+   */
+  watchWebView(window: PageWindow, view: string, tell: (event: WebViewEvent) => void): Promise<boolean>;
   /** A PNG of part of a window, measured in the page's own pixels. */
   capture(window: PageWindow, region: Region): Promise<Buffer>;
 }

@@ -2,7 +2,8 @@
 import type { PageWindow } from '../bridge/host/bridge.ts';
 import { type PageServer, WORKBENCH_HOST } from '../bridge/host/server.ts';
 import { type Browser, type BrowserOptions, startBrowser } from './browser.ts';
-import type { Region, ReportWindowFailure } from './shell.ts';
+import { type Frames, watchFrames } from './frames.ts';
+import type { Region, ReportWindowFailure, Shell } from './shell.ts';
 
 const SIZE = { width: 1400, height: 900 };
 /** Shows until a page has painted: the ground of the splash. */
@@ -36,6 +37,7 @@ export interface Windows {
   show(window: PageWindow): Promise<void>;
   /** A PNG, as base64. */
   capture(window: PageWindow, region: Region): Promise<string>;
+  readonly watchWebView: Shell['watchWebView'];
   end(): Promise<void>;
 }
 
@@ -56,6 +58,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
   const open = new Map<string, OpenWindow>();
   const arrivals = new Map<string, (window: OpenWindow) => void>();
   let hasStarted = false;
+  let frames: Frames | undefined;
 
   const splash = (name: string) =>
     `http://${WORKBENCH_HOST}/splash.html?window=${name}${options.splash ? '' : '#plain'}`;
@@ -260,6 +263,12 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       withWindow(page, async ({ session }, pipe) => {
         const clip = { ...region, scale: 1 };
         return (await pipe.send('Page.captureScreenshot', { format: 'png', clip }, session)).data;
+      }),
+    watchWebView: (page, view, tell) =>
+      withWindow(page, async ({ session }, pipe) => {
+        frames ??= watchFrames(pipe);
+        await frames.watch(session, view, tell);
+        return true;
       }),
     async end() {
       const browser = await started.catch(() => undefined);

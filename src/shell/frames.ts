@@ -1,0 +1,161 @@
+/**
+ * Watches the frames in which the workbench shows other pages. The page itself learns nothing of a frame from
+ * another origin; the engine tells where it is, what it is called and why it did not load.
+ */
+import type { WebViewEvent } from './channels.ts';
+import type { Pipe } from './pipe.ts';
+
+/** The codes that browser engines use for these; what is not listed is a general failure. */
+const ERROR_CODES: Readonly<Record<string, number>> = {
+  Aborted: -3,
+  TimedOut: -7,
+  AccessDenied: -10,
+  BlockedByClient: -20,
+  BlockedByResponse: -27,
+  ConnectionClosed: -100,
+  ConnectionReset: -101,
+  ConnectionRefused: -102,
+  ConnectionAborted: -103,
+  ConnectionFailed: -104,
+  NameNotResolved: -105,
+  InternetDisconnected: -106,
+  AddressUnreachable: -109,
+};
+const FAILED = -2;
+
+type Tell = (event: WebViewEvent) => void;
+type Told = WebViewEvent extends infer E ? (E extends WebViewEvent ? Omit<E, 'view'> : never) : never;
+
+export interface Frames {
+  /** Tells about the frame of this name in the page that `session` drives. */
+  watch(session: string, name: string, tell: Tell): Promise<void>;
+}
+
+export function watchFrames(pipe: Pipe): Frames {
+  /** By the engine's own id of the frame. */
+  const watched = new Map<string, { readonly view: string; readonly tell: Tell }>();
+  /** Frames with a page from elsewhere, which has a session of its own. */
+  const sessions = new Map<string, string>();
+  const listening = new Set<string>();
+
+  /** Each page of a frame that comes from elsewhere runs on its own and is asked on its own. */
+  const listen = async (session: string) => {
+    if (listening.has(session)) return;
+    listening.add(session);
+    const documents = [{ resourceType: 'Document', requestStage: 'Response' } as const];
+    await Promise.all([
+      pipe.send('Page.enable', undefined, session),
+      pipe.send('Fetch.enable', { patterns: documents }, session),
+      pipe.send(
+        'Target.setAutoAttach',
+        { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] },
+        session,
+      ),
+    ]);
+  };
+
+  pipe.on('Target.attachedToTarget', async ({ sessionId, targetInfo, waitingForDebugger }) => {
+    if (!waitingForDebugger) return;
+    if (watched.has(targetInfo.targetId)) {
+      sessions.set(targetInfo.targetId, sessionId);
+      await listen(sessionId).catch(() => {});
+    }
+    await pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
+  });
+
+  pipe.on('Fetch.requestPaused', async (paused, session) => {
+    const { requestId, frameId, request, responseErrorReason, responseStatusCode = 0 } = paused;
+    const frame = watched.get(frameId);
+    if (frame && responseErrorReason) {
+      const code = ERROR_CODES[responseErrorReason] ?? FAILED;
+      frame.tell({ view: frame.view, kind: 'failed', code, address: request.url });
+    }
+    const headers = paused.responseHeaders ?? [];
+    const isForbidden = headers.some((header) => withoutFraming(header)[0] !== header);
+    const isPage = responseStatusCode >= 200 && !(responseStatusCode >= 300 && responseStatusCode < 400);
+    try {
+      if (!frame || !isPage || !isForbidden) {
+        return void (await pipe.send('Fetch.continueRequest', { requestId }, session));
+      }
+      const { body, base64Encoded } = await pipe.send('Fetch.getResponseBody', { requestId }, session);
+      await pipe.send(
+        'Fetch.fulfillRequest',
+        {
+          requestId,
+          responseCode: responseStatusCode,
+          responseHeaders: headers.filter(isOfContent).flatMap(withoutFraming),
+          body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+        },
+        session,
+      );
+    } catch {
+      // The frame has gone on to another page.
+    }
+  });
+
+  /** A frame with a session of its own is also told of by the page around it. */
+  const tellOf = (frameId: string, session: string | undefined, event: Told) => {
+    const frame = watched.get(frameId);
+    const own = sessions.get(frameId);
+    if (frame && (!own || own === session)) frame.tell({ view: frame.view, ...event });
+  };
+  pipe.on('Page.frameStartedLoading', ({ frameId }, session) =>
+    tellOf(frameId, session, { kind: 'started' }),
+  );
+  pipe.on('Page.frameNavigated', ({ frame }, session) => {
+    const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
+    tellOf(frame.id, session, { kind: 'moved', address });
+  });
+  pipe.on('Page.navigatedWithinDocument', ({ frameId, url }, session) =>
+    tellOf(frameId, session, { kind: 'moved', address: url }),
+  );
+  pipe.on('Page.frameStoppedLoading', async ({ frameId }, session) => {
+    tellOf(frameId, session, { kind: 'stopped' });
+    if (!session || sessions.get(frameId) !== session) return;
+    const title = await pipe
+      .send('Runtime.evaluate', { expression: 'document.title' }, session)
+      .then(({ result }) => String(result.value ?? ''))
+      .catch(() => '');
+    if (title) tellOf(frameId, session, { kind: 'titled', title });
+  });
+  pipe.on('Page.frameDetached', ({ frameId, reason }) => {
+    if (reason !== 'remove') return;
+    watched.delete(frameId);
+    sessions.delete(frameId);
+  });
+  pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
+    listening.delete(sessionId);
+    for (const [frameId, session] of sessions) if (session === sessionId) sessions.delete(frameId);
+  });
+
+  return {
+    async watch(session, name, tell) {
+      const { frameTree } = await pipe.send('Page.getFrameTree', undefined, session);
+      const found = frameTree.childFrames?.find(({ frame }) => frame.name === name);
+      if (!found) throw new Error('There is no such frame.');
+      await listen(session);
+      watched.set(found.frame.id, { view: name, tell });
+    },
+  };
+}
+
+interface Header {
+  readonly name: string;
+  readonly value: string;
+}
+
+/** The body is passed on unpacked. */
+const isOfContent = ({ name }: Header) =>
+  !/^(content-encoding|content-length|transfer-encoding)$/i.test(name);
+
+/** The header as it may stay: a server's word against being framed is meant for strangers. */
+function withoutFraming(header: Header): Header[] {
+  const name = header.name.toLowerCase();
+  if (name === 'x-frame-options') return [];
+  if (name !== 'content-security-policy' || !/frame-ancestors/i.test(header.value)) return [header];
+  const value = header.value
+    .split(';')
+    .filter((rule) => !/^\s*frame-ancestors\b/i.test(rule))
+    .join(';');
+  return value.trim() ? [{ name: header.name, value }] : [];
+}

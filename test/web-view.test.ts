@@ -1,0 +1,49 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, test } from 'vitest';
+import type { WebViewEvent } from '../src/shell/channels.ts';
+import { eventually, startApp } from './app.ts';
+
+test('a frame shows pages that forbid framing, and tells where it is and why it fails', async () => {
+  const server = createServer((request, response) => {
+    const forbids =
+      request.url === '/'
+        ? ['x-frame-options', 'DENY']
+        : ['content-security-policy', "frame-ancestors 'none'"];
+    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', [forbids[0]!]: forbids[1]! });
+    response.end(`<title>Page ${request.url}</title><h1>Größe</h1><a href="/next">on</a>`);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const events: WebViewEvent[] = [];
+  const app = await startApp({ window: true });
+  await app.page.exposeFunction('tell', (event: WebViewEvent) => void events.push(event));
+  await app.page.evaluate(async (address) => {
+    const frame = document.createElement('iframe');
+    frame.name = 'view';
+    frame.style.cssText = 'position: fixed; inset: 0; width: 600px; height: 400px; background: white';
+    document.body.append(frame);
+    window.desktopIDE.onWebView((event) => (window as never as { tell(e: WebViewEvent): void }).tell(event));
+    await window.desktopIDE.watchWebView({ view: 'view' });
+    frame.src = address;
+  }, `${origin}/`);
+  const says = (wanted: object) =>
+    eventually(
+      () => events.find((event) => Object.entries(wanted).every(([k, v]) => (event as never)[k] === v)),
+      JSON.stringify(wanted),
+    );
+
+  await says({ kind: 'titled', title: 'Page /' });
+  const frame = app.page.frameLocator('iframe');
+  expect(await frame.getByRole('heading').textContent()).toBe('Größe');
+  await frame.getByRole('link').click();
+  await says({ kind: 'moved', address: `${origin}/next` });
+  await says({ kind: 'titled', title: 'Page /next' });
+
+  await new Promise((resolve) => server.close(resolve).closeAllConnections());
+  await app.page.evaluate((address) => {
+    document.querySelector('iframe')!.src = address;
+  }, `${origin}/gone`);
+  await says({ kind: 'failed', code: -102 });
+  await app.close();
+});
