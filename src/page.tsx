@@ -22,6 +22,7 @@ import { showFailure, showStatus } from './features/status/page/status.ts';
 import { installWorkspace } from './features/workspace/page/install.tsx';
 import { installShellDialogs } from './shell/page/dialogs.tsx';
 import { installWindow } from './shell/page/window.ts';
+import { stopBrowserHabits } from './ui/browser-habits.ts';
 import { installTips } from './ui/tips.ts';
 
 installWindow();
@@ -30,6 +31,7 @@ watchPageFailures({ showStatus, report: desktopIDE.reportRendererError });
 
 /** In this order; what one gives back is waited for before the first paint. */
 const features: readonly (() => unknown)[] = [
+  stopBrowserHabits,
   installDevLogKey,
   installTips,
   installLayout,

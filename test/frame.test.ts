@@ -20,6 +20,7 @@ interface Frame {
   ran(): string[];
   showPanel(id?: string): void;
   mend(): void;
+  logDev(entry: { ts: number; message: string }): void;
   setKeybindings(chords: Record<string, string>): void;
   confirm(question: { title: string; message: string }): Promise<boolean>;
   confirmWithRemember(title: string, message: string, key: string): Promise<boolean>;
@@ -283,4 +284,22 @@ describe('questions', () => {
     expect(await first).toBe(false);
     expect(await ask(), 'without a dialog').toBe(false);
   });
+});
+
+test('the developer log opens over a question, keeps the newest lines and closes with Escape', async () => {
+  await page.evaluate(() => {
+    for (let n = 1; n <= 530; n++) frame.logDev({ ts: 0, message: `line ${n}` });
+    void frame.confirm({ title: 'Still here?', message: '' });
+  });
+  await page.getByRole('heading', { name: 'Still here?' }).waitFor();
+  await page.keyboard.press('Control+Shift+I');
+  const log = page.getByRole('dialog', { name: 'Developer Log' });
+  const lines = (await log.locator('pre').textContent())!.split('\n---\n');
+  expect([lines.length, lines[0], lines.at(-1)]).toEqual([
+    520,
+    '[1970-01-01 00:00:00] log\nline 11',
+    '[1970-01-01 00:00:00] log\nline 530',
+  ]);
+  await page.keyboard.press('Escape');
+  expect(await page.getByRole('dialog').count()).toBe(1);
 });

@@ -13,6 +13,7 @@ import { hidePanel, showPanel } from '../../src/features/layout/page/panel.ts';
 import { addPanelTab, addSidebarSection, assistantColumn } from '../../src/features/layout/page/places.ts';
 import { Workbench } from '../../src/features/layout/page/workbench.tsx';
 import { DevLog, installDevLogKey } from '../../src/features/status/page/dev-log.tsx';
+import { logDev } from '../../src/features/status/page/status.ts';
 import { adoptFolder } from '../../src/features/workspace/page/folder.ts';
 
 installDevLogKey();
@@ -56,6 +57,7 @@ Object.assign(window, {
     confirm,
     openDialog,
     confirmWithRemember,
+    logDev,
     setKeybindings,
     mend: () => (isBroken = false),
     ran: () => ran.splice(0),

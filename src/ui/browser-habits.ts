@@ -1,0 +1,28 @@
+/**
+ * What a browser does by itself and a workbench must not: leave the page for a dropped file or a link, zoom, or
+ * offer to reload and save the page. A feature that uses the event first is not disturbed.
+ */
+
+const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+/** A link that would take the workbench's place. */
+const LEAVING = 'a[href]:not([download], [href^="#"])';
+const isIn = (event: Event, places: string) =>
+  event.target instanceof Element && event.target.closest(places) !== null;
+
+export function stopBrowserHabits(): void {
+  const on = <Name extends keyof WindowEventMap>(
+    name: Name,
+    isFine: (event: WindowEventMap[Name]) => boolean = () => false,
+  ) => window.addEventListener(name, (event) => isFine(event) || event.preventDefault(), { passive: false });
+
+  // Text may be dragged within a field; a file dropped beside every target would open in the page's place.
+  const isTextForField = (event: DragEvent) =>
+    isIn(event, FIELD) && !event.dataTransfer?.types.includes('Files');
+  on('dragover', isTextForField);
+  on('drop', isTextForField);
+  on('click', (event) => !isIn(event, LEAVING));
+  on('auxclick', (event) => !isIn(event, LEAVING));
+  on('wheel', (event) => !event.ctrlKey);
+  // Fields and selected text keep the menu that copies and pastes.
+  on('contextmenu', (event) => isIn(event, FIELD) || String(getSelection()) !== '');
+}
