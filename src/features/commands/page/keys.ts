@@ -143,8 +143,9 @@ function isTextKey(event: KeyboardEvent): boolean {
   return moves || key === 'Insert' || (/^y$/i.test(key) && !shiftKey);
 }
 
-/** F12 opens the browser's developer tools. */
-const isForBrowser = (event: KeyboardEvent) => event.key === 'F12' || isTextKey(event);
+/** These two open the browser's developer tools. */
+const isForBrowser = (event: KeyboardEvent) =>
+  event.key === 'F12' || isShortcutPressed(event, 'Ctrl+Shift+I') || isTextKey(event);
 
 export function installKeys(): void {
   window.addEventListener(
