@@ -20,6 +20,7 @@ interface Frame {
   ran(): string[];
   showPanel(id?: string): void;
   mend(): void;
+  openDialog(draw: () => string, options: { kind: string }): Promise<unknown>;
   logDev(entry: { ts: number; message: string }): void;
   setKeybindings(chords: Record<string, string>): void;
   confirm(question: { title: string; message: string }): Promise<boolean>;
@@ -271,6 +272,26 @@ describe('questions', () => {
     await page.getByRole('heading', { name: 'Third?' }).waitFor();
     await page.mouse.click(5, 500);
     expect(await answers).toEqual([false, true, false]);
+  });
+
+  test('show over a window like the settings, and under the picker that they open themselves', async () => {
+    const shown = () => page.getByRole('dialog').allTextContents();
+    const open = (text: string, kind: string) =>
+      page.evaluate(([text, kind]) => void frame.openDialog(() => text, { kind }), [text, kind] as const);
+    const top = () =>
+      page.evaluate(
+        () => document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('dialog')?.textContent,
+      );
+    await open('Settings', 'window');
+    await open('Question', 'question');
+    await open('Late window', 'window');
+    await open('Picker', 'over');
+    await expect.poll(shown).toEqual(['Settings', 'Question', 'Picker']);
+    for (const text of ['Picker', 'Question', 'Late window', 'Settings']) {
+      await expect.poll(top).toBe(text);
+      await page.keyboard.press('Escape');
+    }
+    await expect.poll(shown).toEqual([]);
   });
 
   test('a key that was meant for a text never answers, and a ticked box answers the next time', async () => {

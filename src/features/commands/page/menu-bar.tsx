@@ -66,7 +66,7 @@ export function MenuBar({ isWelcome }: { isWelcome: boolean }) {
       {menus.map(({ id, label, rows }) => {
         const isOpen = activeIdeMenu.value === id;
         return (
-          <div key={id} class="menu-bar-item">
+          <div key={id} role="none">
             <button
               type="button"
               class="menu-trigger"
@@ -240,7 +240,13 @@ function FlyoutRow({ row, isOpen, isFirst, onShow, onLeave }: FlyoutRowProps) {
   };
   const live = row.rows === 'live' ? liveRows(row.id) : undefined;
   return (
-    <div ref={item} class="menu-sub" onPointerEnter={() => onShow(false)} onPointerLeave={onLeave}>
+    <div
+      ref={item}
+      class="menu-sub"
+      role="none"
+      onPointerEnter={() => onShow(false)}
+      onPointerLeave={onLeave}
+    >
       <button
         type="button"
         class="menu-row"
@@ -280,7 +286,8 @@ function LiveList({ rows }: { rows: LiveRows }) {
       class="menu-row menu-row-tall"
       role="menuitem"
       tabIndex={-1}
-      title={row.detail}
+      data-tip={row.detail}
+      data-tip-place="beside"
       onClick={() => {
         closeIdeMenuDropdown();
         row.run();
