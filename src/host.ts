@@ -7,6 +7,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { openBridge } from './bridge/host/bridge.ts';
 import { startPageServer } from './bridge/host/server.ts';
+import { loadAccount } from './features/account/host/account.ts';
+import { registerAccount } from './features/account/host/register.ts';
 import { registerAgent } from './features/agent/host/register.ts';
 import { loadConfig } from './features/config/host/config.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
@@ -15,6 +17,7 @@ import { createPlatformClient } from './features/platform/host/client.ts';
 import { registerReports } from './features/reports/host/register.ts';
 import { createReports, watchProcessFailures } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
+import { openSettingsFile, registerSettings } from './features/settings/host/settings.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
 import { registerFiles } from './features/workspace/host/files.ts';
 import { registerWorkspace } from './features/workspace/host/workspace.ts';
@@ -33,12 +36,13 @@ const instance = await claimInstance(userDataFolder(), process.argv.slice(2));
 if (!instance) process.exit(0);
 
 const userData = openUserData(userDataFolder());
+const settings = openSettingsFile(userData);
+const account = loadAccount(settings, config.userUuid);
 
-const account = () => ({ userUuid: config.userUuid, userEmail: '' });
-const platform = createPlatformClient({ config, account });
+const platform = createPlatformClient({ config, account: account.identity });
 const reports = createReports({ config, platform });
 watchProcessFailures(reports);
-const telemetry = createTelemetry({ config, platform, userData, authSource: () => 'none' });
+const telemetry = createTelemetry({ config, platform, settings, authSource: account.source });
 
 const server = await startPageServer(join(appFolder, 'dist', 'page'), userData.folder);
 const bridge = openBridge(server, (error, scope) => console.error(scope, error));
@@ -53,12 +57,14 @@ const shell = openShell({
 });
 
 registerShell({ bridge, shell, docs: config.endpoints.docs });
+registerSettings({ bridge, settings });
+registerAccount({ bridge, account });
 registerFiles({ bridge, userData });
 registerWorkspace({ bridge, userData, shell, telemetry });
 registerDrafts({ bridge, userData });
 registerAgent({ bridge, config, platform, reports });
 registerReports({ bridge, reports });
-registerHealth({ bridge, config, platform, userData });
+registerHealth({ bridge, config, platform, settings });
 
 instance.onLaunch(() => shell.focusNewest());
 process.on('SIGINT', end).on('SIGTERM', end).on('SIGHUP', end);

@@ -5,6 +5,7 @@
 import './ui/base.css';
 import { render } from 'preact';
 import { desktopIDE } from './bridge/page/bridge.ts';
+import { installAccount } from './features/account/page/install.ts';
 import { installChat } from './features/chat/page/install.ts';
 import { installKeys } from './features/commands/page/keys.ts';
 import { installComposer } from './features/composer/page/install.tsx';
@@ -17,6 +18,7 @@ import { Part } from './features/layout/page/part.tsx';
 import { overlays } from './features/layout/page/places.ts';
 import { Workbench } from './features/layout/page/workbench.tsx';
 import { watchPageFailures } from './features/reports/page/failures.ts';
+import { installSettings } from './features/settings/page/install.ts';
 import { DevLog, installDevLogKey } from './features/status/page/dev-log.tsx';
 import { showFailure, showStatus } from './features/status/page/status.ts';
 import { installWorkspace } from './features/workspace/page/install.tsx';
@@ -32,9 +34,11 @@ watchPageFailures({ showStatus, report: desktopIDE.reportRendererError });
 /** In this order; what one gives back is waited for before the first paint. */
 const features: readonly (() => unknown)[] = [
   stopBrowserHabits,
+  installSettings,
   installDevLogKey,
   installTips,
   installLayout,
+  installAccount,
   installHealth,
   installKeys,
   installEditor,

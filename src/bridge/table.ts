@@ -1,8 +1,10 @@
 /** Every channel there is. What the page may use, its methods and their types follow from this table. */
+import { accountChannels } from '../features/account/channels.ts';
 import { agentChannels } from '../features/agent/channels.ts';
 import { editorChannels } from '../features/editor/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
+import { settingsChannels } from '../features/settings/channels.ts';
 import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
 import { shellChannels } from '../shell/channels.ts';
 import type { Method } from './channel.ts';
@@ -10,10 +12,12 @@ import { bridgeChannels } from './channels.ts';
 
 export const table = {
   ...bridgeChannels,
+  ...accountChannels,
   ...agentChannels,
   ...editorChannels,
   ...healthChannels,
   ...reportChannels,
+  ...settingsChannels,
   ...shellChannels,
   ...fileChannels,
   ...workspaceChannels,

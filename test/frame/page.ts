@@ -2,9 +2,9 @@
 import '../../src/ui/base.css';
 import { Files, Search } from 'lucide-preact';
 import { Fragment, h, render } from 'preact';
+import { readKeybindings } from '../../src/features/commands/chords.ts';
 import { COMMAND_ROWS } from '../../src/features/commands/menus.ts';
 import { addCommands, addLiveRows } from '../../src/features/commands/page/commands.ts';
-import { setKeybindings } from '../../src/features/commands/page/keybindings.ts';
 import { installKeys } from '../../src/features/commands/page/keys.ts';
 import { confirm, Dialogs, openDialog } from '../../src/features/dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../src/features/dialogs/page/remembered.tsx';
@@ -12,6 +12,7 @@ import { installLayout } from '../../src/features/layout/page/install.ts';
 import { hidePanel, showPanel } from '../../src/features/layout/page/panel.ts';
 import { addPanelTab, addSidebarSection, assistantColumn } from '../../src/features/layout/page/places.ts';
 import { Workbench } from '../../src/features/layout/page/workbench.tsx';
+import { changeSettings } from '../../src/features/settings/page/settings.ts';
 import { DevLog, installDevLogKey } from '../../src/features/status/page/dev-log.tsx';
 import { logDev } from '../../src/features/status/page/status.ts';
 import { adoptFolder } from '../../src/features/workspace/page/folder.ts';
@@ -58,7 +59,7 @@ Object.assign(window, {
     openDialog,
     confirmWithRemember,
     logDev,
-    setKeybindings,
+    setKeybindings: (chords: unknown) => changeSettings({ keybindings: readKeybindings(chords) }),
     mend: () => (isBroken = false),
     ran: () => ran.splice(0),
   },

@@ -3,9 +3,9 @@
  * each feature adds its own commands when the page starts.
  */
 import { computed, signal } from '@preact/signals';
+import { settings } from '../../settings/page/settings.ts';
 import { DEFAULT_KEYBINDINGS, formatShortcutHint } from '../chords.ts';
 import { COMMAND_ROWS, type CommandRow } from '../menus.ts';
-import { keybindings } from './keybindings.ts';
 
 export interface Command {
   /** Lower-case words joined by hyphens, as in `save-all`. */
@@ -42,7 +42,7 @@ export function runCommand(id: string, argument?: unknown): void {
 
 /** The chord in force for a row of the menus; empty when it has none. */
 export function chordOfRow({ binding, chord = '' }: Pick<CommandRow, 'binding' | 'chord'>): string {
-  return binding ? keybindings.value[binding].trim() || DEFAULT_KEYBINDINGS[binding] : chord;
+  return binding ? settings.value.keybindings[binding].trim() || DEFAULT_KEYBINDINGS[binding] : chord;
 }
 
 /** Chords of commands that stand in no menu. */

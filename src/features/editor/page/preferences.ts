@@ -1,28 +1,21 @@
 /** The editors' options that follow the user's preferences. */
-import { computed, signal } from '@preact/signals';
+import { computed } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
-
-const editorPreferences = signal({
-  fontSize: 13,
-  tabSize: 2,
-  wordWrap: 'off',
-  alwaysShowHorizontalScrollbar: true,
-});
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
+import { settings } from '../../settings/page/settings.ts';
+import { FONT_SIZE, TAB_SIZE, within } from '../../settings/settings.ts';
 
 export const preferenceOptions = computed((): Monaco.editor.IEditorOptions & { tabSize: number } => {
-  const { fontSize, tabSize, wordWrap, alwaysShowHorizontalScrollbar } = editorPreferences.value;
-  const size = clamp(fontSize || 13, 10, 24);
+  const { fontSize, tabSize, wordWrap, alwaysShowHorizontalScrollbar } = settings.value.editorPreferences;
+  const size = within(FONT_SIZE, fontSize);
   return {
     fontFamily: getComputedStyle(document.documentElement).getPropertyValue('--mono'),
     fontSize: size,
     lineHeight: Math.round(size * 1.6),
-    tabSize: clamp(tabSize || 2, 2, 8),
-    wordWrap: wordWrap === 'on' ? 'on' : 'off',
+    tabSize: within(TAB_SIZE, tabSize),
+    wordWrap,
     scrollbar: {
       vertical: 'visible',
-      horizontal: alwaysShowHorizontalScrollbar === false ? 'auto' : 'visible',
+      horizontal: alwaysShowHorizontalScrollbar ? 'visible' : 'auto',
       verticalScrollbarSize: 12,
       horizontalScrollbarSize: 12,
       alwaysConsumeMouseWheel: false,

@@ -8,7 +8,7 @@ import type { Config } from '../../config/host/config.ts';
 import { DEFAULT_SERVER, DISPLAY_NAME, sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { isJsonObject, textOf } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
-import type { UserData } from '../../userdata/host/userdata.ts';
+import type { SettingsFile } from '../../settings/host/settings.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import {
   type BuildInfo,
@@ -21,7 +21,7 @@ import {
 interface HealthSources {
   readonly config: Config;
   readonly platform: PlatformClient;
-  readonly userData: UserData;
+  readonly settings: SettingsFile;
 }
 
 export function registerHealth({ bridge, ...sources }: HealthSources & { readonly bridge: Bridge }): void {
@@ -29,17 +29,10 @@ export function registerHealth({ bridge, ...sources }: HealthSources & { readonl
   bridge.handle(healthChannels.getBuildInfo, () => ({ info: buildInfo(sources) }));
 }
 
-interface Settings {
-  readonly updateChannel?: unknown;
-}
-
-export const buildInfo = ({ config, userData }: HealthSources): BuildInfo => ({
+export const buildInfo = ({ config, settings }: HealthSources): BuildInfo => ({
   appName: DISPLAY_NAME,
   version: config.version,
-  channel:
-    userData.readJson<Settings | null>('ide-settings.json', null)?.updateChannel === 'beta'
-      ? 'beta'
-      : 'stable',
+  channel: settings.read().updateChannel === 'beta' ? 'beta' : 'stable',
   platform: process.platform,
   arch: process.arch,
   devServerUrl: config.devServerUrl,
@@ -49,7 +42,7 @@ export const buildInfo = ({ config, userData }: HealthSources): BuildInfo => ({
 export async function checkSystem({
   config,
   platform,
-}: Omit<HealthSources, 'userData'>): Promise<SystemHealth> {
+}: Omit<HealthSources, 'settings'>): Promise<SystemHealth> {
   const ts = Date.now();
   const [internet, services, workspace_disk, php, node, python] = await Promise.all([
     checkInternet(),

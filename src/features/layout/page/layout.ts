@@ -4,6 +4,7 @@
  */
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { readText, writeText } from '../../../ui/storage.ts';
+import { changeSettings, saveSettings, settings } from '../../settings/page/settings.ts';
 import { showStatus } from '../../status/page/status.ts';
 import {
   ASSISTANT_PANEL_WIDTH_DEFAULT,
@@ -24,7 +25,10 @@ const section = signal('explorer');
 export const sidebarSection: ReadonlySignal<string> = section;
 
 /** Whether the sidebar shows; the settings keep it. */
-export const sidebarShown = signal(true);
+export const sidebarShown = computed(() => settings.value.uiPreferences.primarySidebarVisible);
+const withSidebar = (primarySidebarVisible: boolean) => ({
+  uiPreferences: { ...settings.peek().uiPreferences, primarySidebarVisible },
+});
 
 const open = signal(false);
 /** Whether the AI column shows. It starts closed. */
@@ -87,11 +91,12 @@ effect(() => {
 export function showSection(id: string): void {
   if (!sidebarSections.peek().some((place) => place.id === id)) return;
   section.value = id;
-  sidebarShown.value = true;
+  if (!sidebarShown.peek()) changeSettings(withSidebar(true));
 }
 
 export function togglePrimarySidebar(): void {
-  sidebarShown.value = !sidebarShown.peek();
+  // Should it not be kept, the sidebar still does as it was told.
+  saveSettings(withSidebar(!sidebarShown.peek())).catch(() => {});
 }
 
 export function setAssistantPanelOpen(show: boolean): void {

@@ -1,6 +1,7 @@
 /** The bottom panel: which tab it shows and how high it is. */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { readText, writeText } from '../../../ui/storage.ts';
+import { settings } from '../../settings/page/settings.ts';
 import {
   clampTerminalPanelHeight,
   getTerminalPanelMaxHeightPx,
@@ -62,12 +63,9 @@ export function togglePanelMaximized(): void {
   if (!panelMaximized.peek()) keepPanelHeight();
 }
 
-/** Whether this window follows the panel height of the others; the settings decide. */
-export const syncLayoutsAcrossWindows = signal(true);
-
 /** Takes over the height and share that this or another window has stored, where that is wanted. */
 export function pullSharedTerminalLayoutFromStorage(): void {
-  if (!syncLayoutsAcrossWindows.peek()) return;
+  if (!settings.peek().uiPreferences.syncLayoutsAcrossWindows) return;
   height.value = clamp(readSize(readText(TERMINAL_PANEL_HEIGHT_KEY)) ?? height.peek());
   panelRatio.value = readRatio(readText(TERMINAL_PANEL_MAX_RATIO_KEY)) ?? panelRatio.peek();
 }

@@ -7,19 +7,20 @@ import { release } from 'node:os';
 import type { Config } from '../../config/host/config.ts';
 import { isJsonObject, type JsonObject } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
-import type { UserData } from '../../userdata/host/userdata.ts';
+import type { SettingsFile } from '../../settings/host/settings.ts';
+import { recordOf } from '../../settings/settings.ts';
 
 export type Telemetry = ReturnType<typeof createTelemetry>;
 
 interface TelemetrySources {
   readonly config: Config;
   readonly platform: PlatformClient;
-  readonly userData: UserData;
+  readonly settings: SettingsFile;
   /** How the user signed in: "none", "env", "desktop-login" or "browser-sync". */
   readonly authSource: () => string;
 }
 
-export function createTelemetry({ config, platform, userData, authSource }: TelemetrySources) {
+export function createTelemetry({ config, platform, settings, authSource }: TelemetrySources) {
   let sessionId = '';
   let deviceId = '';
   let heartbeat: NodeJS.Timeout | undefined;
@@ -50,7 +51,7 @@ export function createTelemetry({ config, platform, userData, authSource }: Tele
     async startSession(): Promise<void> {
       if (heartbeat) return;
       sessionId = randomId();
-      deviceId = loadDeviceId(userData);
+      deviceId = loadDeviceId(settings);
       const about = { app_version: config.version, platform: process.platform };
       const isAccepted = await post('session-start', {
         session_id: sessionId,
@@ -77,16 +78,13 @@ export function createTelemetry({ config, platform, userData, authSource }: Tele
 const randomId = (): string => randomBytes(16).toString('hex');
 
 /** A random number that stays the same on this device; it says nothing about the machine or its user. */
-function loadDeviceId(userData: UserData): string {
-  const file = 'ide-settings.json';
-  const stored = userData.readJson<unknown>(file, {});
-  const settings = isJsonObject(stored) ? stored : {};
-  const telemetry = isJsonObject(settings.telemetry) ? settings.telemetry : {};
+function loadDeviceId(settings: SettingsFile): string {
+  const telemetry = recordOf(settings.read().telemetry);
   const known = String(telemetry.deviceId ?? '').trim();
   if (known) return known;
   const deviceId = randomId();
   try {
-    userData.writeJson(file, { ...settings, telemetry: { ...telemetry, deviceId } });
+    settings.write('telemetry', { ...telemetry, deviceId });
   } catch {
     // The next start makes another one.
   }

@@ -1,0 +1,26 @@
+/** What the page may ask about the account; the token itself never reaches it. */
+import { push, request } from '../../bridge/channel.ts';
+import type { Account } from './account.ts';
+
+export interface AuthState {
+  readonly authenticated: boolean;
+  /** `updatedAt`: ISO time of the last change, empty when there was none. */
+  readonly auth: Account & { readonly updatedAt: string };
+}
+
+export interface SignInResult extends Partial<AuthState> {
+  /** The browser is open, and the account comes later as a push. */
+  readonly started?: boolean;
+  readonly authenticated: boolean;
+}
+
+/** Tells besides the account whether reading the profile went well; `message` says what went wrong. */
+export type AuthStatePayload = AuthState & { readonly ok: boolean; readonly message: string };
+
+export const accountChannels = {
+  getAuthState: request<void, AuthState>('ide:get-auth-state'),
+  startLoginFlow: request<void, SignInResult>('ide:start-login-flow'),
+  refreshUserProfile: request<void, AuthState>('ide:refresh-user-profile'),
+  clearAuthState: request('ide:clear-auth-state'),
+  onAuthUpdated: push<AuthStatePayload>('ide:auth-updated', 'or empty'),
+};

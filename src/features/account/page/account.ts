@@ -1,0 +1,40 @@
+/** The account as this window knows it, and the sign-in that some features ask for first. */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { type Account, NOBODY } from '../account.ts';
+import type { AuthState } from '../channels.ts';
+
+export interface PageAccount extends Account {
+  readonly authenticated: boolean;
+}
+
+const current = signal<PageAccount>({ ...NOBODY, authenticated: false });
+export const account: ReadonlySignal<PageAccount> = current;
+
+/** Takes over what the host says; what went wrong there signs nobody out here. */
+export function takeAccount(state: Partial<AuthState> & { readonly ok?: boolean }): void {
+  if (state.ok === false) return;
+  current.value = { ...NOBODY, ...state.auth, authenticated: state.authenticated === true };
+}
+
+export async function readAccount(): Promise<void> {
+  takeAccount(await desktopIDE.getAuthState().catch(() => ({ ok: false }) as const));
+}
+
+/**
+ * Whether somebody is signed in; starts a sign-in in the browser when not. `reason` is shown meanwhile. False
+ * also when the browser finishes later: `account` then follows by itself.
+ */
+export async function requireSignIn(reason = 'Sign in to go on.'): Promise<boolean> {
+  if (current.peek().authenticated) return true;
+  showStatus(reason, 0);
+  try {
+    const answer = await desktopIDE.startLoginFlow();
+    if (answer.ok) await readAccount();
+    else if (answer.message) showStatus(answer.message);
+  } catch {
+    showStatus('Login was not completed.');
+  }
+  return current.peek().authenticated;
+}

@@ -1,0 +1,44 @@
+/**
+ * The preferences in force in this window. Whoever needs one reads `settings` and follows it; nothing is told
+ * about a change.
+ */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { readText, writeText } from '../../../ui/storage.ts';
+import { readSettings, recordOf, type Settings } from '../settings.ts';
+
+/** Chords stand here too: they are needed before the host has answered. */
+const KEYBINDINGS_KEY = 'kuv_ide_keybindings';
+
+const current = signal(readSettings({ keybindings: readKeptKeybindings() }));
+export const settings: ReadonlySignal<Settings> = current;
+
+/** Takes over what the settings file says; without an answer the defaults stay. */
+export async function loadSettings(): Promise<void> {
+  const answer = await desktopIDE.getSettings().catch(() => undefined);
+  changeSettings(readSettings(recordOf(answer?.settings), current.peek()));
+}
+
+/** Puts preferences in force until the page is loaded again. */
+export function changeSettings(changes: Partial<Settings>): void {
+  current.value = { ...current.peek(), ...changes };
+  if (changes.keybindings) writeText(KEYBINDINGS_KEY, JSON.stringify(changes.keybindings));
+}
+
+/**
+ * Puts preferences in force and keeps them; fails, with words for the user, when they could not be stored. What
+ * is not given stays as the file has it, so that two windows do not undo each other's changes.
+ */
+export async function saveSettings(changes: Partial<Settings>): Promise<void> {
+  changeSettings(changes);
+  const answer = await desktopIDE.saveSettings({ settings: changes });
+  if (!answer.ok) throw new Error(answer.message);
+}
+
+function readKeptKeybindings(): unknown {
+  try {
+    return JSON.parse(readText(KEYBINDINGS_KEY) ?? '{}');
+  } catch {
+    return {};
+  }
+}
