@@ -81,7 +81,8 @@ async function openInBrowser(home: Home, options: StartOptions, ends: (() => unk
   const browser = await chromium.launch({ executablePath: BROWSER, args: SANDBOX });
   ends.push(() => browser.close());
   const [address] = await host.says(/http:\/\/127\.0\.0\.1:\d+\/open\/\S+/);
-  const page = await browser.newPage({ viewport: { width: 1400, height: 900 } });
+  const context = await browser.newContext({ viewport: { width: 1400, height: 900 } });
+  const page = await context.newPage();
   await page.goto(address);
   return { page, host };
 }

@@ -120,4 +120,8 @@ test('an untitled text outlives its folder, and a closing window asks about it',
   await app.page.close({ runBeforeUnload: true });
   await app.page.getByRole('dialog').getByRole('button', { name: 'Discard' }).click();
   expect(await app.host.ended).toBe(0);
+
+  const next = await start({ window: true, home: app.home });
+  await openFolder(next, 'shop');
+  expect(await next.page.getByRole('tab').count()).toBe(0);
 });

@@ -44,7 +44,8 @@ export function newTextFile(): void {
 async function save(): Promise<void> {
   const document = focusedDocument();
   if (!document) return showStatus('No active file');
-  showStatus((await saveDocument(document)) ? 'Saved' : 'Save failed');
+  if (await saveDocument(document)) showStatus('Saved');
+  else if (!document.isUntitled) showStatus('Save failed');
 }
 
 function toggleAutoSave(): void {

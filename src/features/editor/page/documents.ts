@@ -211,7 +211,10 @@ export function moveTab(document: OpenDocument, to: OpenDocument): void {
 const underWay = new Map<OpenDocument, Promise<boolean>>();
 const moving = new Map<string, Promise<unknown>>();
 
-/** Brings a document to disk, asking for a file when it has none; false when it did not get there. */
+/**
+ * Brings a document to disk; false when it did not get there. An untitled one asks for its file, and says by
+ * itself why it was not saved.
+ */
 export function saveFileByPath(path: string): Promise<boolean> {
   const document = documentAt(path);
   return document ? saveDocument(document) : Promise.resolve(false);
@@ -330,7 +333,7 @@ export async function closeDocument(document: OpenDocument): Promise<boolean> {
     const answer = await askUnsaved(document.name);
     if (answer === 'cancel') return false;
     if (answer === 'save' && !(await saveDocument(document))) {
-      showStatus('Save failed');
+      if (!document.isUntitled) showStatus('Save failed');
       return false;
     }
     if (answer === 'discard') discarded.tell(document);

@@ -36,6 +36,7 @@ let waitingSince = 0;
 
 export function installDrafts(): void {
   onEdited((document) => {
+    hasLeave = false;
     unsent.add(document);
     schedule(document.length);
   });
@@ -132,7 +133,8 @@ export async function mayClose(): Promise<boolean> {
     if (answer === 'cancel' || (answer === 'save' && !(await saveDocument(document)))) return false;
   }
   await syncDrafts();
-  forget();
+  keep({});
+  hasLeave = true;
   return true;
 }
 
@@ -147,7 +149,11 @@ interface Kept {
 const KEPT = 'kuv_ide_unsaved_';
 const ownKey = `${KEPT}${crypto.randomUUID()}`;
 
+/** The user has answered for every text: nothing is kept any more unless typing goes on after all. */
+let hasLeave = false;
+
 function keep(kept: Kept): void {
+  if (hasLeave) return;
   try {
     if (kept.untitled?.length || kept.files) localStorage.setItem(ownKey, JSON.stringify(kept));
     else localStorage.removeItem(ownKey);
@@ -163,7 +169,6 @@ const untitledTexts = () =>
     .map((document) => document.read());
 
 const keepUntitled = () => keep({ untitled: untitledTexts() });
-const forget = () => keep({});
 
 /** The host has gone: page storage takes everything that is not saved. */
 function rescue(): void {
