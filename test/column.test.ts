@@ -60,6 +60,18 @@ it('tells what the agent does in lines, and shows neither output nor markup in t
   );
 });
 
+it('brings a reply that is still on its way to its own bubble', async () => {
+  await opened.page.evaluate(() => {
+    column.running.value = true;
+    column.startReply({ ...column.NO_TURN, prompt: 'fix the parser' });
+    column.showReply('On its way.');
+    column.addTurn({ userText: 'hello', replyText: 'Local.' });
+    column.running.value = false;
+  });
+  const shown = ['YOU\nfix the parser', 'AGENT\nOn its way.\nCopy', 'YOU\nhello', 'AGENT\nLocal.\nCopy'];
+  await expect.poll(texts).toEqual(shown);
+});
+
 it('follows the end of a growing reply only while the person is there', async () => {
   const { page } = opened;
   const left = () =>

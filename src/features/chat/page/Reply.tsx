@@ -101,8 +101,8 @@ function Narrative({ statuses, fixes, isLive }: Omit<ReplyTree, 'blocks'> & { is
               {mark}
             </summary>
             <ul>
-              {details.map((detail) => (
-                <li key={detail}>
+              {details.map((detail, line) => (
+                <li key={line}>
                   <NarrativeText text={detail} />
                 </li>
               ))}
@@ -120,8 +120,8 @@ function Narrative({ statuses, fixes, isLive }: Omit<ReplyTree, 'blocks'> & { is
           <h4>{title ? <NarrativeText text={title} /> : 'What I changed'}</h4>
           {bullets.length > 0 && (
             <ul>
-              {bullets.map((bullet) => (
-                <li key={bullet}>
+              {bullets.map((bullet, line) => (
+                <li key={line}>
                   <NarrativeText text={bullet} />
                 </li>
               ))}
@@ -184,8 +184,8 @@ function BlockView({ block }: { block: Block }) {
         <div class="file-group">
           <h4>{block.label}</h4>
           <ul>
-            {block.paths.map((path) => (
-              <li key={path}>{basename(path)}</li>
+            {block.paths.map((path, row) => (
+              <li key={row}>{basename(path)}</li>
             ))}
           </ul>
         </div>

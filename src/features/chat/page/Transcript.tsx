@@ -56,13 +56,11 @@ function Prompt({ bubble: { text, images } }: { bubble: UserBubble }) {
       {images.length > 0 && (
         <div class="prompt-images" role="group" aria-label={count}>
           {images.map(({ address, name }, at) => (
-            <ImageThumb key={address} address={address} name={name || `Image ${at + 1}`} />
+            <ImageThumb key={at} address={address} name={name || `Image ${at + 1}`} />
           ))}
         </div>
       )}
-      {text && (
-        <p>{text.split(MENTION).map((part, at) => (at % 2 ? <mark key={part}>{part}</mark> : part))}</p>
-      )}
+      {text && <p>{text.split(MENTION).map((part, at) => (at % 2 ? <mark key={at}>{part}</mark> : part))}</p>}
     </div>
   );
 }

@@ -1,9 +1,9 @@
 /**
- * The chat's transcript: a list of bubbles that the view follows. The agent's turn drives it: `startReply` when a
- * prompt leaves, `showReply` as often as text arrives, `statusLog` for what the agent does meanwhile, `addNotice`
- * when it fails. What changes often is painted a moment later, and once for a whole burst.
+ * The chat's transcript: a list of bubbles that the view follows. The agent's turn drives it: `startReply` when
+ * a prompt leaves, `showReply` as often as text arrives, `statusLog` for what the agent does meanwhile,
+ * `addNotice` when it fails. What changes often is painted a moment later, and once for a whole burst.
  */
-import { computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
+import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { type AttachedImage, aiAttachedImageDataUrl } from '../../composer/images.ts';
 import { promptText, running } from '../../composer/page/composer.ts';
 import { collectLiveTalkLines } from '../progress.ts';
@@ -104,11 +104,15 @@ export function addTurn({ userText, images = [], replyText = '', replace = false
   const prompt = userBubble(userText, images);
   const reply = replyText.trim() ? [agentBubble(replyText)] : [];
   if (!prompt.length && !reply.length) return;
+  paintNow();
   add([...prompt, ...reply], replace);
 }
 
 /** Tells of a failure. The next reply gets a bubble of its own below. */
-export function addNotice(text: string, { userText, images = [], replace = false }: LocalTurn = {}): void {
+export function addNotice(
+  text: string,
+  { userText, images = [], replace = false }: Omit<LocalTurn, 'replyText'> = {},
+): void {
   if (!text.trim()) return;
   paintNow();
   add([...userBubble(userText, images), { id: nextBubbleId(), kind: 'notice', text: text.trim() }], replace);
@@ -166,11 +170,13 @@ export function startReply(
   { text = next.prompt, images = [] }: { text?: string; images?: readonly SentImage[] } = {},
 ): void {
   paintNow();
-  turn.value = next;
-  said.value = { raw: '', turn: next };
-  statusLog.value = [];
-  add([...userBubble(text, images), agentBubble()], false);
-  ofRun = current.peek();
+  batch(() => {
+    turn.value = next;
+    said.value = { raw: '', turn: next };
+    statusLog.value = [];
+    add([...userBubble(text, images), agentBubble()], false);
+    ofRun = current.peek();
+  });
 }
 
 /** Shows a reply as far as it has come. An empty one never takes away what stands there. */
@@ -222,12 +228,10 @@ function paintNow(): void {
 
 effect(() => {
   statusLog.value;
-  if (running.peek()) paintLog.soon();
-  else paintLog.now();
-});
-
-effect(() => {
-  if (!running.value) paintNow();
+  turn.value;
+  if (running.value) return paintLog.soon();
+  paintReply.flush();
+  paintLog.now();
 });
 
 /** The agent's command has started, has printed something, has ended: its row in the log follows. */
