@@ -62,7 +62,7 @@ registerAccount({ bridge, account });
 registerFiles({ bridge, userData });
 registerWorkspace({ bridge, userData, shell, telemetry });
 registerDrafts({ bridge, userData });
-registerAgent({ bridge, config, platform, reports });
+registerAgent({ bridge, config, platform, reports, telemetry });
 registerReports({ bridge, reports });
 registerHealth({ bridge, config, platform, settings });
 

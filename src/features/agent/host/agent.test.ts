@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { json, type Step, stream } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
-import type { PushChannel, PushNote, SendChannel } from '../../../bridge/channel.ts';
+import type { PushChannel, PushNote, RequestChannel, SendChannel } from '../../../bridge/channel.ts';
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { DEFAULT_TIMEOUT } from '../../messages/messages.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
-import type { AgentRequest, ShellResult, ShellResumeRequest } from '../protocol.ts';
+import type { AgentRequest, PromptRequest, ShellResult, ShellResumeRequest } from '../protocol.ts';
 import { registerAgent } from './register.ts';
 
 /** What the page heard: the run's number, the channel where it is not that of the events, the payload. */
@@ -19,7 +19,9 @@ type Heard = [run: number | undefined, payload: unknown] | [run: number | undefi
 
 const AGENT = 'sorvik/ai-chat-stream';
 const listeners = new Map<string, (payload: unknown, from: PageWindow) => void>();
+const handlers = new Map<string, (payload: unknown) => unknown>();
 const reportError = vi.fn();
+const track = vi.fn();
 const ends: (() => void)[] = [];
 const page = { id: 1, isOpen: true, onClosed: (end: () => void) => ends.push(end) } as unknown as PageWindow;
 let heard: Heard[];
@@ -30,7 +32,7 @@ beforeAll(async () => {
   const env = { APP_URL: platform.url, KUV_IDE_SSE_AGENT_FIRST_RESPONSE_MS: '150' };
   const config = loadConfig({ appFolder: '/nowhere', env });
   const bridge = {
-    handle() {},
+    handle: (channel: RequestChannel<unknown, object>, answer: never) => handlers.set(channel.name, answer),
     listen: (channel: SendChannel<unknown>, run: never) => listeners.set(channel.name, run),
     push(_: PageWindow, { name }: PushChannel<unknown>, payload: unknown, note?: PushNote) {
       const isEvent = name === agentChannels.onAiAgentStreamEvent.name;
@@ -41,7 +43,8 @@ beforeAll(async () => {
     bridge,
     config,
     platform: createPlatformClient({ config, account: () => ({ userUuid: '', userEmail: '' }) }),
-    reports: { reportError } as never,
+    reports: { reportError },
+    telemetry: { track },
   });
 });
 beforeEach(() => {
@@ -271,5 +274,62 @@ test('the answer to a web search is posted as it was given', async () => {
   expect(platform.requests('sorvik/ai-chat-resume')[0]?.body).toEqual({
     permission_id: 'p',
     approved: false,
+  });
+});
+
+describe('single questions', () => {
+  const ask = <P, A>(channel: RequestChannel<P, A>, payload: P) => handlers.get(channel.name)!(payload);
+  const chat = (agent = '') =>
+    ask(agentChannels.aiChat, { message: 'Hi', context: {}, history: [], agent } satisfies AgentRequest);
+
+  test.each<[string, object, object]>([
+    [
+      'the chat actions',
+      {
+        actions: [{ type: 'Chat', message: 'One' }, { type: 'x' }, { type: 'chat', text: ' Two ' }],
+        reply: 'No',
+      },
+      { ok: true, text: 'One\n\nTwo', agent_mode: null, latency_notice: null },
+    ],
+    [
+      'the reply',
+      { reply: ' Yes ', latency_notice: 'Slow' },
+      { text: 'Yes', latency_notice: 'Slow', actions: [] },
+    ],
+    [
+      'a complaint about a field',
+      { success: false, message: 'Validation failed', errors: { a: [], b: ['Too long.'] } },
+      { ok: false, message: 'Too long.', requires_login: false },
+    ],
+  ])('a chat answers with %s', async (_, reply, answer) => {
+    platform.script('sorvik/ai-chat', json(reply));
+    expect(await chat()).toMatchObject(answer);
+  });
+
+  test('a chat that timed out on a slow model is answered by the fast one', async () => {
+    platform.script('sorvik/ai-chat', json({ message: 'HTTP 524' }, 524), json({ reply: 'Yes' }));
+    expect(await chat('pro')).toMatchObject({ text: 'Yes', latency_notice: 'Optimizing response speed…' });
+    expect(platform.requests('sorvik/ai-chat')[1]?.body).toMatchObject({ agent: 'gemini3_flash' });
+  });
+
+  test.each<[PromptRequest, object, string]>([
+    [{ prompt: ' a ' }, { prompt: 'a' }, 'code'],
+    [{ prompt: 'a', mode: ' Explain ' }, { prompt: 'a', mode: 'explain' }, 'code'],
+    [{ prompt: 'a', mode: 'snippet' }, { prompt: 'a', mode: 'inline_edit', inline_edit: true }, 'code'],
+    [
+      { prompt: 'a', mode: 'git_commit', inline_edit: true },
+      { prompt: 'a', mode: 'commit_message', commit_message: true },
+      'message',
+    ],
+  ])('the prompt %j is posted as %j', async (request, body, text) => {
+    platform.script('sorvik/generate', json({ code: 'code', message: 'message' }));
+    expect(await ask(agentChannels.aiPrompt, request)).toMatchObject({ ok: true, text });
+    expect(platform.requests()[0]?.body).toEqual(body);
+  });
+
+  test('an answer without text is a failure', async () => {
+    platform.script('sorvik/generate', json({}));
+    const answer = await ask(agentChannels.aiPrompt, { prompt: 'a' });
+    expect(answer).toMatchObject({ ok: false, message: 'AI returned no content' });
   });
 });

@@ -1,17 +1,11 @@
 /** Starts the streams that answer a prompt: the agent's, and the plain generation without tools. */
-import type { Config } from '../../config/host/config.ts';
 import { buildAiStreamErrorEvent, isTimeoutLikeError } from '../../platform/failures.ts';
-import type { Reports } from '../../reports/host/reports.ts';
 import { agentChannels } from '../channels.ts';
 import { type AgentRequest, FAST_MODEL, FAST_MODEL_NOTICE, type GenerateRequest } from '../protocol.ts';
 import type { Line } from './lines.ts';
+import type { AgentServices } from './services.ts';
 
 export const PROMPT_FAILED = 'Quorvia could not complete this request.';
-
-interface Services {
-  readonly config: Config;
-  readonly reports: Reports;
-}
 
 /** What the platform gets of a request to the agent: the page's own notes stay here. */
 export const agentBody = ({ message, context, history, agent }: AgentRequest) => ({
@@ -25,13 +19,13 @@ export const agentBody = ({ message, context, history, agent }: AgentRequest) =>
 export const aiAgentEligibleForFlashTimeoutFallback = (model: string): boolean =>
   /pro/i.test(model) && !/flash/i.test(model);
 
-export function reportTimeout({ reports }: Pick<Services, 'reports'>, error: Error, scope: string): boolean {
+export function reportTimeout({ reports }: AgentServices, error: Error, scope: string): boolean {
   const isTimeout = isTimeoutLikeError(error.message);
   if (isTimeout) reports.reportError(error, { scope: `ipc.${scope}`, kind: 'ai_timeout' });
   return isTimeout;
 }
 
-export function streamAgent(line: Line, request: AgentRequest, services: Services): void {
+export function streamAgent(line: Line, request: AgentRequest, services: AgentServices): void {
   const channel = agentChannels.onAiAgentStreamEvent;
   const body = agentBody(request);
   if (!body.message) return line.tell(channel, { type: 'error', message: 'Message is required.' });
@@ -53,7 +47,7 @@ export function streamAgent(line: Line, request: AgentRequest, services: Service
   attempt(body.agent, aiAgentEligibleForFlashTimeoutFallback(body.agent));
 }
 
-export function streamGeneration(line: Line, request: GenerateRequest, services: Services): void {
+export function streamGeneration(line: Line, request: GenerateRequest, services: AgentServices): void {
   const channel = agentChannels.onAiStreamEvent;
   const prompt = request.prompt?.trim();
   if (!prompt) return line.tell(channel, { type: 'error', message: 'Prompt is required.' });

@@ -1,0 +1,111 @@
+/** Single questions to a model: one request, one answer, no stream and no tools. */
+import type { Answer } from '../../../bridge/channel.ts';
+import {
+  isJsonObject,
+  isTimeoutLikeError,
+  type JsonObject,
+  packIdeAiFailureResponse,
+  textOf,
+  toAiFailure,
+} from '../../platform/failures.ts';
+import { agentChannels } from '../channels.ts';
+import {
+  type AgentRequest,
+  type ChatAnswer,
+  FAST_MODEL,
+  FAST_MODEL_NOTICE,
+  type PromptAnswer,
+  type PromptRequest,
+} from '../protocol.ts';
+import type { AgentServices } from './services.ts';
+import {
+  agentBody,
+  aiAgentEligibleForFlashTimeoutFallback,
+  PROMPT_FAILED,
+  reportTimeout,
+} from './streams.ts';
+
+const CHAT_FAILED = 'Quorvia could not complete this chat request.';
+
+const readReply = (reply: unknown): JsonObject => (isJsonObject(reply) ? reply : {});
+
+/** The first of the fields that says something, trimmed. */
+const firstText = (reply: JsonObject, ...fields: string[]): string =>
+  fields.map((field) => textOf(reply[field]).trim()).find(Boolean) ?? '';
+
+// ---- a question with context and history
+
+export async function askChat(request: AgentRequest, services: AgentServices): Promise<Answer<ChatAnswer>> {
+  const { config, platform } = services;
+  const body = agentBody(request);
+  if (!body.message) return { ok: false, message: 'Message is required' };
+  const { name } = agentChannels.aiChat;
+  const ask = async (agent: string, notice: string | null) =>
+    readChatReply(readReply(await platform.postJson(config.endpoints.chat, { ...body, agent })), notice);
+  const fail = (error: Error, scope: string) => {
+    reportTimeout(services, error, scope);
+    return toAiFailure(error, CHAT_FAILED);
+  };
+  return ask(body.agent, null).catch((error: Error) => {
+    const mayRetry = isTimeoutLikeError(error.message) && aiAgentEligibleForFlashTimeoutFallback(body.agent);
+    if (!mayRetry) return fail(error, name);
+    return ask(FAST_MODEL, FAST_MODEL_NOTICE).catch((again: Error) => fail(again, `${name}.flash_retry`));
+  });
+}
+
+function readChatReply(reply: JsonObject, notice: string | null): Answer<ChatAnswer> {
+  if (reply.success === false) return packIdeAiFailureResponse(reply, CHAT_FAILED);
+  const actions = Array.isArray(reply.actions) ? reply.actions : [];
+  const said = actions
+    .filter((action) => isJsonObject(action) && textOf(action.type).toLowerCase() === 'chat')
+    .map((action) => firstText(action, 'message', 'content', 'text', 'body'))
+    .filter(Boolean);
+  return {
+    ok: true,
+    actions,
+    text: said.join('\n\n') || firstText(reply, 'reply', 'message', 'text', 'code', 'code_block'),
+    agent_mode: textOf(reply.agent_mode) || null,
+    latency_notice: firstText(reply, 'latency_notice') || notice,
+  };
+}
+
+// ---- a bare prompt
+
+/** Where the reply stands, by what was asked for. */
+const CODE = ['code', 'code_block', 'message'];
+const MESSAGE = ['message', 'code', 'code_block'];
+
+/** The modes under which a kind of prompt is also known; the first is the platform's name for it. */
+const INLINE_EDIT = ['inline_edit', 'inline', 'snippet', 'selection_edit'];
+const COMMIT_MESSAGE = ['commit_message', 'git_commit'];
+
+function readPromptKind({ mode: asked, inline_edit, commit_message }: PromptRequest) {
+  const mode = asked?.trim().toLowerCase() ?? '';
+  if (commit_message || COMMIT_MESSAGE.includes(mode)) {
+    return { body: { mode: 'commit_message', commit_message: true }, fields: MESSAGE };
+  }
+  if (inline_edit || INLINE_EDIT.includes(mode)) {
+    return { body: { mode: 'inline_edit', inline_edit: true }, fields: CODE };
+  }
+  return { body: mode ? { mode } : {}, fields: CODE };
+}
+
+export async function askPrompt(
+  request: PromptRequest,
+  services: AgentServices,
+): Promise<Answer<PromptAnswer>> {
+  const { config, platform, telemetry } = services;
+  const prompt = request.prompt?.trim();
+  if (!prompt) return { ok: false, message: 'Prompt is required' };
+  const { body, fields } = readPromptKind(request);
+  void telemetry.track('ai.prompt', { prompt_length: prompt.length, mode: body.mode ?? 'generate' });
+  try {
+    const reply = readReply(await platform.postJson(config.endpoints.generate, { prompt, ...body }));
+    if (reply.success === false) return packIdeAiFailureResponse(reply, PROMPT_FAILED);
+    const text = firstText(reply, ...fields);
+    return text ? { ok: true, text, message: '' } : { ok: false, text, message: 'AI returned no content' };
+  } catch (error) {
+    reportTimeout(services, error as Error, agentChannels.aiPrompt.name);
+    return toAiFailure(error, PROMPT_FAILED);
+  }
+}

@@ -1,0 +1,14 @@
+/** What the agent's side of the host works with. */
+import type { Bridge } from '../../../bridge/host/bridge.ts';
+import type { Config } from '../../config/host/config.ts';
+import type { PlatformClient } from '../../platform/host/client.ts';
+import type { Reports } from '../../reports/host/reports.ts';
+import type { Telemetry } from '../../reports/host/telemetry.ts';
+
+export interface AgentServices {
+  readonly bridge: Bridge;
+  readonly config: Config;
+  readonly platform: PlatformClient;
+  readonly reports: Pick<Reports, 'reportError'>;
+  readonly telemetry: Pick<Telemetry, 'track'>;
+}
