@@ -10,13 +10,17 @@ import { startPageServer } from './bridge/host/server.ts';
 import { loadAccount } from './features/account/host/account.ts';
 import { registerAccount } from './features/account/host/register.ts';
 import { registerAgent } from './features/agent/host/register.ts';
-import { loadConfig } from './features/config/host/config.ts';
+import { loadConfig, takeCredentials } from './features/config/host/config.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
+import { registerHandoff } from './features/handoff/host/handoff.ts';
 import { registerHealth } from './features/health/host/health.ts';
+import { registerExternalPages } from './features/links/host/register.ts';
+import { findKuvIdeDeepLinkInArgv, readLink } from './features/links/links.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
 import { registerReports } from './features/reports/host/register.ts';
 import { createReports, watchProcessFailures } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
+import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
 import { openSettingsFile, registerSettings } from './features/settings/host/settings.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
 import { registerFiles } from './features/workspace/host/files.ts';
@@ -34,6 +38,7 @@ const config = loadConfig({ appFolder });
 // One application for each user: a later launch hands over what it was started with.
 const instance = await claimInstance(userDataFolder(), process.argv.slice(2));
 if (!instance) process.exit(0);
+const credentials = takeCredentials();
 
 const userData = openUserData(userDataFolder());
 const settings = openSettingsFile(userData);
@@ -58,7 +63,11 @@ const shell = openShell({
 
 registerShell({ bridge, shell, docs: config.endpoints.docs });
 registerSettings({ bridge, settings });
-registerAccount({ bridge, account });
+const secrets = openSecrets(userData, shell.keychain);
+registerSecrets({ bridge, secrets, keychain: shell.keychain, fromEnvironment: credentials });
+const takeToken = registerAccount({ bridge, shell, config, platform, telemetry, settings, account });
+const offerPrompt = registerHandoff({ bridge, shell });
+registerExternalPages({ bridge, shell, endpoints: config.endpoints });
 registerFiles({ bridge, userData });
 registerWorkspace({ bridge, userData, shell, telemetry });
 registerDrafts({ bridge, userData });
@@ -66,13 +75,25 @@ registerAgent({ bridge, config, platform, reports, telemetry });
 registerReports({ bridge, reports });
 registerHealth({ bridge, config, platform, settings });
 
-instance.onLaunch(() => shell.focusNewest());
 process.on('SIGINT', end).on('SIGTERM', end).on('SIGHUP', end);
 
-void shell.openWindow();
+const opened = shell.openWindow();
+instance.onLaunch((args) => {
+  void shell.focusNewest();
+  void openLink(args);
+});
+void openLink(process.argv.slice(2));
 void telemetry.startSession();
 // Systems that do not allow it do without.
 registerLinks([process.execPath, script]).catch(() => {});
+
+/** Follows the `kuv-ide:` link among a launch's arguments, once there is a window to ask in. */
+async function openLink(args: readonly string[]): Promise<void> {
+  const link = readLink(findKuvIdeDeepLinkInArgv(args));
+  if (!link) return;
+  await opened;
+  await (link.action === 'corvel' ? offerPrompt(link.prompt) : takeToken(link.token));
+}
 
 /** What the features started ends with the process; windows and the last word to the platform get a moment. */
 async function end(): Promise<void> {

@@ -12,6 +12,7 @@ import { installComposer } from './features/composer/page/install.tsx';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
 import { installEditor } from './features/editor/page/install.ts';
 import { installExplorer } from './features/explorer/page/install.tsx';
+import { installHandoff } from './features/handoff/page/install.ts';
 import { installHealth } from './features/health/page/health-footer.tsx';
 import { installLayout } from './features/layout/page/install.ts';
 import { Part } from './features/layout/page/part.tsx';
@@ -44,6 +45,7 @@ const features: readonly (() => unknown)[] = [
   installEditor,
   installExplorer,
   installComposer,
+  installHandoff,
   installWorkspace,
   installChat,
 ];

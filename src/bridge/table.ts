@@ -2,8 +2,11 @@
 import { accountChannels } from '../features/account/channels.ts';
 import { agentChannels } from '../features/agent/channels.ts';
 import { editorChannels } from '../features/editor/channels.ts';
+import { handoffChannels } from '../features/handoff/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
+import { linkChannels } from '../features/links/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
+import { secretChannels } from '../features/secrets/channels.ts';
 import { settingsChannels } from '../features/settings/channels.ts';
 import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
 import { shellChannels } from '../shell/channels.ts';
@@ -15,8 +18,11 @@ export const table = {
   ...accountChannels,
   ...agentChannels,
   ...editorChannels,
+  ...handoffChannels,
   ...healthChannels,
+  ...linkChannels,
   ...reportChannels,
+  ...secretChannels,
   ...settingsChannels,
   ...shellChannels,
   ...fileChannels,

@@ -1,13 +1,95 @@
-/** Answers what the page asks about the account. */
-import type { Bridge } from '../../../bridge/host/bridge.ts';
+/** Answers what the page asks about the account, and tells it of changes that began elsewhere. */
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import type { Shell } from '../../../shell/shell.ts';
+import type { Config } from '../../config/host/config.ts';
+import { DISPLAY_NAME } from '../../messages/messages.ts';
+import type { PlatformClient } from '../../platform/host/client.ts';
+import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { SettingsFile } from '../../settings/host/settings.ts';
 import { accountChannels } from '../channels.ts';
 import type { AccountState } from './account.ts';
+import { createSignIn, describeAccount, type Outcome } from './sign-in.ts';
+import { openTokenStore } from './token.ts';
 
 interface AccountHost {
   readonly bridge: Bridge;
+  readonly shell: Shell;
+  readonly config: Config;
+  readonly platform: PlatformClient;
+  readonly telemetry: Telemetry;
+  readonly settings: SettingsFile;
   readonly account: AccountState;
 }
 
-export function registerAccount({ bridge, account }: AccountHost): void {
+/** Gives back what takes the token of a `kuv-ide:` link. */
+export function registerAccount(host: AccountHost): (token: string) => Promise<void> {
+  const { bridge, shell, config, platform, telemetry, settings, account } = host;
+  const signIn = createSignIn({
+    config,
+    platform,
+    telemetry,
+    account,
+    tokens: openTokenStore(settings, shell.keychain),
+    openInBrowser: shell.openInBrowser,
+    async confirmAccount(next) {
+      const window = bridge.newest();
+      if (!window) return false;
+      void shell.focusNewest();
+      const pressed = await shell.showMessage(window, {
+        kind: 'question',
+        title: 'Sign in?',
+        message: `Sign in to ${DISPLAY_NAME} as ${describeAccount(next)}?`,
+        detail: 'A page or program outside asks for this. Go on only if you have just signed in there.',
+        buttons: ['Sign in', 'Cancel'],
+      });
+      return pressed === 0;
+    },
+  });
+
+  const payloadOf = (outcome: Outcome) => ({
+    ...account.describe(),
+    ok: outcome.ok,
+    message: outcome.ok ? '' : outcome.message,
+  });
+  const tell = (outcome: Outcome) =>
+    bridge.push(bridge.newest(), accountChannels.onAuthUpdated, payloadOf(outcome));
+
   bridge.handle(accountChannels.getAuthState, () => account.describe());
+  bridge.handle(accountChannels.refreshUserProfile, async () => {
+    const outcome = await signIn.refreshProfile();
+    tell(outcome);
+    return payloadOf(outcome);
+  });
+  bridge.handle(accountChannels.startLoginFlow, async () => {
+    try {
+      const result = await signIn.signIn();
+      if (result.authenticated) tell({ ok: true });
+      return result;
+    } catch (error) {
+      const message = (error instanceof Error && error.message) || 'Login failed.';
+      throw new Refusal(message, { authenticated: false });
+    }
+  });
+  bridge.handle(accountChannels.clearAuthState, () => {
+    signIn.signOut();
+    return {};
+  });
+
+  // The first window shows the stored account at once and what has become of it since a moment later.
+  let isFirst = true;
+  bridge.onOpened(() => {
+    if (!isFirst) return;
+    isFirst = false;
+    void signIn.refreshProfile().then(tell);
+  });
+
+  return async (token) => {
+    const outcome = await signIn.takeLink(token).catch(
+      (error: Error): Outcome => ({
+        ok: false,
+        message: error.message || 'Profile sync failed after browser login.',
+      }),
+    );
+    if (outcome) tell(outcome);
+  };
 }

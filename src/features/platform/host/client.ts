@@ -73,7 +73,7 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       const object = isJsonObject(json) ? json : undefined;
       if (status >= 400) {
         const said = textOf(object?.message) || textOf(object?.error) || body.slice(0, 500);
-        throw new BackendRequestError(said || `Request failed: ${status}`);
+        throw new BackendRequestError(said || `Request failed: ${status}`, { status });
       }
       if (!object) throw new BackendRequestError(`Invalid JSON response (HTTP ${status})`);
       return object;
