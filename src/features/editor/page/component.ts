@@ -1,51 +1,11 @@
 /**
- * The editor component with the features and languages that the workbench uses. It is large: only `editors.ts`
- * loads it, after the first paint.
+ * The editor component with the languages that the workbench knows. It is large: only `editors.ts` loads it,
+ * after the first paint. Its language services bring all its features with them.
  */
 
 import EditorWorker from 'monaco-editor/editor/editor.worker.js?worker';
 import * as monaco from 'monaco-editor/editor.js';
-import 'monaco-editor/features/codeEditor/register.js';
-import 'monaco-editor/features/anchorSelect/register.js';
-import 'monaco-editor/features/bracketMatching/register.js';
-import 'monaco-editor/features/caretOperations/register.js';
-import 'monaco-editor/features/clipboard/register.js';
-import 'monaco-editor/features/codeAction/register.js';
-import 'monaco-editor/features/codicon/register.js';
-import 'monaco-editor/features/colorPicker/register.js';
-import 'monaco-editor/features/comment/register.js';
-import 'monaco-editor/features/contextmenu/register.js';
-import 'monaco-editor/features/cursorUndo/register.js';
-import 'monaco-editor/features/dnd/register.js';
-import 'monaco-editor/features/documentSymbols/register.js';
-import 'monaco-editor/features/find/register.js';
-import 'monaco-editor/features/folding/register.js';
-import 'monaco-editor/features/format/register.js';
-import 'monaco-editor/features/gotoError/register.js';
-import 'monaco-editor/features/gotoLine/register.js';
-import 'monaco-editor/features/gotoSymbol/register.js';
-import 'monaco-editor/features/hover/register.js';
-import 'monaco-editor/features/indentation/register.js';
-import 'monaco-editor/features/inlineCompletions/register.js';
-import 'monaco-editor/features/lineSelection/register.js';
-import 'monaco-editor/features/linesOperations/register.js';
-import 'monaco-editor/features/linkedEditing/register.js';
-import 'monaco-editor/features/links/register.js';
-import 'monaco-editor/features/longLinesHelper/register.js';
-import 'monaco-editor/features/multicursor/register.js';
-import 'monaco-editor/features/parameterHints/register.js';
-import 'monaco-editor/features/quickOutline/register.js';
-import 'monaco-editor/features/referenceSearch/register.js';
-import 'monaco-editor/features/rename/register.js';
-import 'monaco-editor/features/smartSelect/register.js';
-import 'monaco-editor/features/snippet/register.js';
-import 'monaco-editor/features/suggest/register.js';
-import 'monaco-editor/features/tokenization/register.js';
-import 'monaco-editor/features/unicodeHighlighter/register.js';
-import 'monaco-editor/features/unusualLineTerminators/register.js';
-import 'monaco-editor/features/wordHighlighter/register.js';
-import 'monaco-editor/features/wordOperations/register.js';
-import 'monaco-editor/features/wordPartOperations/register.js';
+import 'monaco-editor/features/register.all.js';
 import 'monaco-editor/languages/definitions/bat/register.js';
 import 'monaco-editor/languages/definitions/clojure/register.js';
 import 'monaco-editor/languages/definitions/coffee/register.js';

@@ -40,7 +40,8 @@ export const containers: Readonly<Record<Pane, HTMLElement>> = {
 function container(id: string): HTMLElement {
   const element = document.createElement('div');
   element.id = id;
-  element.className = 'pane';
+  // the second class gives the component's menus, which stand beside the editor, its colours
+  element.className = 'pane monaco-component';
   return element;
 }
 
@@ -86,6 +87,8 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   tabCompletion: 'on',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
+  // a tab that is dropped here by mistake would leave its path in the text
+  dropIntoEditor: { enabled: false },
   padding: { top: 10, bottom: 10 },
 };
 

@@ -102,11 +102,15 @@ export function applyEditorTheme(monaco: typeof Monaco): void {
   const name = isLight ? 'quorvia-light' : 'quorvia-dark';
   monaco.editor.defineTheme(name, {
     base: theme.value,
-    inherit: true,
+    inherit: false,
     colors: Object.fromEntries(
       Object.entries(SURFACES).map(([part, colour]) => [part, colours[colour] || '#00000000']),
     ),
-    rules: SYNTAX.map(([token, colour]) => ({ token, foreground: colours[colour]?.slice(1) })),
+    rules: [
+      ...SYNTAX.map(([token, colour]) => ({ token, foreground: colours[colour]?.slice(1) })),
+      { token: 'strong', fontStyle: 'bold' },
+      { token: 'emphasis', fontStyle: 'italic' },
+    ],
   });
   monaco.editor.setTheme(name);
 }
