@@ -2,12 +2,14 @@
 import { computed, effect } from '@preact/signals';
 import { addCommands, findCommand, isEnabled, runCommand } from '../../commands/page/commands.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { pickFile } from '../../workspace/page/opening.ts';
 import { autoSaveEnabled, setAutoSaveEnabled } from './auto-save.ts';
 import {
   activeDocument,
   closeDocument,
   createUntitledFileTab,
   isSplit,
+  openFileByPath,
   revertCurrentFileToSaved,
   saveAllOpenFiles,
   saveCurrentFileAs,
@@ -19,6 +21,7 @@ import { focusEditor, focusedDocument, resolveFocusedMonacoEditor, whenEditorsEx
 export function installEditorCommands(): void {
   addCommands(
     { id: 'new-text-file', label: 'New Text File', run: newTextFile },
+    { id: 'open-file', label: 'Open File...', run: openFile },
     { id: 'save', label: 'Save', run: save },
     { id: 'save-as', label: 'Save As...', run: saveCurrentFileAs },
     { id: 'save-all', label: 'Save All', run: saveAllOpenFiles },
@@ -39,6 +42,11 @@ export function installEditorCommands(): void {
 export function newTextFile(): void {
   createUntitledFileTab();
   focusEditor();
+}
+
+async function openFile(): Promise<void> {
+  const path = await pickFile();
+  if (path && (await openFileByPath(path))) focusEditor();
 }
 
 async function save(): Promise<void> {

@@ -6,8 +6,9 @@ import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
-import { adoptFolder, folder } from '../../workspace/page/folder.ts';
-import { basename, dirname, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
+import { adoptFolderOf } from '../../workspace/page/adopt.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 import { defaultUntitledSaveFileName, fileText } from '../file-text.ts';
 import { OpenDocument } from './document.ts';
 
@@ -257,7 +258,8 @@ async function saveUntitled(document: OpenDocument): Promise<boolean> {
   if (replaced && replaced !== document) drop(replaced);
   document.saveAs(target.path);
   document.markSaved(snapshot);
-  await openFolderOf(target.path);
+  // With no folder open, the folder of a new file becomes the open one.
+  if (!folder.peek()) await adoptFolderOf(target.path);
   saved.tell(document);
   return true;
 }
@@ -269,14 +271,6 @@ async function pickTarget(document: OpenDocument): Promise<{ picked: boolean; pa
 
 const writePicked = (filePath: string, content: string) =>
   desktopIDE.saveFile({ filePath, content, allowOutsideWorkspace: true });
-
-/** With no folder open, the folder of a new file becomes the open one. */
-async function openFolderOf(path: string): Promise<void> {
-  if (folder.peek()) return;
-  const folderPath = dirname(path);
-  const answer = await desktopIDE.setWorkspace({ folderPath });
-  if (answer.ok) await adoptFolder(answer.folderPath || folderPath);
-}
 
 /** Writes the active document into another file and opens that; the document it came from stays as it is. */
 export async function saveCurrentFileAs(): Promise<boolean> {

@@ -2,7 +2,8 @@
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
-import { basename, dirname } from '../paths.ts';
+import { basename, dirname, isWithin } from '../paths.ts';
+import { adoptFolderOf } from './adopt.ts';
 import { adoptFolder, folder } from './folder.ts';
 
 /** Folders opened last, newest first; undefined until the host has told them. */
@@ -45,6 +46,14 @@ export async function openFolderOfFile(): Promise<void> {
   const picked = await desktopIDE.pickFile();
   if (!report(picked, { failed: 'Unable to open workspace' }) || !picked.filePath) return;
   await openRecent(dirname(picked.filePath));
+}
+
+/** A file of the person's choice; one outside the open folder brings its own folder with it. */
+export async function pickFile(): Promise<string | undefined> {
+  const picked = await desktopIDE.pickFile();
+  if (!report(picked, { failed: 'Unable to open file' }) || !picked.filePath) return undefined;
+  if (!folder.peek() || !isWithin(folder.peek(), picked.filePath)) await adoptFolderOf(picked.filePath);
+  return picked.filePath;
 }
 
 export async function createProject(name: string): Promise<void> {

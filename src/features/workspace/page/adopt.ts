@@ -1,0 +1,11 @@
+/** A single file from elsewhere brings its folder with it. */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { dirname } from '../paths.ts';
+import { adoptFolder } from './folder.ts';
+
+/** Makes the folder that holds a file the open one. */
+export async function adoptFolderOf(filePath: string): Promise<void> {
+  const folderPath = dirname(filePath);
+  const answer = await desktopIDE.setWorkspace({ folderPath });
+  if (answer.ok) await adoptFolder(answer.folderPath || folderPath);
+}
