@@ -16,13 +16,14 @@ import {
 import { findWorkspaceDirectory, type PromptMentions, parseComposerAtMentions } from '../mentions.ts';
 import { promptText } from './composer.ts';
 
-const files = computed(() => flattenFileTree(latestTree.value));
-const folders = computed(() => flattenDirTree(latestTree.value));
+/** All files and all folders in the open one. */
+export const workspaceFiles = computed(() => flattenFileTree(latestTree.value));
+export const workspaceFolders = computed(() => flattenDirTree(latestTree.value));
 
 /** What a prompt points at with "@" in the open folder. */
 export const mentionsOf = (prompt: string): PromptMentions =>
   parseComposerAtMentions(prompt, (word) => {
-    const found = findWorkspaceDirectory(folders.value, folder.value, word);
+    const found = findWorkspaceDirectory(workspaceFolders.value, folder.value, word);
     return found && relativePath(folder.value, found.fullPath);
   });
 
@@ -66,8 +67,8 @@ function candidates(query: string): MentionCandidate[] {
   return getMentionCandidates(query, {
     root,
     openFiles: open,
-    folders: getFolderCandidates(folders.peek(), root, query),
-    files: getQuickOpenCandidates(files.peek(), { root, query }),
+    folders: getFolderCandidates(workspaceFolders.peek(), root, query),
+    files: getQuickOpenCandidates(workspaceFiles.peek(), { root, query }),
     symbols: getSymbolCandidates(
       open.map((document) => ({ path: relativePath(root, document.path), names: namesIn(document) })),
       query,

@@ -1,33 +1,73 @@
 /** What the agent is shown of the workspace beside a prompt. */
-import type { AttachedImage } from '../../composer/images.ts';
-import type { ComposerMode } from '../../composer/modes.ts';
-import { type FileText, type RedactionAudit, sanitizeContext } from '../redact.ts';
+import { latestTree } from '../../explorer/page/files.ts';
+import {
+  isChatOnlyPrompt,
+  promptNeedsAgentBuildWebResearch,
+  promptWantsWebSearch,
+} from '../../guards/prompt-kinds.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { sanitizeContext } from '../redact.ts';
+import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
+import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from '../task-type.ts';
+import { type AiContextPayload, type ContextRun, type Draft, startDraft } from './draft.ts';
+import { addEditor, collectWorkspaceLintDiagnostics, documentsInView } from './editor.ts';
+import { likelyFiles } from './files.ts';
+import { addMentions, askForWeb } from './mentions.ts';
+import { loadProjectRules } from './rules.ts';
 
-/** What the context needs to know of the run that it is built for. */
-export interface ContextRun {
-  readonly mode: ComposerMode;
-  /** The images that go with the prompt, valid ones only. */
-  readonly images: readonly AttachedImage[];
-  /** Notes what was kept back; the run tells it in its status log. */
-  readonly audit: RedactionAudit;
-  /** Fires when the run ends: nobody waits for the context any more. */
-  readonly signal: AbortSignal;
+export type { AiContextPayload, ContextRun } from './draft.ts';
+
+const MOST_ENTRIES = 2_000;
+const MOST_LIKELY_FILES = 16;
+const MOST_TABS_CHECKED = 20;
+
+/**
+ * Ready to be sent: redacted, within its limits, with a task type that the platform knows. The order of the
+ * steps decides which files stay when there are too many.
+ */
+export async function buildContext(prompt: string, run: ContextRun): Promise<AiContextPayload> {
+  const draft = startDraft(prompt, run);
+  const { context } = draft;
+  addEditor(draft);
+  addFrame(draft);
+
+  const rules = await loadProjectRules(folder.peek()).catch(() => '');
+  if (rules) context.project_rules = rules;
+  await addMentions(draft);
+  await draft.ask('memories');
+  await draft.ask('tools');
+  if (promptWantsWebSearch(prompt)) askForWeb(draft);
+  if (run.mode === 'agent' && promptNeedsAgentBuildWebResearch(prompt)) context.agent_mature_build = true;
+
+  const isTask = !isChatOnlyPrompt(prompt, run.chat);
+  if (isTask) {
+    context.task_type = determineAiTaskType(prompt, run.mode, run.images.length > 0);
+    await draft.ask('serial monitor');
+    await draft.ask('project index');
+    if (!context.codebase_mention) await draft.ask('retrieval');
+    await draft.addFiles(likelyFiles(prompt), undefined, MOST_LIKELY_FILES);
+  }
+  await draft.ask('debug session');
+  if (isTask) await addProblems(draft);
+
+  context.task_type = normalizeAiContextTaskTypeForApi(context.task_type);
+  return sanitizeContext(context, run.audit);
 }
 
-/** The `context` of an agent's request; other fields are named where they are added. */
-export interface AiContextPayload {
-  files: FileText[];
-  active_file?: (FileText & { language: string }) | null;
-  composer_mode: ComposerMode;
-  task_type: string;
-  web_search_requested?: true;
-  web_search_autoconfirm?: true;
-  attached_images?: AttachedImage[];
-  mcp_tools?: object[];
-  [field: string]: unknown;
+function addFrame({ context, run }: Draft): void {
+  const entries = (latestTree.peek() ?? []).slice(0, MOST_ENTRIES);
+  context.workspace_tree = entries.map(({ fullPath }) => relativePath(folder.peek(), fullPath));
+  context.system_prompt = KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT;
+  context.response_persona = 'collaborative_pair_programmer';
+  if (run.images.length) context.attached_images = [...run.images];
 }
 
-/** Ready to be sent: redacted, within its limits, with a task type that the platform knows. */
-export async function buildContext(_prompt: string, run: ContextRun): Promise<AiContextPayload> {
-  return sanitizeContext({ files: [], composer_mode: run.mode, task_type: 'general' }, run.audit);
+/** What a turn is sent to repair comes first; else the agent sees what the editor complains about. */
+async function addProblems(draft: Draft): Promise<void> {
+  const { context, run } = draft;
+  await draft.ask('lint fixes');
+  if (context.lint_diagnostics || (run.mode !== 'agent' && run.mode !== 'debug')) return;
+  const problems = collectWorkspaceLintDiagnostics(documentsInView().slice(0, MOST_TABS_CHECKED));
+  if (problems.length) context.lint_diagnostics = problems;
 }

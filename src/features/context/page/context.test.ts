@@ -1,0 +1,208 @@
+/** Runs against the host's own file service in a temporary folder, with the page's own documents. */
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { signal } from '@preact/signals';
+import { afterAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import type { RequestChannel } from '../../../bridge/channel.ts';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { openUserData } from '../../userdata/host/userdata.ts';
+import { fileChannels } from '../../workspace/channels.ts';
+import { openWorkspace } from '../../workspace/host/active.ts';
+import { registerFiles } from '../../workspace/host/files.ts';
+import { createAudit } from '../redact.ts';
+import type { ContextRun } from './context.ts';
+
+const host = vi.hoisted(() => ({
+  handlers: new Map<string, (payload: unknown, from: unknown) => unknown>(),
+}));
+vi.mock('../../../bridge/page/bridge.ts', () => ({
+  desktopIDE: new Proxy(
+    {},
+    {
+      get: (_, method: string) => async (payload: unknown) => {
+        if (method.startsWith('on')) return () => {};
+        try {
+          return { ok: true, ...((await host.handlers.get(method)!(payload, {})) as object) };
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error;
+          return { ok: false, message: error.message };
+        }
+      },
+    },
+  ),
+}));
+// Both need a browser.
+vi.mock('../../composer/page/composer.ts', () => ({ promptText: signal('') }));
+vi.mock('../../editor/page/editors.ts', () => ({
+  editors: signal(undefined),
+  resolveFocusedMonacoEditor: () => null,
+}));
+
+let folder = '';
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'context-')));
+afterAll(() => rmSync(home, { recursive: true, force: true }));
+const methods = new Map(Object.entries(fileChannels).map(([method, { name }]) => [name, method]));
+registerFiles({
+  bridge: {
+    handle: (channel: RequestChannel<unknown, object>, handler: never) =>
+      host.handlers.set(methods.get(channel.name)!, handler),
+  } as unknown as Bridge,
+  userData: openUserData(join(home, 'user-data')),
+});
+
+host.handlers.set('getActiveWorkspace', () => ({ workspace: folder }));
+
+const { buildContext } = await import('./context.ts');
+const { addContextSource } = await import('./sources.ts');
+const documents = await import('../../editor/page/documents.ts');
+const { refreshTree } = await import('../../explorer/page/files.ts');
+const { adoptFolder } = await import('../../workspace/page/folder.ts');
+
+let folders = 0;
+const at = (path: string) => join(folder, path);
+
+/** Opens a new folder with these files. */
+async function openFolder(files: Record<string, string>): Promise<void> {
+  folder = join(home, `w${++folders}`);
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(at(path)), { recursive: true });
+    writeFileSync(at(path), text);
+  }
+  openWorkspace(folder);
+  await adoptFolder(folder);
+  documents.closeFilesOutside(folder);
+  await refreshTree();
+}
+
+let run: ContextRun;
+beforeEach(() => {
+  run = {
+    mode: 'agent',
+    chat: { history: [], lastPrompt: '' },
+    images: [],
+    audit: createAudit(),
+    signal: new AbortController().signal,
+  };
+});
+const build = (prompt: string, more: Partial<ContextRun> = {}) => buildContext(prompt, { ...run, ...more });
+const pathsFor = async (prompt: string) => (await build(prompt)).files.map((file) => file.path);
+
+test('the agent sees open files with their unsaved text, each once, and never a secret', async () => {
+  await openFolder({ 'a.js': 'old', '.env': 'KEY=1', 'server.pem': '', 'b.js': 'password: hunter22' });
+  const a = await documents.openFileByPath(at('a.js'));
+  a!.replace('new');
+  await documents.openFileByPath(at('.env'));
+  const context = await build('Fix @a.js, @b.js and @.env');
+  expect(context).toMatchObject({
+    files: [
+      { path: 'a.js', content: 'new' },
+      { path: 'b.js', content: 'PASSWORD: [REDACTED]' },
+    ],
+    active_file: null,
+    workspace_tree: ['a.js', 'b.js'],
+    composer_mode: 'agent',
+    task_type: 'edit',
+    composer_mentions: ['@a.js,', '@b.js', '@.env'],
+  });
+  expect(run.audit).toMatchObject({ blockedPaths: ['.env', 'server.pem'], secretRedactions: 1 });
+});
+
+test('small talk takes no files along, a task the likeliest ones', async () => {
+  const files = ['auth/session.php', 'index.html', 'login.php', 'other.php', 'script.js'];
+  await openFolder(Object.fromEntries(files.map((path) => [path, path])));
+  expect(await pathsFor('Hello!')).toEqual([]);
+  expect(await pathsFor('Add a forgotten password link')).toEqual([
+    'auth/session.php',
+    'login.php',
+    'index.html',
+    'script.js',
+  ]);
+});
+
+test('the first 32 files stay', async () => {
+  const names = Array.from({ length: 40 }, (_, index) => `docs/${index + 10}.md`);
+  await openFolder({ ...Object.fromEntries(names.map((path) => [path, ''])), 'index.html': '' });
+  await documents.openFileByPath(at('index.html'));
+  expect(await pathsFor('Update the pages by @docs')).toEqual(['index.html', ...names.slice(0, 31)]);
+});
+
+describe('a mention', () => {
+  it('of a folder lists it and brings its first files', async () => {
+    await openFolder({ 'src/a.js': 'a', 'src/lib/b.js': 'b', 'srcs/c.js': 'c' });
+    const context = await build('Explain @src and @gone/');
+    expect(context.mentioned_folders).toEqual([
+      { path: 'src', listing: ['src/lib/b.js', 'src/a.js'] },
+      { path: 'gone', listing: [] },
+    ]);
+    expect(context.files.map((file) => file.path)).toEqual(['src/lib/b.js', 'src/a.js']);
+    expect((await build('@folder')).mentioned_folders).toEqual([
+      { path: '.', listing: ['src/', 'src/lib/', 'srcs/'] },
+    ]);
+  });
+
+  it('of a file means that file, also while another of its name is open', async () => {
+    await openFolder({ 'a/index.html': 'open', 'index.html': 'meant' });
+    await documents.openFileByPath(at('a/index.html'));
+    expect((await build('Hello @index.html, you')).files.map((file) => file.content)).toEqual([
+      'open',
+      'meant',
+    ]);
+  });
+
+  it('of a kind of context sets its fields', async () => {
+    await openFolder({});
+    expect(await build('@web @selection @symbol @problems @memory')).toMatchObject({
+      web_search_requested: true,
+      selection_mention_note: expect.stringContaining('no text is selected'),
+      symbol_mention_note: expect.stringContaining('@symbol:Name'),
+      problems_mention_note: 'No problems/diagnostics found.',
+      memories_mention: true,
+      composer_mentions: ['@web', '@selection', '@problems', '@symbol', '@memories'],
+    });
+  });
+});
+
+describe('project rules', () => {
+  const rulesOf = async (files: Record<string, string>) => {
+    await openFolder(files);
+    return (await build('Hello')).project_rules;
+  };
+
+  it('come from files and rule folders, each under its name', async () => {
+    const files = {
+      'AGENTS.md': ' Be kind. ',
+      '.cursorrules': ' ',
+      '.cursor/rules/a.mdc': 'A',
+      '.cursor/rules/c.json': 'C',
+      '.cursor/rules/more/d.md': 'D',
+    };
+    expect(await rulesOf(files)).toBe(
+      '# Project rules (AGENTS.md)\nBe kind.\n\n# Project rules (.cursor/rules/a.mdc)\nA',
+    );
+    expect(await rulesOf({ 'a.js': '' })).toBeUndefined();
+  });
+
+  it('end where they get too long', async () => {
+    const rules = (await rulesOf({ '.qav/rules.md': 'x'.repeat(20_000), 'AGENTS.md': 'no' })) as string;
+    expect(rules).toHaveLength(12_000 + '\n\n… (rules truncated)'.length);
+  });
+});
+
+describe('what other features add', () => {
+  it('is redacted and brings files along, until they fail or stall', async () => {
+    await openFolder({ 'a.js': 'a' });
+    addContextSource('@git', async () => ({
+      fields: { git_context: { diff: 'secret = abcdef' } },
+      files: [at('a.js')],
+    }));
+    addContextSource('memories', async () => Promise.reject(new Error('gone')));
+    addContextSource('tools', () => new Promise(() => {}));
+    const { timeout } = AbortSignal;
+    vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout.call(AbortSignal, 20));
+    expect(await build('Hello @git')).toMatchObject({
+      git_context: { diff: 'SECRET = [REDACTED]' },
+      files: [{ path: 'a.js' }],
+    });
+  });
+});

@@ -1,0 +1,83 @@
+/** The context of one request while it grows. */
+import type { AttachedImage } from '../../composer/images.ts';
+import type { ComposerMode } from '../../composer/modes.ts';
+import { textOf } from '../../editor/page/documents.ts';
+import type { ChatContext } from '../../guards/prompt-kinds.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { type FileText, isBlockedPath, noteBlockedPath, type RedactionAudit } from '../redact.ts';
+import { askSource, type ContextPlace } from './sources.ts';
+
+/** What the context needs to know of the run that it is built for. */
+export interface ContextRun {
+  readonly mode: ComposerMode;
+  /** What was said before. */
+  readonly chat: ChatContext;
+  /** The images that go with the prompt, valid ones only. */
+  readonly images: readonly AttachedImage[];
+  /** Notes what was kept back; the run tells it in its status log. */
+  readonly audit: RedactionAudit;
+  /** Fires when the run ends: nobody waits for the context any more. */
+  readonly signal: AbortSignal;
+}
+
+/** The `context` of an agent's request; other fields are named where they are added. */
+export interface AiContextPayload {
+  /** Paths are relative to the open folder where a file lies in it. */
+  files: FileText[];
+  active_file?: (FileText & { language: string }) | null;
+  composer_mode: ComposerMode;
+  task_type: string;
+  web_search_requested?: true;
+  web_search_autoconfirm?: true;
+  attached_images?: AttachedImage[];
+  mcp_tools?: object[];
+  [field: string]: unknown;
+}
+
+export interface Draft {
+  readonly prompt: string;
+  readonly run: ContextRun;
+  readonly context: AiContextPayload;
+  /**
+   * Adds files by absolute path, each cut after `limit` characters, at most `most` of them. Those that are there
+   * already, must not leave the machine or cannot be read are passed over.
+   */
+  addFiles(paths: readonly string[], limit?: number, most?: number): Promise<void>;
+  /** Takes in what another feature adds at this place. */
+  ask(place: ContextPlace): Promise<void>;
+}
+
+const MOST_OF_FILE = 50_000;
+
+export function startDraft(prompt: string, run: ContextRun): Draft {
+  const context: AiContextPayload = { files: [], composer_mode: run.mode, task_type: 'general' };
+
+  const isMissing = (path: string): boolean => {
+    const name = relativePath(folder.peek(), path);
+    if (isBlockedPath(name)) noteBlockedPath(run.audit, name);
+    else return !context.files.some((file) => file.path === name);
+    return false;
+  };
+
+  const draft: Draft = {
+    prompt,
+    run,
+    context,
+    async addFiles(paths, limit = MOST_OF_FILE, most = paths.length) {
+      if (run.signal.aborted) return;
+      const missing = [...new Set(paths)].filter(isMissing).slice(0, most);
+      const texts = await Promise.all(missing.map((path) => textOf(path, limit).catch(() => undefined)));
+      for (const [at, path] of missing.entries()) {
+        const content = texts[at];
+        if (content !== undefined) context.files.push({ path: relativePath(folder.peek(), path), content });
+      }
+    },
+    async ask(place) {
+      const { fields, files } = await askSource(place, { prompt, run, context });
+      Object.assign(context, fields);
+      if (files) await draft.addFiles(files);
+    },
+  };
+  return draft;
+}

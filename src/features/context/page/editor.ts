@@ -1,0 +1,110 @@
+/** What the agent is shown of the editor: open files, the selection, and what the editor complains about. */
+
+import { activeDocument, documents, type OpenDocument, splitDocument } from '../../editor/page/documents.ts';
+import type { CodeEditor } from '../../editor/page/editors.ts';
+import { editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
+import { documentOf } from '../../editor/page/models.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { isBlockedPath } from '../redact.ts';
+import type { Draft } from './draft.ts';
+
+const MOST_OPEN_FILES = 8;
+const MOST_OF_OPEN_FILE = 50_000;
+const MOST_OF_ACTIVE_FILE = 100_000;
+const MOST_OF_SELECTION = 20_000;
+const MOST_RANGES = 6;
+const MOST_PROBLEMS = 80;
+
+const nameOf = ({ path }: OpenDocument): string => relativePath(folder.peek(), path);
+
+export function addEditor({ context }: Draft): void {
+  for (const document of documents.peek().slice(0, MOST_OPEN_FILES)) {
+    context.files.push({ path: nameOf(document), content: document.read().slice(0, MOST_OF_OPEN_FILE) });
+  }
+  const active = activeDocument.peek();
+  context.active_file = active
+    ? {
+        path: nameOf(active),
+        content: active.read().slice(0, MOST_OF_ACTIVE_FILE),
+        language: active.language,
+      }
+    : null;
+  const editor = editors.peek()?.primary;
+  context.current_selection = editor ? selectionIn(editor) : null;
+  const ranges = editor?.getVisibleRanges().slice(0, MOST_RANGES) ?? [];
+  context.visible_ranges = ranges.length
+    ? ranges.map((range) => ({
+        start_line: range.startLineNumber,
+        end_line: range.endLineNumber,
+        start_col: range.startColumn,
+        end_col: range.endColumn,
+      }))
+    : null;
+}
+
+/** Null without a file, and in a file whose text never leaves the machine. */
+function selectionIn(editor: CodeEditor) {
+  const model = editor.getModel();
+  const selection = editor.getSelection();
+  const document = documentOf(model);
+  if (!model || !selection || !document || isBlockedPath(nameOf(document))) return null;
+  return {
+    start_line: selection.startLineNumber,
+    start_col: selection.startColumn,
+    end_line: selection.endLineNumber,
+    end_col: selection.endColumn,
+    text: model.getValueInRange(selection).slice(0, MOST_OF_SELECTION),
+  };
+}
+
+/** The selection that the prompt speaks of: where the person works, also in the split editor. */
+export function addMentionedSelection({ context }: Draft): void {
+  const editor = resolveFocusedMonacoEditor();
+  const selection = editor && selectionIn(editor);
+  if (selection?.text.trim()) context.current_selection = { ...selection, mentioned: true };
+  else context.selection_mention_note = 'User mentioned @selection but no text is selected in the editor.';
+}
+
+export interface LintDiagnostic {
+  readonly path: string;
+  readonly line: number;
+  readonly column: number;
+  readonly end_line?: number;
+  readonly severity: 'error' | 'warning';
+  readonly message: string;
+  readonly source: string;
+}
+
+/** The errors and warnings that the editor marks in these documents. */
+export function collectWorkspaceLintDiagnostics(among: readonly OpenDocument[]): LintDiagnostic[] {
+  const { monaco } = editors.peek() ?? {};
+  if (!monaco) return [];
+  const { Error: error, Warning: warning } = monaco.MarkerSeverity;
+  const rows = new Map<string, LintDiagnostic>();
+  for (const model of monaco.editor.getModels()) {
+    const document = documentOf(model);
+    if (!document || !among.includes(document)) continue;
+    for (const marker of monaco.editor.getModelMarkers({ resource: model.uri })) {
+      if (marker.severity !== error && marker.severity !== warning) continue;
+      const row: LintDiagnostic = {
+        path: nameOf(document),
+        line: marker.startLineNumber,
+        column: marker.startColumn,
+        end_line: marker.endLineNumber,
+        severity: marker.severity === error ? 'error' : 'warning',
+        message: marker.message.slice(0, 400),
+        source: marker.source ?? 'editor',
+      };
+      const key = `${row.path}:${row.line}:${row.message}`;
+      if (!rows.has(key)) rows.set(key, row);
+    }
+  }
+  return [...rows.values()].slice(0, MOST_PROBLEMS);
+}
+
+/** The documents in view first, then the other tabs. */
+export const documentsInView = (): OpenDocument[] => {
+  const shown = [activeDocument.peek(), splitDocument.peek()].filter((document) => document !== undefined);
+  return [...new Set([...shown, ...documents.peek()])];
+};

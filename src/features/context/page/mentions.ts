@@ -1,0 +1,131 @@
+/** Adds to the context what the prompt points at with "@". */
+import { joinWorkspacePath } from '../../changes/paths.ts';
+import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.ts';
+import { findWorkspaceDirectory } from '../../composer/mentions.ts';
+import { mentionsOf, workspaceFiles, workspaceFolders } from '../../composer/page/mentions.ts';
+import { documents } from '../../editor/page/documents.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isWithin, relativePath } from '../../workspace/paths.ts';
+import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
+import type { Draft } from './draft.ts';
+import { addMentionedSelection, collectWorkspaceLintDiagnostics } from './editor.ts';
+import { targetOf } from './files.ts';
+
+const MOST_LABELS = 24;
+const MOST_LISTED = 36;
+const MOST_FROM_FOLDER = 8;
+const MOST_SYMBOLS = 4;
+const MOST_TABS_CHECKED = 24;
+
+const nameOf = (path: string): string => relativePath(folder.peek(), path);
+
+export async function addMentions(draft: Draft): Promise<void> {
+  const { context, prompt } = draft;
+  const { reserved, files, folders, symbols } = mentionsOf(prompt);
+  const labels: string[] = [];
+  /** Whether the prompt has this mention; it then counts among those that were used. */
+  const has = (word: string) => reserved.has(word) && labels.push(`@${word}`) > 0;
+
+  if (has('web')) askForWeb(draft);
+  if (has('codebase')) {
+    context.codebase_mention = true;
+    await draft.ask('@codebase');
+  }
+  if (has('selection')) addMentionedSelection(draft);
+  if (has('git')) await draft.ask('@git');
+  if (has('docs') || folders.some((path) => path.toLowerCase() === 'docs')) await addDocs(draft);
+  if (has('problems')) addProblems(draft);
+  if (has('folder') && !folders.length) {
+    const listing = getFolderCandidates(workspaceFolders.peek(), folder.peek());
+    context.mentioned_folders = [
+      { path: '.', listing: listing.map((entry) => `${nameOf(entry.fullPath)}/`) },
+    ];
+  }
+  for (const path of folders) {
+    labels.push(`@${path}/`);
+    await addFolder(draft, path);
+  }
+  for (const path of files) {
+    labels.push(`@${path}`);
+    // The menu writes whole paths; a sentence may go on right behind one.
+    const whole = path.replace(/[.,;:!?]+$/, '');
+    const exact = workspaceFiles.peek().find((file) => nameOf(file.fullPath) === whole);
+    await draft.addFiles([exact?.fullPath ?? targetOf(`@${path}`)]);
+  }
+  if (has('symbol')) await addSymbols(draft, symbols);
+  if (has('memories')) {
+    context.memories_mention = true;
+    await draft.ask('@memories');
+  }
+  if (labels.length) context.composer_mentions = [...new Set(labels)].slice(0, MOST_LABELS);
+}
+
+/** The agent may look on the web, and need not ask for it again. */
+export function askForWeb({ context }: Draft): void {
+  context.web_search_requested = true;
+  context.web_search_autoconfirm = true;
+}
+
+const DOCS = [
+  'README.md',
+  'README',
+  'AGENTS.md',
+  '.cursorrules',
+  '.qav/rules.md',
+  '.qav/rules',
+  'docs/README.md',
+  'CHANGELOG.md',
+  'CONTRIBUTING.md',
+];
+
+async function addDocs(draft: Draft): Promise<void> {
+  const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
+  const lower = (path: string) => `/${nameOf(path).toLowerCase()}`;
+  const known = DOCS.flatMap(
+    (name) => files.find((path) => lower(path).endsWith(`/${name.toLowerCase()}`)) ?? [],
+  );
+  await draft.addFiles(known, 30_000);
+  const texts = files.filter((path) =>
+    /^\/docs\/.*\.(?:md|txt|rst)$|\/docs\/.*\.(?:md|txt)$/.test(lower(path)),
+  );
+  await draft.addFiles(texts, 20_000, AI_MAX_CONTEXT_FILES);
+}
+
+function addProblems({ context }: Draft): void {
+  const problems = collectWorkspaceLintDiagnostics(documents.peek().slice(0, MOST_TABS_CHECKED));
+  context.problems_mention = true;
+  context.lint_diagnostics = problems;
+  if (!problems.length) context.problems_mention_note = 'No problems/diagnostics found.';
+}
+
+async function addFolder(draft: Draft, path: string): Promise<void> {
+  const root = folder.peek();
+  const found = findWorkspaceDirectory(workspaceFolders.peek(), root, path);
+  const place = found?.fullPath ?? joinWorkspacePath(root, path);
+  const files = workspaceFiles
+    .peek()
+    .map(({ fullPath }) => fullPath)
+    .filter((file) => isWithin(place, file))
+    .slice(0, MOST_LISTED);
+  const listed = (draft.context.mentioned_folders as object[] | undefined) ?? [];
+  draft.context.mentioned_folders = [...listed, { path, listing: files.map(nameOf) }];
+  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), 25_000);
+}
+
+/** The menu offers what the open tabs declare; the search index, where there is one, knows more. */
+async function addSymbols(draft: Draft, names: readonly string[]): Promise<void> {
+  if (!names.length) {
+    const note = 'Use @symbol:Name (pick from the @ menu) to attach a symbol.';
+    draft.context.symbol_mention_note = note;
+    return;
+  }
+  await draft.ask('@symbol');
+  const wanted = names.slice(0, MOST_SYMBOLS).map((name) => name.toLowerCase());
+  const declaring = documents
+    .peek()
+    .filter((document) => declaredNames(document.read()).some((name) => wanted.includes(name.toLowerCase())));
+  await draft.addFiles(
+    declaring.map((document) => document.path),
+    40_000,
+  );
+}

@@ -1,0 +1,56 @@
+/**
+ * What other features add to the context of a request. Each has its place in the order of assembly: of a file
+ * that is found twice the first stays, and the last files fall off when there are too many.
+ */
+import type { AiContextPayload, ContextRun } from './draft.ts';
+
+/** In that order. Those with an "@" are asked when the prompt mentions them. */
+export type ContextPlace =
+  | '@codebase'
+  | '@git'
+  | '@symbol'
+  | '@memories'
+  | 'memories'
+  | 'tools'
+  | 'serial monitor'
+  | 'project index'
+  | 'retrieval'
+  | 'debug session'
+  | 'lint fixes';
+
+export interface ContextAddition {
+  /** Set in the context as they are; secrets are taken out of every text later. */
+  readonly fields?: Readonly<Record<string, unknown>>;
+  /** Absolute paths of files that go along. */
+  readonly files?: readonly string[];
+}
+
+export interface ContextQuestion {
+  readonly prompt: string;
+  readonly run: ContextRun;
+  /** What was added so far. */
+  readonly context: Readonly<AiContextPayload>;
+}
+
+type ContextSource = (question: ContextQuestion) => Promise<ContextAddition | undefined>;
+
+const sources = new Map<ContextPlace, ContextSource>();
+
+export const addContextSource = (place: ContextPlace, source: ContextSource): void =>
+  void sources.set(place, source);
+
+/** A source may ask a server that has stalled: the prompt goes without it. */
+const PATIENCE_MS = 5_000;
+
+/** What the source has to add; nothing when there is none, when it fails or when it takes too long. */
+export async function askSource(place: ContextPlace, question: ContextQuestion): Promise<ContextAddition> {
+  const source = sources.get(place);
+  const { signal } = question.run;
+  if (!source || signal.aborted) return {};
+  const end = AbortSignal.any([signal, AbortSignal.timeout(PATIENCE_MS)]);
+  const nothing = new Promise<undefined>((resolve) => {
+    end.addEventListener('abort', () => resolve(undefined));
+  });
+  const answer = source(question).catch(() => undefined);
+  return (await Promise.race([answer, nothing])) ?? {};
+}

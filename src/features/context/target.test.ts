@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { resolvePromptTargetFilePath } from './target.ts';
+
+const known = {
+  folder: '/w',
+  files: ['/w/docs/index.html', '/w/src/app.js', '/w/x.html', '/w/shop/buyer.html'],
+  open: ['/w/src/a/index.html', '/w/src/b/index.html'],
+  current: '/w/src/app.js',
+};
+
+test.each([
+  ['', '/w/src/app.js'],
+  ['make it faster', '/w/src/app.js'],
+  ['change the heading in index.html', '/w/src/a/index.html'],
+  ['look at @web and @src/b/index.html', '/w/src/b/index.html'],
+  ['@docs/index.html', '/w/docs/index.html'],
+  ['fix x.html', '/w/x.html'],
+  ['fix /w/src/app.js', '/w/src/app.js'],
+  ['change the title in file index.html to Foo', '/w/src/a/index.html'],
+  ["add a test to 'src/new one.js'", '/w/src/new one.js'],
+  ['tidy up APP.JS', '/w/src/app.js'],
+  ['improve the shopping cart', '/w/shop/buyer.html'],
+])('"%s" is about %s', (prompt, path) => expect(resolvePromptTargetFilePath(prompt, known)).toBe(path));
+
+test('a long prompt takes no time', () => {
+  const start = performance.now();
+  for (const piece of ['a-', '/', '.', '"/', 'in file ', '@a ']) {
+    resolvePromptTargetFilePath(piece.repeat(100_000 / piece.length), known);
+  }
+  expect(performance.now() - start).toBeLessThan(1_000);
+});

@@ -1,0 +1,67 @@
+/** Which file a prompt is about: the one it names, else the one that the person looks at. */
+import { joinWorkspacePath } from '../changes/paths.ts';
+import { isReservedAtMentionToken } from '../guards/prompt-mentions.ts';
+import { basename, isSamePath, relativePath } from '../workspace/paths.ts';
+
+export interface KnownFiles {
+  /** The open folder; empty while there is none. */
+  readonly folder: string;
+  /** Absolute paths, in the tree's order. */
+  readonly files: readonly string[];
+  /** The paths of the open tabs, in their order. */
+  readonly open: readonly string[];
+  /** The path of the active tab; empty without one. */
+  readonly current: string;
+}
+
+/** Pages that a prompt may mean without naming their file. */
+const PAGES: readonly [words: RegExp, file: RegExp][] = [
+  [/\bbuyer\b|storefront|product search|shopping cart/i, /buyer\.html$/i],
+  [/\bseller\b/i, /seller\.html$/i],
+  [/\blogin\b|sign[ -]?in page/i, /login\.html$/i],
+];
+
+/** Absolute path of a file, which need not exist when the prompt names it; empty when nothing tells. */
+export function resolvePromptTargetFilePath(prompt: string, known: KnownFiles): string {
+  const named = pathsNamedIn(prompt);
+  for (const path of named) {
+    const found = findFile(path, known);
+    if (found) return found;
+  }
+  const [first] = named;
+  if (first) {
+    const isWhole = !known.folder || /^(?:[a-z]:)?[\\/]/i.test(first);
+    return isWhole ? first : joinWorkspacePath(known.folder, first);
+  }
+  const pages = PAGES.filter(([words]) => words.test(prompt));
+  return pages.flatMap(([, page]) => known.files.find((file) => page.test(file)) ?? [])[0] ?? known.current;
+}
+
+/** What may be a path, the most telling first: a mention, a label, a quoted path, a file's name. */
+function pathsNamedIn(prompt: string): string[] {
+  const mentions = Array.from(prompt.matchAll(/@([\w./\\-]+)/g), ([, token]) => token!);
+  const quoted = prompt.split(/["'`]/).slice(1, -1);
+  const words = (prompt.match(/[\w./\\-]+/g) ?? []).map((word) => word.replace(/^\W+/, ''));
+  return [
+    mentions.find((token) => !isReservedAtMentionToken(token)),
+    /(?:in|for)\s+file\s+["'`]?([^\r\n"'`]+)/i.exec(prompt)?.[1],
+    quoted.find((text) => /[\\/]./.test(text)),
+    words.flatMap((word) => /^.+\.\w{1,12}(?!\w)/.exec(word) ?? [])[0],
+  ].flatMap((path) => path?.trim() || []);
+}
+
+/** The file at just this path, else one whose path ends so, else one of the same name; an open one first. */
+function findFile(path: string, { folder, files, open }: KnownFiles): string | undefined {
+  const plain = path.replaceAll('\\', '/').replace(/^(?:\.\/)+/, '');
+  const wanted = relativePath(folder, plain).replace(/^\/+/, '');
+  const name = basename(wanted);
+  const endsSo = (file: string) => `/${file.replaceAll('\\', '/')}`.endsWith(`/${wanted}`);
+  const isNamedSo = (file: string) => basename(file).toLowerCase() === name.toLowerCase();
+  return (
+    (wanted.includes('/') && files.find((file) => isSamePath(relativePath(folder, file), wanted))) ||
+    open.find(endsSo) ||
+    files.find(endsSo) ||
+    open.find(isNamedSo) ||
+    files.find(isNamedSo)
+  );
+}
