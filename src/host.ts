@@ -21,6 +21,7 @@ import { registerReports } from './features/reports/host/register.ts';
 import { createReports, watchProcessFailures } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
+import { registerImport } from './features/settings/host/import.ts';
 import { openSettingsFile, registerSettings } from './features/settings/host/settings.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
 import { registerFiles } from './features/workspace/host/files.ts';
@@ -63,6 +64,7 @@ const shell = openShell({
 
 registerShell({ bridge, shell, docs: config.endpoints.docs });
 registerSettings({ bridge, settings });
+registerImport({ bridge, shell, appData: config.system.appData });
 const secrets = openSecrets(userData, shell.keychain);
 registerSecrets({ bridge, secrets, keychain: shell.keychain, fromEnvironment: credentials });
 const takeToken = registerAccount({ bridge, shell, config, platform, telemetry, settings, account });

@@ -19,6 +19,7 @@ import { Part } from './features/layout/page/part.tsx';
 import { overlays } from './features/layout/page/places.ts';
 import { Workbench } from './features/layout/page/workbench.tsx';
 import { watchPageFailures } from './features/reports/page/failures.ts';
+import { installSecrets } from './features/secrets/page/install.ts';
 import { installSettings } from './features/settings/page/install.ts';
 import { DevLog, installDevLogKey } from './features/status/page/dev-log.tsx';
 import { showFailure, showStatus } from './features/status/page/status.ts';
@@ -40,6 +41,7 @@ const features: readonly (() => unknown)[] = [
   installTips,
   installLayout,
   installAccount,
+  installSecrets,
   installHealth,
   installKeys,
   installEditor,

@@ -17,6 +17,9 @@ export interface SignInResult extends Partial<AuthState> {
 /** Tells besides the account whether reading the profile went well; `message` says what went wrong. */
 export type AuthStatePayload = AuthState & { readonly ok: boolean; readonly message: string };
 
+/** The question whether to sign in with an account that nobody here asked for; the answer is a boolean. */
+export const UNASKED_ACCOUNT = 'unasked account';
+
 export const accountChannels = {
   getAuthState: request<void, AuthState>('ide:get-auth-state'),
   startLoginFlow: request<void, SignInResult>('ide:start-login-flow'),

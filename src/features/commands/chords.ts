@@ -66,6 +66,18 @@ export function isShortcutPressed(event: KeyPress, chord: string): boolean {
   );
 }
 
+/** The chord that a press stands for; empty for keys that write or move, and while only modifiers are held. */
+export function chordOf(event: KeyPress): string {
+  const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
+  const isFunctionKey = /^F\d+$/.test(key);
+  if (!(ctrlKey || metaKey || altKey || isFunctionKey) || /^(Control|Meta|Alt|Shift|AltGraph)$/.test(key)) {
+    return '';
+  }
+  const name = code === 'Backquote' ? SHORTCUT_BACKTICK_KEY : key.length === 1 ? key.toUpperCase() : key;
+  const held = [(ctrlKey || metaKey) && 'Ctrl', altKey && 'Alt', shiftKey && 'Shift'];
+  return [...held, name].filter(Boolean).join('+');
+}
+
 export function shortcutKeyTokenMatchesEvent(event: KeyPress, token: string): boolean {
   const key = event.key.toLowerCase();
   // With Shift many keyboards report the character above the backtick.

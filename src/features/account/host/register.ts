@@ -2,13 +2,12 @@
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { Config } from '../../config/host/config.ts';
-import { DISPLAY_NAME } from '../../messages/messages.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { SettingsFile } from '../../settings/host/settings.ts';
-import { accountChannels } from '../channels.ts';
+import { accountChannels, UNASKED_ACCOUNT } from '../channels.ts';
 import type { AccountState } from './account.ts';
-import { createSignIn, describeAccount, type Outcome } from './sign-in.ts';
+import { createSignIn, type Outcome } from './sign-in.ts';
 import { openTokenStore } from './token.ts';
 
 interface AccountHost {
@@ -35,14 +34,7 @@ export function registerAccount(host: AccountHost): (token: string) => Promise<v
       const window = bridge.newest();
       if (!window) return false;
       void shell.focusNewest();
-      const pressed = await shell.showMessage(window, {
-        kind: 'question',
-        title: 'Sign in?',
-        message: `Sign in to ${DISPLAY_NAME} as ${describeAccount(next)}?`,
-        detail: 'A page or program outside asks for this. Go on only if you have just signed in there.',
-        buttons: ['Sign in', 'Cancel'],
-      });
-      return pressed === 0;
+      return (await bridge.ask(window, UNASKED_ACCOUNT, next)) === true;
     },
   });
 

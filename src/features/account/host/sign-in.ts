@@ -9,7 +9,7 @@ import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { BackendRequestError, type JsonObject, textOf } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
-import { type Account, NOBODY, nameOf } from '../account.ts';
+import { type Account, NOBODY } from '../account.ts';
 import type { SignInResult } from '../channels.ts';
 import type { AccountState } from './account.ts';
 import { awaitToken, type Callback } from './callback.ts';
@@ -230,7 +230,3 @@ export function createSignIn(options: SignInOptions) {
 /** Whether the platform has answered, and it was a no. */
 const isRefusal = (error: unknown): boolean =>
   error instanceof BackendRequestError && error.status >= 400 && error.status < 500;
-
-/** The person behind an account, in words. */
-export const describeAccount = (account: Account): string =>
-  [nameOf(account), account.userEmail && `(${account.userEmail})`].filter(Boolean).join(' ');

@@ -1,12 +1,39 @@
-/** Keeps the window's copy of the account in step with the host's. */
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+/** Keeps the window's copy of the account in step with the host's, and shows it. */
+import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
+import { addCommands } from '../../commands/page/commands.ts';
+import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
+import { addSettingsPane, addStatusItem, addTitleItem } from '../../layout/page/places.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { type Account, nameOf } from '../account.ts';
+import { UNASKED_ACCOUNT } from '../channels.ts';
 import { readAccount, takeAccount } from './account.ts';
+import { StatusUserBadge, TitleAvatar } from './badge.tsx';
+import { AccountCard, openAccountPage } from './card.tsx';
 
 export async function installAccount(): Promise<void> {
+  const place = { id: 'account', label: 'The account' };
+  addTitleItem({ ...place, order: 90, view: TitleAvatar });
+  addStatusItem({ ...place, side: 'right', order: 90, view: StatusUserBadge });
+  addSettingsPane({ ...place, panel: 'general', order: 10, view: AccountCard });
+  addCommands({
+    id: 'share',
+    label: 'Open account in browser',
+    run: () => void openAccountPage('Opening share page...', 'Could not open share page'),
+  });
+
+  onQuestion(UNASKED_ACCOUNT, askUnasked);
   desktopIDE.onAuthUpdated((state) => {
     if (state.ok === false && state.message) showStatus(`Account sync: ${state.message}`);
     takeAccount(state);
   });
   await readAccount();
+}
+
+function askUnasked(account: Account): Promise<boolean> {
+  const who = [nameOf(account), account.userEmail && `(${account.userEmail})`].filter(Boolean).join(' ');
+  return confirmWithRemember(
+    `Sign in as ${who}?`,
+    'A page or program outside asks for this. Go on only if you have just signed in there yourself.',
+    '',
+  );
 }

@@ -10,6 +10,7 @@ import { running } from '../../composer/page/composer.ts';
 import { activeDocument, documents } from '../../editor/page/documents.ts';
 import { editors } from '../../editor/page/editors.ts';
 import { setAssistantPanelOpen } from '../../layout/page/layout.ts';
+import { settings } from '../../settings/page/settings.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
 import { Transcript } from './Transcript.tsx';
 import { currentReply, shownLog, transcript } from './transcript.ts';
@@ -20,7 +21,7 @@ export const chatTabs = signal<ComponentType | null>(null);
 export const headerButtons = signal<readonly ComponentType[]>([]);
 
 export function AiColumn() {
-  const Tabs = chatTabs.value;
+  const Tabs = settings.value.uiPreferences.showAgentTitleBarInLayout ? chatTabs.value : null;
   return (
     <>
       <header class="column-header">

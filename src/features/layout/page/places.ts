@@ -5,6 +5,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import type { LucideIcon } from 'lucide-preact';
 import type { ComponentType } from 'preact';
+import type { PanelId } from '../../settings/panels.ts';
 
 export interface Place {
   readonly id: string;
@@ -32,9 +33,9 @@ export interface PanelTab extends Place {
   readonly actions?: ComponentType;
 }
 
-/** A card or a group of rows in the settings dialog, under one of its panels. */
+/** A card in the settings dialog, under one of its panels; `Card` and `Row` of `features/settings` draw it. */
 export interface SettingsPane extends Place {
-  readonly panel: 'general' | 'appearance' | 'keyboard' | 'languages';
+  readonly panel: PanelId;
 }
 
 /** An item at the left or right end of the status bar. */

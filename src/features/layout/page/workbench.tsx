@@ -3,7 +3,7 @@
  * Without an open folder one page takes the place of all that lies between title and status bar.
  */
 import './workbench.css';
-import { PanelBottom, PanelLeft, PanelRight, Search, Sparkles, X } from 'lucide-preact';
+import { PanelBottom, PanelLeft, PanelRight, Search, Settings, Sparkles, X } from 'lucide-preact';
 import { useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { chordText, findCommand, runCommand } from '../../commands/page/commands.ts';
@@ -200,6 +200,19 @@ function Sidebar() {
         >
           <Sparkles size={19} strokeWidth={1.6} aria-hidden="true" />
         </button>
+        {findCommand('open-settings') && (
+          <button
+            type="button"
+            class="activity"
+            id="settingsBtn"
+            aria-label="Settings"
+            data-tip="Settings"
+            data-tip-place="beside"
+            onClick={() => runCommand('open-settings')}
+          >
+            <Settings size={19} strokeWidth={1.6} aria-hidden="true" />
+          </button>
+        )}
       </nav>
       <section class="section" aria-label={chosen?.label}>
         <header class="section-title">

@@ -1,9 +1,70 @@
-/** Puts the stored preferences in force. */
+/** Puts the stored preferences in force, and the settings dialog with its own panes into the workbench. */
 import { effect } from '@preact/signals';
 import { applyTheme } from '../../../ui/theme.ts';
+import { addCommands } from '../../commands/page/commands.ts';
+import { addSettingsPane } from '../../layout/page/places.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { AgentPane, ModelsPane } from './agent.tsx';
+import { AppearancePane } from './appearance.tsx';
+import { openSettings } from './dialog.tsx';
+import { applyColorThemeQuick, runImportVsCodeSettingsFlow } from './edit.ts';
+import { PreferencesCard, RememberedCard, TelemetryCard, UpdatesCard } from './general.tsx';
+import { KeyboardPane } from './keyboard.tsx';
+import { LanguagesPane } from './languages.tsx';
 import { loadSettings, settings } from './settings.ts';
 
 export async function installSettings(): Promise<void> {
+  const argument = (given: unknown, name: string) => (given as Record<string, unknown> | undefined)?.[name];
+  addCommands(
+    { id: 'open-settings', label: 'Open Settings', run: () => void openSettings() },
+    {
+      id: 'open-settings-panel',
+      label: 'Open Settings Panel',
+      run: (given) => void openSettings(argument(given, 'panel')),
+    },
+    {
+      id: 'import-vs-code-settings',
+      label: 'Import from VS Code…',
+      run: () => void runImportVsCodeSettingsFlow(),
+    },
+    {
+      id: 'prefs-set-theme',
+      label: 'Set Theme',
+      run: (given) => void applyColorThemeQuick(argument(given, 'theme')),
+    },
+    {
+      id: 'prefs-snippets',
+      label: 'Keyboard & Snippets',
+      run: () => {
+        void openSettings('keyboard');
+        showStatus('Snippet configuration is available from Keyboard settings.');
+      },
+    },
+  );
+
+  const general = { panel: 'general' } as const;
+  addSettingsPane({ ...general, id: 'updates', label: 'Updates', order: 30, view: UpdatesCard });
+  addSettingsPane({ ...general, id: 'telemetry', label: 'Telemetry', order: 40, view: TelemetryCard });
+  addSettingsPane({ ...general, id: 'preferences', label: 'Preferences', order: 50, view: PreferencesCard });
+  addSettingsPane({ ...general, id: 'remembered', label: 'This card', order: 60, view: RememberedCard });
+  addSettingsPane({
+    panel: 'appearance',
+    id: 'appearance',
+    label: 'Appearance',
+    order: 10,
+    view: AppearancePane,
+  });
+  addSettingsPane({ panel: 'keyboard', id: 'keyboard', label: 'Keyboard', order: 10, view: KeyboardPane });
+  addSettingsPane({ panel: 'agent', id: 'auto-apply', label: 'This card', order: 10, view: AgentPane });
+  addSettingsPane({ panel: 'models', id: 'models', label: 'Models', order: 10, view: ModelsPane });
+  addSettingsPane({
+    panel: 'languages',
+    id: 'languages',
+    label: 'Languages',
+    order: 10,
+    view: LanguagesPane,
+  });
+
   await loadSettings();
   effect(() => applyTheme(settings.value.editorPreferences.theme));
 }

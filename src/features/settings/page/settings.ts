@@ -17,12 +17,12 @@ export const settings: ReadonlySignal<Settings> = current;
 export async function loadSettings(): Promise<void> {
   const answer = await desktopIDE.getSettings().catch(() => undefined);
   changeSettings(readSettings(recordOf(answer?.settings), current.peek()));
+  keepKeybindings();
 }
 
 /** Puts preferences in force until the page is loaded again. */
 export function changeSettings(changes: Partial<Settings>): void {
   current.value = { ...current.peek(), ...changes };
-  if (changes.keybindings) writeText(KEYBINDINGS_KEY, JSON.stringify(changes.keybindings));
 }
 
 /**
@@ -31,9 +31,12 @@ export function changeSettings(changes: Partial<Settings>): void {
  */
 export async function saveSettings(changes: Partial<Settings>): Promise<void> {
   changeSettings(changes);
+  if (changes.keybindings) keepKeybindings();
   const answer = await desktopIDE.saveSettings({ settings: changes });
   if (!answer.ok) throw new Error(answer.message);
 }
+
+const keepKeybindings = () => writeText(KEYBINDINGS_KEY, JSON.stringify(current.peek().keybindings));
 
 function readKeptKeybindings(): unknown {
   try {

@@ -1,0 +1,113 @@
+/** The card "Manage account" of the settings. */
+import { useSignal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { Card } from '../../settings/page/card.tsx';
+import { showStatus } from '../../status/page/status.ts';
+import { nameOf, wayOf } from '../account.ts';
+import { account, readAccount } from './account.ts';
+import { Avatar } from './badge.tsx';
+
+/** How long a message stays that says what to do next, in ms. */
+const READING_TIME = 6_000;
+
+export function AccountCard() {
+  const busy = useSignal('');
+  const { authenticated, userEmail } = account.value;
+
+  /** Runs one button's work: what it gives back is shown, and the account read again. */
+  const run = (name: string, says: string, work: () => Promise<string>, failure: string) => async () => {
+    busy.value = name;
+    showStatus(says, 0);
+    const text = await work().catch(() => failure);
+    busy.value = '';
+    await readAccount();
+    showStatus(text, READING_TIME);
+  };
+  const signIn = async () => {
+    const answer = await desktopIDE.startLoginFlow();
+    if (!answer.ok) return answer.message || 'Login was not completed.';
+    if (answer.message) return answer.message;
+    return answer.started
+      ? 'Complete sign-in in your browser; the IDE updates when you finish.'
+      : 'Desktop login connected successfully.';
+  };
+  const refresh = async () => {
+    const answer = await desktopIDE.refreshUserProfile();
+    if (answer.ok) return 'Profile updated.';
+    const reason = answer.message?.trim();
+    return reason
+      ? `Could not refresh profile: ${reason}`
+      : 'Could not refresh profile. Try Logout, then Login again.';
+  };
+  const signOut = async () => {
+    const answer = await desktopIDE.clearAuthState();
+    return answer.ok ? 'Desktop login cleared.' : 'Could not clear desktop login.';
+  };
+
+  return (
+    <Card
+      title="Manage account"
+      about="Sign in through your browser and sync your Quorvia account automatically."
+    >
+      <div class="account-card">
+        <Avatar size={36} />
+        <div class="account-who">
+          <output>
+            {authenticated ? `Signed in as ${nameOf(account.value)} (${wayOf(account.value)})` : 'Guest'}
+          </output>
+          {authenticated && userEmail && <small>{userEmail}</small>}
+        </div>
+        {authenticated ? (
+          <>
+            <button
+              type="button"
+              id="settingsManageAccountBtn"
+              data-tip="Open account in your default browser"
+              onClick={() => void openAccountPage()}
+            >
+              Account
+            </button>
+            <button
+              type="button"
+              class="quiet"
+              id="settingsRefreshProfileBtn"
+              data-tip="Reload name, email, and plan from your account"
+              disabled={busy.value === 'refresh'}
+              onClick={run('refresh', 'Refreshing profile…', refresh, 'Profile refresh failed.')}
+            >
+              Refresh profile
+            </button>
+            <button
+              type="button"
+              class="quiet"
+              id="settingsLogoutBtn"
+              data-tip="Clear desktop login state"
+              onClick={run('logout', 'Signing out…', signOut, 'Could not clear desktop login.')}
+            >
+              Logout
+            </button>
+          </>
+        ) : (
+          <button
+            type="button"
+            class="primary"
+            id="settingsLoginBtn"
+            data-tip="Sign in from browser"
+            disabled={busy.value === 'login'}
+            onClick={run('login', 'Opening browser for sign-in…', signIn, 'Login flow failed.')}
+          >
+            Login
+          </button>
+        )}
+      </div>
+    </Card>
+  );
+}
+
+export async function openAccountPage(
+  says = 'Opening account page in browser…',
+  failure = 'Could not open account page.',
+): Promise<void> {
+  const answer = await desktopIDE.openExternalUrl({ kind: 'account' }).catch(() => undefined);
+  showStatus(answer?.ok ? says : answer?.message || failure);
+}

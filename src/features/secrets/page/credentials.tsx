@@ -1,0 +1,135 @@
+/** The card for AI credentials: values go into the system's secure storage and never come back out. */
+import './credentials.css';
+import { signal } from '@preact/signals';
+import { useEffect, useRef } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
+import { Card } from '../../settings/page/card.tsx';
+import { showStatus } from '../../status/page/status.ts';
+import type { SecretKey } from '../channels.ts';
+
+interface Credential {
+  readonly key: SecretKey;
+  /** Part of its controls' ids. */
+  readonly name: string;
+  readonly label: string;
+  readonly kind: 'text' | 'password' | 'lines';
+  readonly placeholder: string;
+}
+
+const CREDENTIALS: readonly Credential[] = [
+  {
+    key: 'gcp.vertex.project_id',
+    name: 'ProjectId',
+    label: 'Vertex Project ID',
+    kind: 'text',
+    placeholder: 'e.g. my-project-123456',
+  },
+  {
+    key: 'gcp.vertex.location',
+    name: 'Location',
+    label: 'Vertex Location',
+    kind: 'text',
+    placeholder: 'e.g. us-central1',
+  },
+  {
+    key: 'gcp.vertex.model',
+    name: 'Model',
+    label: 'Vertex Model',
+    kind: 'text',
+    placeholder: 'e.g. gemini-1.5-pro',
+  },
+  {
+    key: 'gcp.vertex.api_key',
+    name: 'ApiKey',
+    label: 'Vertex API Key',
+    kind: 'password',
+    placeholder: 'Paste API key',
+  },
+  {
+    key: 'gcp.vertex.service_account_json',
+    name: 'ServiceAccountJson',
+    label: 'Service Account JSON',
+    kind: 'lines',
+    placeholder: 'Paste JSON content',
+  },
+];
+
+const state = signal('');
+const stored = signal<Partial<Record<SecretKey, boolean>>>({});
+
+async function refreshSecureCredentialStateUi(): Promise<void> {
+  state.value ||= 'Checking secure storage...';
+  const answer = await desktopIDE.secureCredentialState().catch(() => undefined);
+  if (!answer?.ok) {
+    state.value = 'Secure storage status unavailable.';
+    return;
+  }
+  stored.value = answer.keys;
+  const count = Object.values(answer.keys).filter(Boolean).length;
+  state.value = answer.secureStorageAvailable
+    ? `Secure storage available. Stored credential fields: ${count}.`
+    : 'Secure storage unavailable on this system. Credentials will not be stored.';
+}
+
+export function CredentialsCard() {
+  useEffect(() => void refreshSecureCredentialStateUi(), []);
+  return (
+    <Card title="Secure AI credentials" about={<output>{state}</output>}>
+      {CREDENTIALS.map((credential) => (
+        <CredentialField key={credential.key} credential={credential} />
+      ))}
+    </Card>
+  );
+}
+
+function CredentialField({ credential }: { credential: Credential }) {
+  const { key, name, label, kind, placeholder } = credential;
+  const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+  const store = async () => {
+    const value = field.current!.value.trim();
+    if (!value) return showStatus(`Enter ${label} before storing.`);
+    const answer = await desktopIDE.secureCredentialSet({ key, value }).catch(() => undefined);
+    if (!answer?.ok) return showStatus(answer?.message || `Could not store ${label}.`);
+    field.current!.value = '';
+    await refreshSecureCredentialStateUi();
+    showStatus(`${label} stored in OS secure storage.`);
+  };
+  const clear = async () => {
+    const question = `Remove ${label} from OS secure storage?`;
+    if (!(await confirmWithRemember(`Clear ${label}`, question, `clear_secure_credential_${key}`))) return;
+    const answer = await desktopIDE.secureCredentialClear({ key }).catch(() => undefined);
+    if (!answer?.ok) return showStatus(answer?.message || `Could not clear ${label}.`);
+    await refreshSecureCredentialStateUi();
+    showStatus(`${label} cleared from secure storage.`);
+  };
+  const shared = {
+    ref: field,
+    placeholder: stored.value[key] ? 'Stored' : placeholder,
+    autocomplete: 'off',
+    spellcheck: false,
+  } as const;
+  const id = `settingsVertex${name}`;
+  return (
+    <div class="credential">
+      <label for={id}>{label}</label>
+      {kind === 'lines' ? (
+        <textarea id={id} {...shared} rows={3} />
+      ) : (
+        <input id={id} {...shared} type={kind as 'text'} />
+      )}
+      <button type="button" id={`${id}SetBtn`} aria-label={`Store ${label}`} onClick={() => void store()}>
+        Store
+      </button>
+      <button
+        type="button"
+        class="quiet"
+        id={`${id}ClearBtn`}
+        aria-label={`Clear ${label}`}
+        onClick={() => void clear()}
+      >
+        Clear
+      </button>
+    </div>
+  );
+}

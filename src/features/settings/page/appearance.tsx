@@ -1,0 +1,64 @@
+import { Switch } from '../../../ui/controls.tsx';
+import type { Draft } from '../draft.ts';
+import { FONT_SIZE, TAB_SIZE } from '../settings.ts';
+import { Card, Row } from './card.tsx';
+import { draft, editDraft } from './edit.ts';
+
+export function AppearancePane() {
+  const preferences = draft.value.editorPreferences;
+  const change = (changes: Partial<Draft['editorPreferences']>) =>
+    editDraft({ editorPreferences: { ...draft.peek().editorPreferences, ...changes } });
+  return (
+    <>
+      <Card title="Window">
+        <Row label="Theme" id="settingsTheme">
+          <select
+            id="settingsTheme"
+            value={preferences.theme}
+            onChange={(event) => change({ theme: event.currentTarget.value === 'vs' ? 'vs' : 'vs-dark' })}
+          >
+            <option value="vs-dark">Dark</option>
+            <option value="vs">Light</option>
+          </select>
+        </Row>
+      </Card>
+      <Card title="Editor">
+        <Row label="Editor font size" hint="10 to 24" id="settingsFontSize">
+          <input
+            id="settingsFontSize"
+            type="number"
+            min={FONT_SIZE.least}
+            max={FONT_SIZE.most}
+            value={preferences.fontSize}
+            onInput={(event) => change({ fontSize: event.currentTarget.value })}
+          />
+        </Row>
+        <Row label="Tab size" hint="2 to 8" id="settingsTabSize">
+          <input
+            id="settingsTabSize"
+            type="number"
+            min={TAB_SIZE.least}
+            max={TAB_SIZE.most}
+            value={preferences.tabSize}
+            onInput={(event) => change({ tabSize: event.currentTarget.value })}
+          />
+        </Row>
+        <Row label="Word wrap" id="settingsWordWrap">
+          <select
+            id="settingsWordWrap"
+            value={preferences.wordWrap}
+            onChange={(event) => change({ wordWrap: event.currentTarget.value === 'on' ? 'on' : 'off' })}
+          >
+            <option value="off">Off</option>
+            <option value="on">On</option>
+          </select>
+        </Row>
+        <Switch
+          label="Always show horizontal scrollbar"
+          checked={preferences.alwaysShowHorizontalScrollbar}
+          onChange={(alwaysShowHorizontalScrollbar) => change({ alwaysShowHorizontalScrollbar })}
+        />
+      </Card>
+    </>
+  );
+}

@@ -1,0 +1,89 @@
+/** Opening the settings dialog, and what can be changed without it. */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { DEFAULT_KEYBINDINGS } from '../../commands/chords.ts';
+import { pullSharedTerminalLayoutFromStorage } from '../../layout/page/panel.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { type Draft, draftOf, readDraft } from '../draft.ts';
+import { type PanelId, panelNamed } from '../panels.ts';
+import { changeSettings, saveSettings, settings } from './settings.ts';
+
+/** How long a reason stays that somebody must read, in ms. */
+const READING_TIME = 6_000;
+
+const edited = signal(draftOf(settings.peek()));
+/** What the dialog's fields show; it takes effect once it is saved. */
+export const draft: ReadonlySignal<Draft> = edited;
+
+export function editDraft(changes: Partial<Draft>): void {
+  edited.value = { ...edited.peek(), ...changes };
+}
+
+export const refillDraft = (): void => editDraft(draftOf(settings.peek()));
+
+const shownPanel = signal<PanelId>('general');
+/** The panel shown last; the dialog opens with it again until the page is loaded anew. */
+export const lastSettingsPanel: ReadonlySignal<PanelId> = shownPanel;
+
+export function setSettingsPanel(id: unknown): void {
+  shownPanel.value = panelNamed(id);
+}
+
+/** Puts the draft in force and stores it; false when something is wrong with it or it could not be stored. */
+export async function saveDraft(): Promise<boolean> {
+  const { problem, ...changes } = readDraft(edited.peek());
+  if (problem) {
+    showStatus(problem, READING_TIME);
+    return false;
+  }
+  const { aiAutoApplyActions, aiAutoApplyInferredEdits } = settings.peek();
+  try {
+    await saveSettings({ ...changes, aiAutoApplyActions, aiAutoApplyInferredEdits });
+  } catch (error) {
+    showStatus((error as Error).message, READING_TIME);
+    return false;
+  }
+  pullSharedTerminalLayoutFromStorage();
+  showStatus('Settings saved');
+  return true;
+}
+
+/** The usual chords hold at once, but only saving keeps them. */
+export function resetShortcuts(): void {
+  changeSettings({ keybindings: DEFAULT_KEYBINDINGS });
+  editDraft({ keybindings: DEFAULT_KEYBINDINGS });
+  showStatus('Shortcuts reset');
+}
+
+/** Anything but "vs" is dark. */
+export async function applyColorThemeQuick(name: unknown): Promise<void> {
+  const theme = name === 'vs' ? 'vs' : 'vs-dark';
+  editDraft({ editorPreferences: { ...edited.peek().editorPreferences, theme } });
+  try {
+    await saveSettings({ editorPreferences: { ...settings.peek().editorPreferences, theme } });
+    showStatus(theme === 'vs' ? 'Theme: Light' : 'Theme: Dark');
+  } catch (error) {
+    showStatus((error as Error).message, READING_TIME);
+  }
+}
+
+/** Takes over what another editor's settings have in common with ours, until they are saved. */
+export async function runImportVsCodeSettingsFlow(): Promise<void> {
+  showStatus('Reading VS Code settings.json…', 0);
+  try {
+    const answer = await desktopIDE.importVsCodeSettings();
+    if (!answer.ok) return showStatus(answer.message || 'Import canceled.', READING_TIME);
+    changeSettings({ editorPreferences: { ...settings.peek().editorPreferences, ...answer.editorPartial } });
+    editDraft({ editorPreferences: draftOf(settings.peek()).editorPreferences });
+    const from = answer.fileLabel || 'VS Code';
+    showStatus(`Imported from ${from} — open Settings and click Save to keep.`, READING_TIME);
+  } catch {
+    showStatus('VS Code import failed.');
+  }
+}
+
+export async function openDocs(): Promise<void> {
+  const answer = await desktopIDE.openDocs().catch(() => undefined);
+  if (answer?.ok) showStatus('Opening documentation in your browser…');
+  else showStatus(answer?.message || 'Could not open documentation.', READING_TIME);
+}

@@ -1,0 +1,42 @@
+import type { TargetedKeyboardEvent } from 'preact';
+import { CHANGEABLE_BINDINGS, chordOf, DEFAULT_KEYBINDINGS } from '../../commands/chords.ts';
+import { Card, Row } from './card.tsx';
+import { draft, editDraft, resetShortcuts } from './edit.ts';
+
+export function KeyboardPane() {
+  const change = (name: string, chord: string) =>
+    editDraft({ keybindings: { ...draft.peek().keybindings, [name]: chord } });
+  /** A chord pressed in a field is written there; keys that edit text still do that. */
+  const press = (name: string) => (event: TargetedKeyboardEvent<HTMLInputElement>) => {
+    const chord = chordOf(event);
+    if (!chord || /^Ctrl\+[ACVXZY]$/.test(chord)) return;
+    event.preventDefault();
+    change(name, chord);
+  };
+  return (
+    <Card
+      title="Shortcuts"
+      about="Press the keys in a field, or type their names. An empty field takes the usual keys."
+    >
+      {CHANGEABLE_BINDINGS.map(([name, label]) => (
+        <Row key={name} label={label} id={`settingsKey-${name}`}>
+          <input
+            id={`settingsKey-${name}`}
+            class="settings-chord"
+            value={draft.value.keybindings[name]}
+            placeholder={DEFAULT_KEYBINDINGS[name]}
+            autocomplete="off"
+            spellcheck={false}
+            onKeyDown={press(name)}
+            onInput={(event) => change(name, event.currentTarget.value)}
+          />
+        </Row>
+      ))}
+      <div class="settings-buttons">
+        <button type="button" id="settingsResetShortcutsBtn" onClick={resetShortcuts}>
+          Reset shortcuts
+        </button>
+      </div>
+    </Card>
+  );
+}

@@ -1,0 +1,107 @@
+import { chmodSync, existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { chromium, type Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { accountOf, tokenOf } from '../dev/platform/accounts.ts';
+import { type Platform, startPlatform } from '../dev/platform/platform.ts';
+import { type App, BROWSER, eventually, type Home, makeHome, startApp, startHost } from './app.ts';
+
+let platform: Platform;
+let home: Home;
+beforeEach(async () => {
+  platform = await startPlatform();
+  home = makeHome();
+  // The system's way to open an address: here it only notes it down.
+  chmodSync(home.write('bin/xdg-open', '#!/bin/sh\necho "$1" >> "$HOME/opened"\n'), 0o755);
+});
+afterEach(async () => {
+  await platform.close();
+  home.remove();
+});
+
+const env = () => ({
+  KUV_IDE_APP_URL: platform.url,
+  PATH: `${join(home.folder, 'bin')}:${process.env.PATH}`,
+});
+const start = (): Promise<App> => startApp({ home, env: env() });
+
+/** Presses Login and gives back the address that the application opens. */
+async function pressLogin(page: Page): Promise<string> {
+  await page.getByRole('button', { name: /^Account/ }).click();
+  await page.getByRole('button', { name: 'Login' }).click();
+  const file = join(home.folder, 'opened');
+  return eventually(() => (existsSync(file) ? readFileSync(file, 'utf8').trim() : ''), 'the browser');
+}
+
+/** The person's own browser, at the platform's sign-in page. */
+async function signIn(address: string): Promise<string> {
+  const browser = await chromium.launch({
+    executablePath: BROWSER,
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  });
+  const page = await browser.newPage();
+  await page.goto(address);
+  await page.getByRole('button', { name: 'Sign in' }).click();
+  const heading = await page.getByRole('heading').textContent();
+  await browser.close();
+  return heading ?? '';
+}
+
+const badge = (page: Page) => page.getByRole('contentinfo').locator('.user-badge');
+
+test('a person signs in through the browser and is still signed in after a restart', async () => {
+  const app = await start();
+  expect(await signIn(await pressLogin(app.page))).toBe('Signed in successfully');
+  await app.page.getByText('Signed in as Ada (via browser login)').waitFor();
+  await app.page.getByText('Signed in to Quorvia.').first().waitFor();
+  await app.close();
+  // No keychain here, so nothing of the token is on the disk.
+  expect(readFileSync(join(home.userData, 'ide-settings.json'), 'utf8')).not.toContain('desktopToken');
+
+  const again = await start();
+  await expect.poll(() => badge(again.page).textContent()).toBe('Ada');
+  await again.page.getByRole('button', { name: 'Account: Ada' }).click();
+  await again.page.getByRole('button', { name: 'Logout' }).click();
+  await expect.poll(() => badge(again.page).textContent()).toBe('Guest');
+  await again.close();
+});
+
+test('what a foreign page tries changes nothing, while a sign-in waits and afterwards', async () => {
+  const eve = tokenOf(accountOf('eve@example.org', 'Eve'));
+  const app = await start();
+  const address = await pressLogin(app.page);
+  const { origin } = new URL(new URL(address).searchParams.get('cb')!);
+  await fetch(`${origin}/guess?token=${eve}`);
+  await fetch(`${origin}/?token=${eve}`);
+  const question = app.page.getByRole('dialog').filter({ hasText: 'Sign in as Eve (eve@example.org)?' });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await signIn(address);
+  await expect.poll(() => badge(app.page).textContent()).toBe('Ada');
+
+  const launch = startHost(home, { env: env(), args: [`kuv-ide://auth?token=${eve}`] });
+  expect(await launch.ended).toBe(0);
+  await question.waitFor();
+  // Someone who goes on typing has not agreed.
+  await app.page.keyboard.press('Enter');
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  expect(await badge(app.page).textContent()).toBe('Ada');
+  await app.close();
+});
+
+test('a prompt that a link hands over fills the composer once, also when one edits it at once', async () => {
+  home.write('project/a.txt', '');
+  const app = await start();
+  await app.page.getByRole('button', { name: 'Open project' }).click();
+  await app.page.getByRole('combobox', { name: 'Path' }).fill(join(home.folder, 'project'));
+  await app.page.keyboard.press('Enter');
+  await app.page.getByRole('treeitem', { name: 'a.txt' }).waitFor();
+  const launch = startHost(home, { env: env(), args: ['kuv-ide://corvel?prompt=Build%20a%20clock'] });
+  expect(await launch.ended).toBe(0);
+  const prompt = app.page.locator('#aiComposer textarea');
+  await expect.poll(() => prompt.inputValue()).toBe('Build a clock');
+  await prompt.fill('Build a watch');
+  // The host tells it again after half a second and after 1.4 s.
+  await app.page.waitForTimeout(1_700);
+  expect(await prompt.inputValue()).toBe('Build a watch');
+  await app.close();
+});

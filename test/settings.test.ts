@@ -1,0 +1,55 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { eventually, makeHome, startApp } from './app.ts';
+
+const openSettings = (page: Page) => page.keyboard.press('Control+,');
+const look = (page: Page) => page.evaluate(() => document.documentElement.dataset.theme);
+
+test('what is set in one window holds in the next, and after a restart', async () => {
+  const home = makeHome({ 'config/Quorvia/ide-settings.json': '{ "livePreview": { "width": 300 } }' });
+  const app = await startApp({ home, window: true });
+  await openSettings(app.page);
+  await app.page.getByRole('searchbox', { name: 'Search settings' }).fill('theme');
+  await app.page.getByLabel('Theme').selectOption('Light');
+  await app.page.getByLabel('Editor font size').fill('40');
+  await app.page.keyboard.press('Escape');
+  await app.page.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => look(app.page)).toBe('light');
+  const stored = JSON.parse(readFileSync(join(home.userData, 'ide-settings.json'), 'utf8'));
+  expect(stored).toMatchObject({ editorPreferences: { fontSize: 24 }, livePreview: { width: 300 } });
+
+  await app.page.keyboard.press('Control+Shift+N');
+  const pages = () => app.page.context().pages();
+  const isNext = (page: Page) => page !== app.page && page.url().includes('?window=');
+  const next = await eventually(() => pages().find(isNext), 'another window');
+  await expect.poll(() => look(next)).toBe('light');
+  await app.close();
+
+  const again = await startApp({ home });
+  expect(await look(again.page)).toBe('light');
+  await again.close();
+  home.remove();
+});
+
+test('shortcuts are pressed or typed; two that are the same are refused', async () => {
+  const app = await startApp();
+  const { page } = app;
+  await openSettings(page);
+  await page.getByRole('tab', { name: 'Keyboard' }).click();
+  await page.getByLabel('Primary sidebar').press('Control+Alt+b');
+  expect(await page.getByLabel('Primary sidebar').inputValue()).toBe('Ctrl+Alt+B');
+  await page.getByLabel('Search', { exact: true }).fill('ctrl+s');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.getByRole('dialog').getByText('Shortcut conflict: ctrl+s').waitFor();
+  await page.getByLabel('Search', { exact: true }).fill('');
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  const stored = await page.evaluate(() => window.desktopIDE.getSettings());
+  expect(stored.settings!.keybindings).toMatchObject({
+    search: 'Ctrl+Shift+F',
+    toggleSidebar: 'Ctrl+Alt+B',
+  });
+  await app.close();
+});
