@@ -1,7 +1,7 @@
 /**
  * What the page may ask of the agent. Start and resume requests carry the number of their run; the host gives
- * it back as `run` in the note of every push that belongs to it, and pushes nothing more of a run once any of
- * its streams was stopped.
+ * it back as `run` in the note of every push that belongs to it. After a stop of that kind, or another start, it
+ * pushes nothing more for the request, not even of a command that still runs for it.
  */
 import { push, request, send } from '../../bridge/channel.ts';
 import type {

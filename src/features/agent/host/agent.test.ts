@@ -108,6 +108,14 @@ test('a second stream silences the first and can itself be stopped', async () =>
   expect(heard).toHaveLength(5);
 });
 
+test('a page that goes takes its stream along', async () => {
+  platform.script(AGENT, stream({ type: 'one' }, { end: 'silent' }));
+  start(1);
+  await vi.waitFor(() => expect(heard).toHaveLength(1));
+  for (const end of ends) end();
+  await vi.waitFor(() => expect(platform.requests(AGENT)[0]?.cancelled).toBe(true));
+});
+
 test('a request without words starts nothing', () => {
   start(1, { message: '  ' });
   expect(heard).toEqual([[1, { type: 'error', message: 'Message is required.' }]]);
@@ -266,6 +274,14 @@ describe('the answer to a pause for a shell command', () => {
     expect(posted()[1]?.result).toMatchObject({ ok: true, stdout: '1\n' });
     expect(heard).toEqual(before);
   });
+});
+
+test('a generation without tools has a channel of its own', async () => {
+  platform.script('sorvik/generate-stream', stream({ type: 'chunk', content: 'a' }));
+  send(agentChannels.startAiStream, { prompt: ' a ', previousCode: 'b' });
+  await vi.waitFor(() => expect(heard).toHaveLength(2));
+  expect(heard[0]).toEqual([undefined, 'ide:ai-stream-event', { type: 'chunk', content: 'a' }]);
+  expect(platform.requests()[0]?.body).toEqual({ prompt: 'a', previous_code: 'b', agent: 'gemini3_flash' });
 });
 
 test('the answer to a web search is posted as it was given', async () => {

@@ -94,7 +94,7 @@ export function collectWorkspaceLintDiagnostics(among: readonly OpenDocument[]):
         end_line: marker.endLineNumber,
         severity: marker.severity === error ? 'error' : 'warning',
         message: marker.message.slice(0, 400),
-        source: marker.source ?? 'editor',
+        source: marker.source || marker.owner,
       };
       const key = `${row.path}:${row.line}:${row.message}`;
       if (!rows.has(key)) rows.set(key, row);
