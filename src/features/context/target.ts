@@ -1,7 +1,7 @@
 /** Which file a prompt is about: the one it names, else the one that the person looks at. */
 import { joinWorkspacePath } from '../changes/paths.ts';
 import { isReservedAtMentionToken } from '../guards/prompt-mentions.ts';
-import { basename, isSamePath, relativePath } from '../workspace/paths.ts';
+import { basename, relativePath } from '../workspace/paths.ts';
 
 export interface KnownFiles {
   /** The open folder; empty while there is none. */
@@ -54,11 +54,14 @@ function pathsNamedIn(prompt: string): string[] {
 function findFile(path: string, { folder, files, open }: KnownFiles): string | undefined {
   const plain = path.replaceAll('\\', '/').replace(/^(?:\.\/)+/, '');
   const wanted = relativePath(folder, plain).replace(/^\/+/, '');
-  const name = basename(wanted);
-  const endsSo = (file: string) => `/${file.replaceAll('\\', '/')}`.endsWith(`/${wanted}`);
-  const isNamedSo = (file: string) => basename(file).toLowerCase() === name.toLowerCase();
+  const exact = joinWorkspacePath(folder, wanted);
+  const ends = [`/${wanted}`, `\\${wanted.replaceAll('/', '\\')}`];
+  const endsSo = (file: string) => ends.some((end) => file.endsWith(end));
+  const name = basename(wanted).toLowerCase();
+  const isNamedSo = (file: string) =>
+    /^[\\/]/.test(file.slice(-name.length - 1)) && file.slice(-name.length).toLowerCase() === name;
   return (
-    (wanted.includes('/') && files.find((file) => isSamePath(relativePath(folder, file), wanted))) ||
+    (wanted.includes('/') && files.find((file) => file === exact)) ||
     open.find(endsSo) ||
     files.find(endsSo) ||
     open.find(isNamedSo) ||

@@ -2,7 +2,6 @@
 import { workspaceFiles } from '../../composer/page/mentions.ts';
 import { activeDocument, documents } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, relativePath } from '../../workspace/paths.ts';
 import { resolvePromptTargetFilePath } from '../target.ts';
 
 /** The file that the prompt is about: absolute path, which need not exist; empty when nothing tells. */
@@ -14,19 +13,19 @@ export const targetOf = (prompt: string): string =>
     current: activeDocument.peek()?.path ?? '',
   });
 
+/** A file of the tree as seen from the open folder: "/src/app.js". Quick enough for every file there is. */
+export const placeOf = (path: string): string =>
+  `/${path.slice(folder.peek().length).replaceAll('\\', '/').replace(/^\/+/, '')}`;
+
 const ABOUT_SIGN_IN = /login|password|forgot|auth/i;
 const SIGN_IN_FILE = /(?:login|signin|sign-in|auth|password|register)[^/]*$|\/(?:auth|login)\//i;
-const PAGE_FILES = ['index.html', 'style.css', 'script.js'];
+const PAGE_FILES = [/\/index\.html$/i, /\/style\.css$/i, /\/script\.js$/i];
 
 /** Absolute paths, the likeliest first. */
 export function likelyFiles(prompt: string): string[] {
-  const files = workspaceFiles.peek();
-  const signIn = ABOUT_SIGN_IN.test(prompt)
-    ? files.filter(({ fullPath }) => SIGN_IN_FILE.test(`/${relativePath(folder.peek(), fullPath)}`))
-    : [];
-  const page = PAGE_FILES.flatMap(
-    (name) => files.find(({ fullPath }) => basename(fullPath).toLowerCase() === name) ?? [],
-  );
+  const files = workspaceFiles.peek().map(({ fullPath }) => ({ path: fullPath, place: placeOf(fullPath) }));
+  const signIn = ABOUT_SIGN_IN.test(prompt) ? files.filter(({ place }) => SIGN_IN_FILE.test(place)) : [];
+  const page = PAGE_FILES.flatMap((name) => files.find(({ place }) => name.test(place)) ?? []);
   const target = targetOf(prompt);
-  return [...(target ? [target] : []), ...[...signIn, ...page].map((file) => file.fullPath)];
+  return [...(target ? [target] : []), ...[...signIn, ...page].map(({ path }) => path)];
 }

@@ -5,11 +5,12 @@ import { findWorkspaceDirectory } from '../../composer/mentions.ts';
 import { mentionsOf, workspaceFiles, workspaceFolders } from '../../composer/page/mentions.ts';
 import { documents } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isWithin, relativePath } from '../../workspace/paths.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { flattenFileTree } from '../../workspace/tree.ts';
 import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
 import type { Draft } from './draft.ts';
 import { addMentionedSelection, collectWorkspaceLintDiagnostics } from './editor.ts';
-import { targetOf } from './files.ts';
+import { placeOf, targetOf } from './files.ts';
 
 const MOST_LABELS = 24;
 const MOST_LISTED = 36;
@@ -49,8 +50,9 @@ export async function addMentions(draft: Draft): Promise<void> {
     labels.push(`@${path}`);
     // The menu writes whole paths; a sentence may go on right behind one.
     const whole = path.replace(/[.,;:!?]+$/, '');
-    const exact = workspaceFiles.peek().find((file) => nameOf(file.fullPath) === whole);
-    await draft.addFiles([exact?.fullPath ?? targetOf(`@${path}`)]);
+    const exact = joinWorkspacePath(folder.peek(), whole);
+    const isThere = workspaceFiles.peek().some((file) => file.fullPath === exact);
+    await draft.addFiles([isThere ? exact : targetOf(`@${path}`)]);
   }
   if (has('symbol')) await addSymbols(draft, symbols);
   if (has('memories')) {
@@ -79,16 +81,18 @@ const DOCS = [
 ];
 
 async function addDocs(draft: Draft): Promise<void> {
-  const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  const lower = (path: string) => `/${nameOf(path).toLowerCase()}`;
+  const files = workspaceFiles
+    .peek()
+    .map(({ fullPath: path }) => ({ path, place: placeOf(path).toLowerCase() }));
   const known = DOCS.flatMap(
-    (name) => files.find((path) => lower(path).endsWith(`/${name.toLowerCase()}`)) ?? [],
+    (name) => files.find(({ place }) => place.endsWith(`/${name.toLowerCase()}`)) ?? [],
   );
-  await draft.addFiles(known, 30_000);
-  const texts = files.filter((path) =>
-    /^\/docs\/.*\.(?:md|txt|rst)$|\/docs\/.*\.(?:md|txt)$/.test(lower(path)),
+  const texts = files.filter(({ place }) =>
+    /^\/docs\/.*\.(?:md|txt|rst)$|\/docs\/.*\.(?:md|txt)$/.test(place),
   );
-  await draft.addFiles(texts, 20_000, AI_MAX_CONTEXT_FILES);
+  const pathsOf = (found: typeof files) => found.map(({ path }) => path);
+  await draft.addFiles(pathsOf(known), 30_000);
+  await draft.addFiles(pathsOf(texts), 20_000, AI_MAX_CONTEXT_FILES);
 }
 
 function addProblems({ context }: Draft): void {
@@ -99,13 +103,9 @@ function addProblems({ context }: Draft): void {
 }
 
 async function addFolder(draft: Draft, path: string): Promise<void> {
-  const root = folder.peek();
-  const found = findWorkspaceDirectory(workspaceFolders.peek(), root, path);
-  const place = found?.fullPath ?? joinWorkspacePath(root, path);
-  const files = workspaceFiles
-    .peek()
+  const found = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), path);
+  const files = flattenFileTree(found?.children)
     .map(({ fullPath }) => fullPath)
-    .filter((file) => isWithin(place, file))
     .slice(0, MOST_LISTED);
   const listed = (draft.context.mentioned_folders as object[] | undefined) ?? [];
   draft.context.mentioned_folders = [...listed, { path, listing: files.map(nameOf) }];
