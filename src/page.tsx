@@ -6,6 +6,7 @@ import './ui/base.css';
 import { render } from 'preact';
 import { desktopIDE } from './bridge/page/bridge.ts';
 import { installAccount } from './features/account/page/install.ts';
+import { installAgent } from './features/agent/page/install.tsx';
 import { installChat } from './features/chat/page/install.ts';
 import { installKeys } from './features/commands/page/keys.ts';
 import { installComposer } from './features/composer/page/install.tsx';
@@ -50,6 +51,7 @@ const features: readonly (() => unknown)[] = [
   installHandoff,
   installWorkspace,
   installChat,
+  installAgent,
 ];
 
 /** A feature that takes longer than this, in ms, comes in when it is ready. */

@@ -5,10 +5,13 @@
  * the stream pauses and ends; the page asks the person and sends a resume request, the host does the tool's
  * work, and the agent's stream goes on. What goes to or comes from the platform is in snake_case.
  */
-import type { FileActionRecord } from '../changes/actions.ts';
+import { type FileActionRecord, readActions } from '../changes/actions.ts';
 import { isJsonObject, type JsonObject } from '../platform/failures.ts';
 
-/** The number of the page's run; the host gives it back beside every push and posts it nowhere. */
+/**
+ * A number of the page's for what one of its runs has asked; the host gives it back beside every push that
+ * answers it, and posts it nowhere.
+ */
 export interface OfRun {
   readonly run?: number;
 }
@@ -261,9 +264,6 @@ function readStatus(event: JsonObject): AgentStatusEvent {
   if (code === null || typeof code === 'number' || typeof code === 'string') read.exit_code = code;
   return read as unknown as AgentStatusEvent;
 }
-
-const readActions = (value: unknown): FileActionRecord[] =>
-  (Array.isArray(value) ? value : []).filter((action) => isJsonObject(action) && text(action.type));
 
 const text = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';

@@ -43,7 +43,7 @@ function changedLines(action: FileActionRecord): [added: number, removed: number
     case 'write_full_file':
       return [lineCount(action.content ?? ''), 0];
     case 'apply_edit': {
-      const added = lineCount(firstSet(action, ['new_text', 'replacement']).trim());
+      const added = lineCount(firstSet(action, ['new_text', 'replacement', 'new_snippet']).trim());
       const removed = lineCount(
         firstSet(action, ['old_text', 'original_snippet', 'original_code_block']).trim(),
       );

@@ -91,7 +91,7 @@ export interface SentImage extends Partial<AttachedImage> {
 }
 
 interface LocalTurn {
-  /** What stands in the composer when not given. */
+  /** What stands in the composer when not given; empty when only the answer is to be added. */
   readonly userText?: string;
   readonly images?: readonly SentImage[];
   readonly replyText?: string;
@@ -137,7 +137,7 @@ function add(more: readonly Bubble[], replace: boolean): void {
 
 function userBubble(text: string | undefined, images: readonly SentImage[]): UserBubble[] {
   const shown = images.flatMap(shownImage);
-  const prompt = text?.trim() || promptText.peek().trim();
+  const prompt = (text ?? promptText.peek()).trim();
   return prompt || shown.length ? [{ id: nextBubbleId(), kind: 'user', text: prompt, images: shown }] : [];
 }
 
@@ -168,14 +168,24 @@ export const agentBubble = (reply = '', lines: readonly string[] = []): AgentBub
 export function startReply(
   next: Turn,
   { text = next.prompt, images = [] }: { text?: string; images?: readonly SentImage[] } = {},
-): void {
+): AgentBubble {
+  return startOver(next, () => {
+    add([...userBubble(text, images), agentBubble()], false);
+    return current.peek()!;
+  });
+}
+
+/** Goes on with the last reply for another attempt at its prompt, in a new bubble when a notice has followed it. */
+export const continueReply = (next: Turn): AgentBubble => startOver(next, ensureReply);
+
+function startOver(next: Turn, place: () => AgentBubble): AgentBubble {
   paintNow();
-  batch(() => {
+  return batch(() => {
     turn.value = next;
     said.value = { raw: '', turn: next };
     statusLog.value = [];
-    add([...userBubble(text, images), agentBubble()], false);
-    ofRun = current.peek();
+    ofRun = place();
+    return ofRun;
   });
 }
 

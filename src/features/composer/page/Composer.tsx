@@ -3,6 +3,7 @@ import './composer.css';
 import { ArrowUp, ChevronDown, Image as ImageIcon, Square, X } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
+import { composerItems } from '../../layout/page/places.ts';
 import { ALLOWED_MIME_TYPES } from '../images.ts';
 import { MODEL_OPTIONS } from '../models.ts';
 import {
@@ -35,6 +36,9 @@ export function Composer() {
       data-running={running.value || undefined}
       data-locked={demoRunning.value || undefined}
     >
+      {composerItems.value.map(({ id, view: View }) => (
+        <View key={id} />
+      ))}
       <Images />
       <Prompt card={card} />
       <div class="composer-footer">

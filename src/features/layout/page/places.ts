@@ -61,6 +61,9 @@ export const [titleItems, addTitleItem] = places<Place>();
 /** Parts of the window that stand over or beside the workbench: dialogs of their own, overlays. */
 export const [overlays, addOverlay] = places<Place>();
 
+/** What stands above the prompt in the composer, for example the prompts that wait. */
+export const [composerItems, addComposerItem] = places<Place>();
+
 /** Buttons at the right end of the editor's tabs: what can be done with the file on show. */
 export const [editorActions, addEditorAction] = places<Place>();
 

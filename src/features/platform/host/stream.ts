@@ -114,6 +114,7 @@ function describeErrorAnswer(body: string, status: number): BackendRequestError 
 /** An answer that had begun is lost; the cause is a word like "aborted", which tells the user nothing. */
 const describeBreak = (error: Error, endpoint: string): BackendRequestError =>
   new BackendRequestError('The answer broke off before it was complete. Try again.', {
+    isTransientNetwork: true,
     devDetail: `${endpoint} · ${causeText(error) || 'SSE read error'}`,
   });
 

@@ -1,0 +1,58 @@
+/** Prompts that another part of the workbench writes to ask about the output of a run or a debug session. */
+
+/** Marks at the head of such a prompt; a reply may echo them. */
+const SUCCESS = '[qav_ask_run_success]';
+const FAILURE = '[qav_ask_run_failure]';
+const DEBUG = '[qav_debug_mode]';
+
+export function isAskQavRunPrompt(prompt: string): boolean {
+  const text = prompt.toLowerCase();
+  const has = (...parts: string[]) => parts.every((part) => text.includes(part));
+  if (has(SUCCESS) || has(FAILURE)) return true;
+  if (has(DEBUG, 'paused a debug session') || has(DEBUG, 'debug/run failure')) return true;
+  return (
+    has('qav ide', '[ask mode — read only]') ||
+    has('qav ide', 'summarize this successful') ||
+    has('qav ide', 'it failed', 'help me fix')
+  );
+}
+
+/** Whether it is a failure that the prompt asks about. */
+export const isAskQavRunFailurePrompt = (prompt: string): boolean =>
+  prompt.toLowerCase().includes(FAILURE) || (isAskQavRunPrompt(prompt) && /failed|help me fix/i.test(prompt));
+
+const ECHOED_MARK = /\[qav_ask_run_(?:success|failure)\]\s*/gi;
+const ECHOED_BANNER = /\[ask mode\s*[—-]\s*read only\].*/gi;
+const SWITCH_TO_AGENT = /switch to.*\bagent\b/i;
+const OFF_TOPIC =
+  /\b(?:auth|authentication|authorization|login flow|sign-in|sign in|signin|seller|ecommerce|e-commerce|shopping cart|payment gateway)\b/i;
+const ON_TOPIC = /\b(?:error|exception|traceback|exit code|run succeeded|output)\b/i;
+
+/** The reply to such a prompt without echoes of its rules and without paragraphs about something else. */
+export function sanitizeAskQavAssistantReply(reply: string, prompt: string): string {
+  if (!isAskQavRunPrompt(prompt)) return reply.trim();
+  const text = reply.replace(ECHOED_MARK, '').replace(ECHOED_BANNER, '').trim();
+  const isFailure = isAskQavRunFailurePrompt(prompt);
+  const kept = text
+    .split(/(?:\r?\n){2,}/)
+    .filter((paragraph) => paragraph.trim())
+    .filter((paragraph) => isFailure || !(/ask mode/i.test(paragraph) && SWITCH_TO_AGENT.test(paragraph)))
+    .filter(
+      (paragraph) =>
+        /^(?:```|[-*•\d])/.test(paragraph) ||
+        paragraph.length < 40 ||
+        !OFF_TOPIC.test(paragraph) ||
+        ON_TOPIC.test(paragraph),
+    );
+  return kept.join('\n\n') || text;
+}
+
+const WHOLE_PROJECT = [
+  /\b(?:new project|sample project|starter project|from scratch|scaffold|boilerplate)\b/,
+  /\b(?:full.?stack|e-?commerce)\b.{0,40}?\b(?:app|project|website|store)\b/s,
+  /\b(?:create|build|generate)\b.{0,40}?\b(?:entire|whole|complete)\b.{0,30}?\b(?:app|project|website|system)\b/s,
+];
+
+/** Whether the prompt asks for a whole project, which Debug mode does not take. */
+export const isDebugScaffoldRequest = (prompt: string): boolean =>
+  WHOLE_PROJECT.some((request) => request.test(prompt.toLowerCase()));

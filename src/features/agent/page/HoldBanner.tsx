@@ -1,0 +1,33 @@
+/** Says that a request is kept after it got no answer, and offers to send it again. */
+import './agent.css';
+import { CloudOff } from 'lucide-preact';
+import { showStatus } from '../../status/page/status.ts';
+import { hold, letGo, retryHeld } from './attempts.ts';
+
+export function HoldBanner({ onDismiss }: { onDismiss: () => void }) {
+  if (!hold.value) return null;
+  const { message, canRetry } = hold.value;
+  const dismiss = () => {
+    letGo();
+    showStatus('Connection banner dismissed. You can send a new prompt anytime.');
+    onDismiss();
+  };
+  return (
+    <div id="ideConnectionHoldBanner" class="hold-banner" role="alert">
+      <CloudOff size={16} strokeWidth={1.75} aria-hidden="true" />
+      <p id="ideConnectionHoldBannerText">{message}</p>
+      <button id="ideConnectionHoldDismissBtn" type="button" class="quiet" onClick={dismiss}>
+        Dismiss
+      </button>
+      <button
+        id="ideConnectionHoldRetryBtn"
+        type="button"
+        class="primary"
+        disabled={!canRetry}
+        onClick={() => retryHeld({ byPerson: true })}
+      >
+        Retry
+      </button>
+    </div>
+  );
+}

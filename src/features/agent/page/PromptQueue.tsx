@@ -1,0 +1,75 @@
+/** The prompts that wait, above the one being written: they can be put in another order and removed. */
+import './agent.css';
+import { GripVertical, X } from 'lucide-preact';
+import { useState } from 'preact/hooks';
+import { IconButton } from '../../../ui/controls.tsx';
+import { clearQueue, moveAiPromptQueueItem, queuedPrompts, removeQueuedPrompt } from './queue.ts';
+
+export function PromptQueue() {
+  const [dragged, setDragged] = useState(-1);
+  const [target, setTarget] = useState(-1);
+  const prompts = queuedPrompts.value;
+  if (!prompts.length) return null;
+  const endDrag = () => {
+    setDragged(-1);
+    setTarget(-1);
+  };
+  return (
+    <section id="aiPromptQueuePanel" class="prompt-queue" aria-labelledby="aiPromptQueueTitle">
+      <header>
+        <h3 id="aiPromptQueueTitle">Queued prompts ({prompts.length})</h3>
+        <button id="aiPromptQueueClearBtn" type="button" class="quiet" onClick={clearQueue}>
+          Clear all
+        </button>
+      </header>
+      <ol id="aiPromptQueueList">
+        {prompts.map(({ id, text }, at) => (
+          <li
+            key={id}
+            data-dragged={at === dragged || undefined}
+            data-target={(at === target && at !== dragged) || undefined}
+            onDragOver={(event) => {
+              if (dragged < 0) return;
+              event.preventDefault();
+              setTarget(at);
+            }}
+            onDrop={(event) => {
+              event.preventDefault();
+              moveAiPromptQueueItem(dragged, at);
+              endDrag();
+            }}
+          >
+            <button
+              type="button"
+              class="prompt-queue-handle"
+              draggable
+              aria-label="Drag to reorder"
+              aria-keyshortcuts="ArrowUp ArrowDown"
+              data-tip="Drag to reorder"
+              onDragStart={(event) => {
+                event.dataTransfer?.setData('text/plain', text);
+                setDragged(at);
+              }}
+              onDragEnd={endDrag}
+              onKeyDown={(event) => {
+                const step = event.key === 'ArrowUp' ? -1 : event.key === 'ArrowDown' ? 1 : 0;
+                if (step && moveAiPromptQueueItem(at, at + step)) event.preventDefault();
+              }}
+            >
+              <GripVertical size={14} aria-hidden="true" />
+            </button>
+            <span title={text.length > 120 ? `${text.slice(0, 117)}...` : text}>
+              {at + 1}. {text}
+            </span>
+            <IconButton
+              icon={X}
+              size={12}
+              label="Remove queued prompt"
+              onClick={() => removeQueuedPrompt(id)}
+            />
+          </li>
+        ))}
+      </ol>
+    </section>
+  );
+}

@@ -1,0 +1,138 @@
+/**
+ * Sends a run's request, and again when it got no answer: twice by itself while the provider is busy, and once
+ * the network is back. What could not be sent is held until the person decides.
+ */
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { addNotice } from '../../chat/page/transcript.ts';
+import {
+  DEFAULT_MAX_RETRIES,
+  finalErrorMessage,
+  type HoldReason,
+  holdBannerMessage,
+  retryDelayMs,
+  retryStatusMessage,
+} from '../../guards/busy.ts';
+import { DEFAULT_NETWORK, isTransientNetworkMessage } from '../../messages/messages.ts';
+import { logDev, showStatus } from '../../status/page/status.ts';
+import type { AgentErrorEvent } from '../protocol.ts';
+import { stopStreams } from './control.ts';
+import { currentRun, isRunning, type Run } from './run.ts';
+
+export function startStream(run: Run): void {
+  if (run.request) desktopIDE.startAiAgentStream({ ...run.request, run: run.listen() });
+}
+
+// ---- a busy provider
+
+/** False when the run has had its retries. */
+export function retryWhenFree(run: Run): boolean {
+  if (!run.request || run.retries.busy >= DEFAULT_MAX_RETRIES) return false;
+  const retry = ++run.retries.busy;
+  run.stopListening();
+  announceRetry(run, retry);
+  const timer = setTimeout(() => {
+    run.log = [];
+    announceRetry(run, retry);
+    startStream(run);
+  }, retryDelayMs(retry));
+  run.ended.addEventListener('abort', () => clearTimeout(timer));
+  return true;
+}
+
+function announceRetry(run: Run, retry: number): void {
+  const text = retryStatusMessage(retry);
+  run.note(text, 'loading', { kind: 'latency_fallback' });
+  run.announce(text);
+  showStatus(`Retrying (${retry + 1}/${DEFAULT_MAX_RETRIES + 1})…`);
+}
+
+export function giveUpBusy(run: Run): void {
+  run.note(finalErrorMessage(), 'error', { kind: 'latency_fallback' });
+  run.closeLog('error');
+  holdRequest(run, 'provider_busy');
+  run.end('failed');
+  addNotice(finalErrorMessage(), { userText: '' });
+  showStatus('Tap Retry to continue');
+}
+
+// ---- the network
+
+/** A time-out is no loss: the platform was there, only slow. */
+export function isTransientAgentNetworkEvent(event: AgentErrorEvent, friendly: string): boolean {
+  const text = `${event.message} ${friendly}`;
+  return event.transient_network || (!/timed out|timeout/i.test(text) && isTransientNetworkMessage(text));
+}
+
+export function loseNetwork(run: Run, message: string, detail = ''): void {
+  stopStreams();
+  run.note(message.trim() || DEFAULT_NETWORK, 'loading', { kind: 'connect' });
+  run.closeLog('error');
+  if (detail) logDev({ category: 'ai_network', message: detail.slice(0, 1_200) });
+  holdRequest(run, 'network');
+  run.end('failed');
+  showStatus('Connection lost — tap Retry when you are back online.', 8_000);
+}
+
+const networkIsThere = signal(true);
+/** A platform on this machine is there without any network. */
+const platformIsLocal = signal(false);
+const isOnline = computed(() => networkIsThere.value || platformIsLocal.value);
+
+const BACK_ONLINE_WAIT = 900; // ms
+const MOST_NETWORK_RETRIES = 1;
+
+export async function watchNetwork(): Promise<void> {
+  networkIsThere.value = navigator.onLine;
+  window.addEventListener('offline', () => {
+    networkIsThere.value = false;
+    const run = currentRun.peek();
+    if (run?.request && !isOnline.peek()) {
+      loseNetwork(run, 'Connection lost. Quorvia is holding your progress…');
+    }
+  });
+  window.addEventListener('online', () => {
+    networkIsThere.value = true;
+    const run = held.peek()?.run;
+    if (!run || run.retries.network >= MOST_NETWORK_RETRIES) return;
+    run.retries.network += 1;
+    setTimeout(() => held.peek()?.run === run && retryHeld(), BACK_ONLINE_WAIT);
+  });
+  const build = await desktopIDE.getBuildInfo();
+  if (build.ok) platformIsLocal.value = isThisMachine(new URL(build.info.ideBackendOrigin).hostname);
+}
+
+const isThisMachine = (host: string): boolean =>
+  /^(?:localhost|.*\.localhost|127\.[\d.]+|\[::1\])$/.test(host);
+
+// ---- what is held
+
+const held = signal<{ readonly run: Run; readonly reason: HoldReason } | null>(null);
+
+/** What the banner says and whether Retry can work now; null while nothing is held. */
+export const hold: ReadonlySignal<{ readonly message: string; readonly canRetry: boolean } | null> = computed(
+  () =>
+    held.value && {
+      message: holdBannerMessage({ online: isOnline.value, reason: held.value.reason }),
+      canRetry: isOnline.value && !isRunning.value,
+    },
+);
+
+function holdRequest(run: Run, reason: HoldReason): void {
+  if (run.request) held.value = { run, reason };
+}
+
+/** What was held is done with, or given up. */
+export const letGo = (): void => void (held.value = null);
+
+/** Sends the held request once more; the reply goes on where it stopped. */
+export function retryHeld({ byPerson = false } = {}): void {
+  const holding = held.peek();
+  if (!holding || !hold.peek()?.canRetry) return;
+  letGo();
+  const run = holding.run.again();
+  if (byPerson) Object.assign(run.retries, { busy: 0, network: 0 });
+  if (holding.reason === 'provider_busy') announceRetry(run, run.retries.busy);
+  else run.note('Retrying Agent with saved context…', 'loading', { kind: 'start' });
+  startStream(run);
+}

@@ -1,0 +1,220 @@
+/**
+ * Brings the file changes of a turn to the disk: at once where that is allowed, else over the card that offers
+ * them for review. Later ways to obtain changes that a reply lacks go between `proposedBy` and the end of
+ * `landChanges`.
+ */
+import {
+  type AiApplyResult,
+  actionTarget,
+  type FileActionRecord,
+  normalizeActions,
+} from '../../changes/actions.ts';
+import { extractAiCreateFileActionsFromResponse } from '../../changes/file-blocks.ts';
+import { formatAiApplyError } from '../../changes/new-text.ts';
+import { applyActions, undoLastApply } from '../../changes/page/apply.ts';
+import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
+import { inferSimpleReplaceEditFromPrompt } from '../../changes/page/infer.ts';
+import { buildAiActionsPreview } from '../../changes/page/preview.ts';
+import { reviewAndApply } from '../../changes/page/review.tsx';
+import { readNow } from '../../changes/page/safe-change.ts';
+import { whatExists } from '../../changes/page/what-exists.ts';
+import { resolveActionFilePath } from '../../changes/paths.ts';
+import { type ChangedFile, clearChanges, offerChanges } from '../../chat/page/changes.ts';
+import { documentAt } from '../../editor/page/documents.ts';
+import { shouldAutoApplyAgentMutations } from '../../guards/auto-apply.ts';
+import { collectActionableAiActions } from '../../guards/collect.ts';
+import {
+  isBuildContinuationPrompt,
+  isChatOnlyPrompt,
+  isVagueGreenfieldBuildPrompt,
+} from '../../guards/prompt-kinds.ts';
+import {
+  extractExplicitFilePathsFromText,
+  extractOnlyMutationTargetPaths,
+} from '../../guards/prompt-paths.ts';
+import { isShellObservationPromptText } from '../../guards/scope.ts';
+import { settings } from '../../settings/page/settings.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isSamePath } from '../../workspace/paths.ts';
+import { type ChangeOutcome, NO_CHANGES } from '../final-reply.ts';
+import { currentRun, type Run } from './run.ts';
+
+/** Whether the turn may lead to changed files at all. */
+const mayChangeFiles = ({ prompt, chat, isGuidance }: Run): boolean =>
+  !isGuidance &&
+  !isShellObservationPromptText(prompt) &&
+  !isVagueGreenfieldBuildPrompt(prompt) &&
+  (!isChatOnlyPrompt(prompt, chat) || isBuildContinuationPrompt(prompt, chat));
+
+/** Says what came of the changes that the run proposes; `reply` may hold whole files of its own. */
+export async function landChanges(run: Run, reply: string): Promise<ChangeOutcome> {
+  const changed = () => ({ ...NO_CHANGES, changedPaths: [...run.changedPaths] });
+  const { actions, mayWrite } = mayChangeFiles(run) ? await proposedBy(run, reply) : NOTHING;
+  if (!actions.length) {
+    offerUndo(run);
+    return { ...changed(), missing: await missingOnDisk(run) };
+  }
+  if (!mayWrite) {
+    offerReview(run, actions);
+    return { ...changed(), isOffered: true };
+  }
+  const { failed, kept } = await writeChanges(run, actions);
+  return { ...changed(), problems: [...failed, ...kept], missing: await missingOnDisk(run) };
+}
+
+interface Proposal {
+  /** Ready to be applied; without those that the run has made already. */
+  readonly actions: readonly FileActionRecord[];
+  /** They are written without asking. */
+  readonly mayWrite: boolean;
+}
+
+const NOTHING: Proposal = { actions: [], mayWrite: false };
+
+async function proposedBy(run: Run, reply: string): Promise<Proposal> {
+  const { prompt, chat, gate } = run;
+  const named = extractExplicitFilePathsFromText(prompt);
+  const blocks = extractAiCreateFileActionsFromResponse(reply);
+  const exists = await whatExists([...run.actions, ...blocks], [...named, ...MADE_UP_FILES]);
+  const inferred = inferSimpleReplaceEditFromPrompt(prompt, named[0] ?? '');
+  const collected = collectActionableAiActions(
+    { actions: run.actions, text: reply, inferred },
+    {
+      prompt,
+      scope: run.scope,
+      chat,
+      agentMode: run.agentMode,
+      isAgentComposer: gate.mode === 'agent',
+      isLintFix: false,
+      exists,
+    },
+    gate,
+    { workspace: folder.peek(), textOf: (path) => documentAt(path)?.read() },
+  );
+  const actions = normalizeActions(collected).filter((action) => !isWritten(run, action));
+  const autoApply = settings.peek().aiAutoApplyActions;
+  return {
+    actions,
+    mayWrite: shouldAutoApplyAgentMutations({ gate, prompt, chat, actions, exists, autoApply }),
+  };
+}
+
+/** Files that the guards may add to a turn, unless they exist. */
+const MADE_UP_FILES = ['docs/QAV-PLAN.md', 'README.md'];
+
+/** Whether the run has made this very change already, before one of its commands. */
+export const isWritten = (run: Run, action: FileActionRecord): boolean =>
+  run.written.some((earlier) => sameChange(earlier, action));
+
+function sameChange(a: FileActionRecord, b: FileActionRecord): boolean {
+  const text = ({ meta: _, ...action }: FileActionRecord) => JSON.stringify(Object.entries(action).sort());
+  return text(a) === text(b);
+}
+
+/** Writes changes in the run's name and keeps account of them. What could not be written is in the result. */
+export async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Promise<AiApplyResult> {
+  const nothing = (message: string): AiApplyResult => ({
+    ok: false,
+    applied: 0,
+    changedPaths: [],
+    failed: actions.map((action) => ({ path: actionTarget(action), message })),
+    kept: [],
+    message,
+  });
+  if (!(await hasFolder(run))) return nothing('Open a workspace folder to apply AI file changes.');
+  const files = await linesChangedBy(actions);
+  try {
+    const result = await applyActions(actions, optionsOf(run));
+    if (!result.ok) return nothing(result.message ?? '');
+    const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
+    const isDone = (action: FileActionRecord) => !left.has(actionTarget(action).trim());
+    run.written.push(...normalizeActions(actions).filter(isDone));
+    account(run, result, files);
+    return result;
+  } catch (failure) {
+    return nothing(formatAiApplyError(failure));
+  }
+}
+
+const optionsOf = ({ gate, prompt, scope }: Run) => ({ gate, prompt, scope });
+
+/** A run belongs to its folder; one that began without any takes the folder that is picked for its changes. */
+async function hasFolder(run: Run): Promise<boolean> {
+  if (run.folder) return run.folder === folder.peek();
+  run.isPickingFolder = true;
+  const picked = await ensureWorkspaceForAiApply();
+  run.isPickingFolder = false;
+  run.folder = folder.peek();
+  return picked;
+}
+
+function account(run: Run, { applied, changedPaths }: AiApplyResult, files: readonly ChangedFile[]): void {
+  if (!applied) return;
+  for (const path of changedPaths) run.changedPaths.add(path);
+  run.evidence.setContext({ changedPaths: [...run.changedPaths] });
+  run.batches.push({ count: applied, files });
+  showStatus(`AI applied ${applied} file change${applied === 1 ? '' : 's'}`);
+  offerUndo(run);
+}
+
+/** The card for the newest batch of the run; once that is taken back, for the one before. */
+function offerUndo(run: Run): void {
+  const newest = run.batches.at(-1);
+  if (!newest) return;
+  const undo = async () => {
+    await undoLastApply();
+    run.batches.pop();
+    clearChanges();
+    offerUndo(run);
+  };
+  void offerChanges(async () => ({ state: 'applied', ...newest, undo }));
+}
+
+/** The card below the chat; a button in the turn's own reply when the next turn has begun. */
+function offerReview(run: Run, actions: readonly FileActionRecord[]): void {
+  const review = async () => {
+    if (!(await hasFolder(run)))
+      return showStatus('These changes belong to a folder that is no longer open.');
+    const files = await linesChangedBy(actions);
+    const applyInferred = settings.peek().aiAutoApplyInferredEdits;
+    const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
+    if (result) account(run, result, files);
+  };
+  if (currentRun.peek()) {
+    const offer = { label: 'Review & Apply', run: review };
+    run.bubble.offers.value = [...run.bubble.offers.peek(), offer];
+    return;
+  }
+  void offerChanges(async () => ({
+    state: 'proposed',
+    count: actions.length,
+    files: await linesChangedBy(actions),
+    review,
+  }));
+}
+
+const linesChangedBy = async (actions: readonly FileActionRecord[]): Promise<ChangedFile[]> =>
+  (await buildAiActionsPreview(actions).catch(() => [])).map(({ basename: name, plus, minus }) => ({
+    name,
+    plus,
+    minus,
+  }));
+
+/** A shorter file was hardly what the prompt asked for, unless the run itself wrote it so. */
+const SHORTEST_FILE = 10;
+
+/** Of the files that the prompt names as all that is to be written, those that are not there. */
+async function missingOnDisk(run: Run): Promise<string[]> {
+  const paths = extractOnlyMutationTargetPaths(run.prompt) ?? [];
+  if (!paths.length || !run.folder || run.folder !== folder.peek()) return [];
+  const found = await Promise.all(
+    paths.map(async (path) => {
+      const file = await readNow(resolveActionFilePath(path, run.folder)).catch(() => undefined);
+      if (file?.content === undefined) return false;
+      const isOwn = [...run.changedPaths].some((changed) => isSamePath(changed, file.path));
+      return isOwn || file.content.trim().length >= SHORTEST_FILE;
+    }),
+  );
+  return paths.filter((_, at) => !found[at]);
+}

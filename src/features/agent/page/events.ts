@@ -1,0 +1,107 @@
+/** What the agent and the host tell of the active run, as it arrives. */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { isProviderRateLimitMessage, normalizeAiErrorMessage } from '../../chat/errors.ts';
+import { addNotice } from '../../chat/page/transcript.ts';
+import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/status-log.ts';
+import { shouldAllowFactualMutationActivity } from '../../guards/mutation-talk.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { NO_REPLY } from '../final-reply.ts';
+import {
+  type AgentErrorEvent,
+  type AgentStatusEvent,
+  type AgentStreamEvent,
+  emptyPause,
+  FAST_MODEL_NOTICE,
+  readAgentEvent,
+} from '../protocol.ts';
+import { rowOfEvent } from '../status.ts';
+import { giveUpBusy, isTransientAgentNetworkEvent, letGo, loseNetwork, retryWhenFree } from './attempts.ts';
+import { finishTurn } from './finish.ts';
+import { showLatencyNotice } from './latency.ts';
+import { answerPause } from './pauses.ts';
+import { currentRun, type Run } from './run.ts';
+
+export function listenToAgent(): void {
+  /** The active run, if it is the one that a push belongs to. */
+  const runOf = (stream: number | undefined) => {
+    const run = currentRun.peek();
+    return run?.hears(stream) ? run : undefined;
+  };
+  desktopIDE.onAiAgentStreamEvent((raw, note) => {
+    const run = runOf(note.run);
+    const event = run && readAgentEvent(raw);
+    if (event) handleAiAgentStreamEvent(run, event);
+  });
+  desktopIDE.onAgentTerminalRunStart(({ command }, note) => {
+    const run = runOf(note.run);
+    if (run) run.log = beginShellRow(run.log, command);
+  });
+  desktopIDE.onAgentTerminalChunk(({ chunk }, note) => {
+    const run = runOf(note.run);
+    if (run) run.log = appendShellOutput(run.log, chunk);
+  });
+  desktopIDE.onAgentTerminalRunDone((outcome, note) => {
+    const run = runOf(note.run);
+    if (run) run.log = finishShellRow(run.log, outcome);
+  });
+}
+
+function handleAiAgentStreamEvent(run: Run, event: AgentStreamEvent): void {
+  switch (event.type) {
+    case 'request':
+      run.pause = event.pause;
+      return;
+    case 'awaiting': {
+      const asked = run.pause?.tool === event.tool ? run.pause : emptyPause(event.tool, '');
+      run.pause = { ...asked, id: event.id || asked.id };
+      return void answerPause(run, run.pause);
+    }
+    case 'status':
+      return takeStatus(run, event);
+    case 'final':
+      letGo();
+      return finishTurn(run, event);
+    case 'error':
+      return fail(run, event);
+    case 'done':
+      // The stream ended without a last word.
+      run.closeLog('success');
+      if (!run.reply) run.say(NO_REPLY);
+      run.end('finished');
+  }
+}
+
+function takeStatus(run: Run, event: AgentStatusEvent): void {
+  const path = event.path?.trim();
+  if (event.needs_context && path) run.missingFiles.add(path);
+  if (event.kind?.trim().toLowerCase() === 'latency_fallback') {
+    showLatencyNotice(event.message?.trim() || FAST_MODEL_NOTICE);
+  }
+  const row = rowOfEvent(event, run.prompt);
+  if (shouldAllowFactualMutationActivity(row.message, run.scope, row)) run.addStep(row);
+}
+
+function fail(run: Run, event: AgentErrorEvent): void {
+  run.stopListening();
+  run.pause = null;
+  const raw = event.message || 'Quorvia could not complete this request.';
+  const friendly = normalizeAiErrorMessage(raw);
+  if (isProviderRateLimitMessage(raw) || isProviderRateLimitMessage(friendly)) {
+    if (!retryWhenFree(run)) giveUpBusy(run);
+    return;
+  }
+  if (run.request && isTransientAgentNetworkEvent(event, friendly)) {
+    return loseNetwork(run, friendly, event.dev_detail || event.message);
+  }
+  letGo();
+  endWithFailure(run, friendly);
+}
+
+/** Says why a run failed, where the reply would have stood. */
+export function endWithFailure(run: Run, why: string): void {
+  run.note(why, 'error');
+  run.closeLog('error');
+  run.end('failed');
+  addNotice(why, { userText: '' });
+  showStatus(why);
+}

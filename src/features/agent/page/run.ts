@@ -1,0 +1,306 @@
+/**
+ * One turn of the agent: what it was asked, what it may do, what it has done so far. Everything that happens on
+ * its behalf holds its `Run`, also what still goes on when the next turn has begun; nothing of a turn is kept
+ * anywhere else. At most one run is active, and only that one hears the agent.
+ */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import type { FileActionRecord } from '../../changes/actions.ts';
+import type { ChangedFile } from '../../chat/page/changes.ts';
+import {
+  type AgentBubble,
+  continueReply,
+  turn as shownTurn,
+  showReply,
+  startReply,
+  statusLog,
+  transcript,
+} from '../../chat/page/transcript.ts';
+import { collectLiveTalkLines } from '../../chat/progress.ts';
+import { isNormalAssistantChatTurn, shapeReply, type Turn } from '../../chat/reply.ts';
+import type { StatusLogEntry } from '../../chat/status-log.ts';
+import type { AttachedImage } from '../../composer/images.ts';
+import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../composer/modes.ts';
+import { demoRunning, mode, readOnlyRun, running } from '../../composer/page/composer.ts';
+import { createAudit } from '../../context/redact.ts';
+import { createVerificationEvidenceTracker } from '../../guards/evidence.ts';
+import type { ChatContext } from '../../guards/prompt-kinds.ts';
+import { getTargetedMutationScope } from '../../guards/scope.ts';
+import { isShellTool } from '../../guards/status-row.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { sanitizeAskQavAssistantReply } from '../ask-output.ts';
+import { buildGuidanceReplyFromPrompt, isGuidanceStylePrompt } from '../guidance.ts';
+import type { AgentPause, AgentRequest } from '../protocol.ts';
+import { addEventRow, addRow, finalizeAiStatusLogs } from '../status.ts';
+
+export interface RunStart {
+  /** As the person sees it. */
+  readonly prompt: string;
+  readonly images: readonly AttachedImage[];
+  readonly mode: ComposerMode;
+  /** Changes no file, whatever the mode. */
+  readonly isReadOnly: boolean;
+  /** What was said before. */
+  readonly chat: ChatContext;
+}
+
+const active = signal<Run | null>(null);
+/** The run that is at work; null between runs. */
+export const currentRun: ReadonlySignal<Run | null> = active;
+export const isRunning: ReadonlySignal<boolean> = running;
+
+/** The run that began last: the transcript follows it by itself. */
+let latest: Run | null = null;
+let lastStream = 0;
+
+/** The prompt that the agent worked on last; empty before the first. */
+export const lastPrompt = (): string => latest?.prompt ?? '';
+
+export class Run {
+  readonly prompt: string;
+  readonly images: readonly AttachedImage[];
+  readonly mode: ComposerMode;
+  readonly isReadOnly: boolean;
+  readonly chat: ChatContext;
+  /** Which files it may change. */
+  readonly scope;
+  /** What its shell commands have proved. */
+  readonly evidence;
+  /** What was kept back from its request. */
+  readonly audit = createAudit();
+  /** The folder that it works in; what comes after another one was opened changes nothing there. */
+  folder = folder.peek();
+  /** It asks for the folder that it lacks: opening one now does not end it. */
+  isPickingFolder = false;
+
+  /** As it was sent, for another attempt. */
+  request: AgentRequest | null = null;
+  /** How often the request was sent again by itself. */
+  readonly retries = { busy: 0, network: 0 };
+  /** What the agent waits for. */
+  pause: AgentPause | null = null;
+  /** Files that the agent would have liked to see, relative to the folder. */
+  readonly missingFiles = new Set<string>();
+
+  /** How the platform made the turn; "tool" when its own tools did. */
+  agentMode = '';
+  /** Changes that were written while the run was still going on, before a command. */
+  readonly written: FileActionRecord[] = [];
+  /** Every file that the run has changed, by absolute path. */
+  readonly changedPaths = new Set<string>();
+  /** What can be taken back, the newest last. */
+  readonly batches: { readonly count: number; readonly files: readonly ChangedFile[] }[] = [];
+
+  #bubble!: AgentBubble;
+  #turn: Turn;
+  #log: readonly StatusLogEntry[] = [];
+  #reply = '';
+  #stream = 0;
+  readonly #end = new AbortController();
+
+  constructor({ prompt, images, mode, isReadOnly, chat }: RunStart) {
+    this.prompt = prompt;
+    this.images = images;
+    this.mode = mode;
+    this.isReadOnly = isReadOnly;
+    this.chat = chat;
+    this.scope = getTargetedMutationScope(prompt);
+    this.evidence = createVerificationEvidenceTracker({ promptText: prompt });
+    this.#turn = {
+      prompt,
+      hadImages: this.hadImages,
+      actions: [],
+      evidence: this.evidence.getState(),
+      chat,
+      guidance: this.isGuidance ? buildGuidanceReplyFromPrompt(prompt) : null,
+      tidy: (reply) => sanitizeAskQavAssistantReply(reply, prompt),
+    };
+  }
+
+  get hadImages(): boolean {
+    return this.images.length > 0;
+  }
+
+  /** Fires when the run is over; late steps go on without it. */
+  get ended(): AbortSignal {
+    return this.#end.signal;
+  }
+
+  get isActive(): boolean {
+    return active.peek() === this;
+  }
+
+  /** What decides at this moment whether the run may change files. */
+  get gate(): FileGate {
+    return {
+      // With the next prompt another mode may have been chosen, for that one.
+      mode: latest === this ? mode.peek() : this.mode,
+      readOnlyRun: this.isReadOnly,
+      guidedDemo: demoRunning.peek(),
+    };
+  }
+
+  get canChangeFiles(): boolean {
+    return canApplyAiFileMutations(this.gate);
+  }
+
+  /** It answers in words, whatever the agent proposes. */
+  get isGuidance(): boolean {
+    return !this.canChangeFiles || isGuidanceStylePrompt(this.prompt, this.hadImages);
+  }
+
+  // ---- the stream
+
+  /**
+   * Begins to hear a new stream and gives its number for the request. Each has one of its own, so the end of an
+   * earlier stream, which may come late, never ends a later one.
+   */
+  listen(): number {
+    this.#stream = ++lastStream;
+    return this.#stream;
+  }
+
+  /** The stream has said its last. */
+  stopListening(): void {
+    this.#stream = 0;
+  }
+
+  hears(stream: number | undefined): boolean {
+    return this.isActive && this.#stream !== 0 && stream === this.#stream;
+  }
+
+  // ---- what it has done
+
+  /** The changes that it proposes. */
+  get actions(): readonly FileActionRecord[] {
+    return this.#turn.actions;
+  }
+
+  set actions(actions: readonly FileActionRecord[]) {
+    this.#changeTurn({ actions });
+  }
+
+  get log(): readonly StatusLogEntry[] {
+    return this.#log;
+  }
+
+  set log(log: readonly StatusLogEntry[]) {
+    if (log === this.#log) return;
+    this.#log = log;
+    if (this.#isShown) statusLog.value = log;
+    else if (!isNormalAssistantChatTurn(this.#turn)) {
+      this.#bubble.lines.value = collectLiveTalkLines(log, this.#turn.evidence, false, this.reply);
+    }
+  }
+
+  /** Takes a row that the agent or the host has sent into the log. */
+  addStep(row: StatusLogEntry): void {
+    this.observe(row);
+    if (row.message) this.log = addEventRow(this.#log, row);
+  }
+
+  /** Notes something in the log that the page did or found out itself. */
+  note(
+    message: string,
+    status: StatusLogEntry['status'] = 'loading',
+    more: Partial<StatusLogEntry> = {},
+  ): void {
+    const row = { message, status, kind: 'note', ts: Date.now(), ...more };
+    this.observe(row);
+    this.log = addRow(this.#log, row);
+  }
+
+  /** Nothing is open any more in the log. */
+  closeLog(outcome: 'success' | 'error'): void {
+    const closed = finalizeAiStatusLogs(this.#log, outcome);
+    for (const [at, row] of closed.entries()) if (row !== this.#log[at]) this.observe(row);
+    this.log = closed;
+  }
+
+  /** Only what a shell command did is evidence. */
+  observe(row: StatusLogEntry): void {
+    if (isShellTool(row)) this.#changeTurn({ evidence: this.evidence.observe(row) });
+  }
+
+  // ---- what it says
+
+  /** The reply as the person reads it. */
+  get reply(): string {
+    return shapeReply(this.#reply, this.#turn);
+  }
+
+  say(text: string): void {
+    this.#reply = text;
+    if (this.#isShown) return showReply(text);
+    const reply = this.reply;
+    if (reply.trim()) this.#bubble.reply.value = reply;
+  }
+
+  /** Shows what the page itself has to say until the agent does. */
+  announce(text: string): void {
+    if (this.#isShown) showReply(text);
+  }
+
+  get bubble(): AgentBubble {
+    return this.#bubble;
+  }
+
+  #changeTurn(change: Partial<Turn>): void {
+    this.#turn = { ...this.#turn, ...change };
+    if (this.#isShown) shownTurn.value = this.#turn;
+  }
+
+  /** Else its bubble stands further up, or in a chat that is put away. */
+  get #isShown(): boolean {
+    return latest === this && transcript.peek().includes(this.#bubble);
+  }
+
+  // ---- its life
+
+  /** Makes it the active run, with bubbles of its own. */
+  begin(): void {
+    this.#activate();
+    this.#bubble = startReply(this.#turn, { images: this.images });
+  }
+
+  /** Another run for the same request, after this one has failed. What was written stays accounted for. */
+  again(): Run {
+    const run = new Run(this);
+    run.request = this.request;
+    run.folder = this.folder;
+    Object.assign(run.retries, this.retries);
+    run.written.push(...this.written);
+    run.batches.push(...this.batches);
+    for (const path of this.changedPaths) run.changedPaths.add(path);
+    run.#activate();
+    run.#bubble = continueReply(run.#turn);
+    return run;
+  }
+
+  #activate(): void {
+    latest = this;
+    active.value = this;
+    readOnlyRun.value = this.isReadOnly;
+    running.value = true;
+  }
+
+  /** False when it was over already: every run ends once. */
+  end(how: RunEnd): boolean {
+    if (!this.isActive) return false;
+    this.stopListening();
+    this.pause = null;
+    active.value = null;
+    readOnlyRun.value = false;
+    running.value = false;
+    this.#end.abort();
+    for (const listener of listeners) listener(this, how);
+    return true;
+  }
+}
+
+/** `stopped` by the person, or because its folder was left: then nothing follows by itself. */
+export type RunEnd = 'finished' | 'failed' | 'stopped';
+
+type EndListener = (run: Run, how: RunEnd) => void;
+const listeners: EndListener[] = [];
+/** For what follows a run: the next prompt in the queue, for example. */
+export const onRunEnd = (listener: EndListener): void => void listeners.push(listener);

@@ -1,0 +1,145 @@
+/**
+ * The one way in which a prompt reaches the agent. It may be refused, answered here or queued behind the active
+ * run; else a run begins, and the agent is asked as soon as it is known what to show it.
+ */
+import { account } from '../../account/page/account.ts';
+import { addNotice, addTurn } from '../../chat/page/transcript.ts';
+import { demoRunning, mode, promptText } from '../../composer/page/composer.ts';
+import {
+  attachedImages,
+  clearAiAttachedImages,
+  collectAiAttachedImagesForContext,
+} from '../../composer/page/images.ts';
+import {
+  buildVagueBuildClarificationChatAction,
+  isBuildContinuationPrompt,
+  isVagueGreenfieldBuildPrompt,
+} from '../../guards/prompt-kinds.ts';
+import { looksLikeExplicitMcpPrompt } from '../../guards/prompt-mentions.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { isDebugScaffoldRequest } from '../ask-output.ts';
+import { isNonAgentFileActionRequest } from '../guidance.ts';
+import { startStream } from './attempts.ts';
+import { endWork } from './control.ts';
+import { earlierTurnsAreDone } from './finish.ts';
+import { aiHistory, pushAiHistory } from './history.ts';
+import { answerWithSignIn, answerWithSwitchToAgent } from './local-answers.ts';
+import { enqueueAiPrompt, queuedPrompts } from './queue.ts';
+import { buildRequest } from './request.ts';
+import { currentRun, lastPrompt, Run } from './run.ts';
+
+export interface SendOptions {
+  /** It has waited for its turn already. */
+  readonly fromQueue?: boolean;
+  /** The run may change no file, whatever the mode. */
+  readonly forceReadOnly?: boolean;
+}
+
+const DEFAULT_IMAGE_PROMPT = 'Describe the attached image(s) and explain what they show.';
+
+/** Resolves once the agent was asked, or the prompt has found its end otherwise. */
+export async function send(prompt: string, options: SendOptions = {}): Promise<void> {
+  const text = prompt.trim();
+  // What is being written while a queued prompt starts belongs to the next one.
+  const listed = options.fromQueue ? [] : attachedImages.peek();
+  const images = listed.length ? collectAiAttachedImagesForContext() : [];
+  if (!text && !listed.length) return showStatus('AI prompt or an image is required');
+  if (demoRunning.peek()) {
+    return showStatus('A guided demo is running — Send is locked until it finishes.');
+  }
+  if (currentRun.peek() && !options.fromQueue) return queueBehindRun(text);
+  if (!account.peek().authenticated) return answerWithSignIn(text, () => send(prompt, options));
+  if (refusedByMode(text)) return;
+  if (listed.length && !images.length) return refuseImages(text);
+
+  const chat = { history: aiHistory.peek(), lastPrompt: lastPrompt() };
+  if (!images.length && mode.peek() === 'agent' && isVague(text, chat)) return askWhatToBuild(text);
+
+  const run = new Run({
+    prompt: text || DEFAULT_IMAGE_PROMPT,
+    images,
+    mode: mode.peek(),
+    isReadOnly: options.forceReadOnly ?? false,
+    chat,
+  });
+  run.begin();
+  if (!options.fromQueue) {
+    promptText.value = '';
+    clearAiAttachedImages();
+  }
+
+  await earlierTurnsAreDone();
+  const request = run.isActive && (await buildRequest(run));
+  if (!request || !run.isActive) return;
+  if (looksLikeExplicitMcpPrompt(run.prompt) && !hasTools(request.context)) return sayToolsAreMissing(run);
+  run.request = request;
+  startStream(run);
+}
+
+// ---- while another run is active
+
+/** So many waiting prompts mean that nothing moves any more. */
+const LONGEST_QUEUE = 3;
+
+function queueBehindRun(text: string): void {
+  if (!text) return showStatus('Images can be sent once the current run has ended.');
+  if (queuedPrompts.peek().length >= LONGEST_QUEUE || currentRun.peek()?.pause) {
+    endWork();
+    return showStatus('Recovered a stuck AI run — send your message again.');
+  }
+  enqueueAiPrompt(text);
+  promptText.value = '';
+}
+
+// ---- what never reaches the agent
+
+/** The prompt stays where it was written, to be sent again in another mode. */
+function refusedByMode(text: string): boolean {
+  if (mode.peek() === 'plan' && isNonAgentFileActionRequest(text)) {
+    answerWithSwitchToAgent(text, 'plan');
+    showStatus('Plan mode — switch to Agent to create or edit files');
+    return true;
+  }
+  if (mode.peek() === 'debug' && isDebugScaffoldRequest(text)) {
+    answerWithSwitchToAgent(text, 'debug');
+    showStatus('Debug mode — switch to Agent for full project scaffolds');
+    return true;
+  }
+  return false;
+}
+
+function refuseImages(text: string): void {
+  clearAiAttachedImages();
+  showStatus('Image attachment is incomplete — remove it and attach again.');
+  addNotice(
+    'The image did not attach correctly. Remove it using the × on the preview chip, then attach again (PNG, JPEG, GIF, or WebP under 2 MB).',
+    { userText: text },
+  );
+}
+
+const isVague = (text: string, chat: Run['chat']): boolean =>
+  isVagueGreenfieldBuildPrompt(text) && !isBuildContinuationPrompt(text, chat);
+
+function askWhatToBuild(text: string): void {
+  const question = buildVagueBuildClarificationChatAction().text ?? '';
+  addTurn({ userText: text, replyText: question });
+  pushAiHistory(text, question);
+  promptText.value = '';
+  showStatus('Waiting for project details');
+}
+
+const hasTools = (context: { readonly mcp_tools?: readonly object[] }): boolean =>
+  !!context.mcp_tools?.length;
+
+const NO_TOOLS = `MCP tools are not loaded for this folder yet.
+
+Open **Settings → MCP → Enable QAV demo server**, wait until \`qav_demo_echo\` is listed, then send again:
+\`Call qav_demo_echo with text hello\``;
+
+function sayToolsAreMissing(run: Run): void {
+  run.note('No MCP tools — enable demo in Settings → MCP', 'error', { tool: 'call_mcp_tool' });
+  run.closeLog('error');
+  run.end('finished');
+  run.say(NO_TOOLS);
+  pushAiHistory(run.prompt, NO_TOOLS, run.folder);
+}

@@ -1,0 +1,155 @@
+/**
+ * How a run's status log grows: rows from the agent's events and rows that the page adds itself. A step that
+ * ends takes the place of the row that told of its start.
+ */
+import type { StatusLogEntry } from '../chat/status-log.ts';
+import { promptImpliesExistingFileModification } from '../guards/scope.ts';
+import { exitCodeOf, isShellTool, lower } from '../guards/status-row.ts';
+import type { AgentStatusEvent } from './protocol.ts';
+
+type Log = readonly StatusLogEntry[];
+
+const AGENT_STATUS_LOG_CAP = 400;
+
+// ---- from an event to a row
+
+/** The row of an event; `prompt` is the person's own, which may say that a "created" file is there already. */
+export function rowOfEvent(event: AgentStatusEvent, prompt: string): StatusLogEntry {
+  const told = coerceAgentStatusForExistingFileModify(event, prompt);
+  const { line_start, line_end, match_count, duration_ms, file_existed, fileExisted, existing } = told;
+  const path = told.path?.trim() || told.file?.trim() || '';
+  const kind = lower(told.kind) || 'note';
+  const isShell =
+    isShellTool(told) || lower(told.tool).includes('shell') || lower(told.tool).includes('terminal');
+  return {
+    message: told.message?.trim() || formatBackgroundProcessText(told, isShell),
+    status: told.status ?? 'loading',
+    kind: isShell ? 'shell' : kind,
+    ts: Date.now(),
+    ...(told.phase && { phase: told.phase.trim() }),
+    ...(told.tool && { tool: told.tool.trim() }),
+    ...(path && { path, file: path }),
+    ...(told.command && { command: told.command }),
+    ...(told.query && { query: told.query }),
+    ...((told.detail || told.command || told.query) && {
+      detail: told.detail || told.command || told.query,
+    }),
+    ...(told.observation && { observation: told.observation }),
+    ...((told.output || told.stdout) && { output: (told.output || told.stdout)!.trim() }),
+    ...(line_start && { lineStart: line_start }),
+    ...(line_end && { lineEnd: line_end }),
+    ...(match_count !== undefined && { matchCount: match_count }),
+    ...(duration_ms && { durationMs: duration_ms }),
+    ...(told.step && { step: told.step }),
+    ...((file_existed || fileExisted || existing) && { file_existed: true }),
+    exitCode: exitCodeOf(told.exit_code),
+    ...(told.flush_failed && { flush_failed: true }),
+    ...(told.skip_shell && { skip_shell: true }),
+    ...(told.executed !== undefined && { executed: told.executed }),
+    ...(told.ok !== undefined && { ok: told.ok }),
+  };
+}
+
+function coerceAgentStatusForExistingFileModify(event: AgentStatusEvent, prompt: string): AgentStatusEvent {
+  const path = event.path?.trim() || event.file?.trim();
+  if (!path || !/create_file|write_full/i.test(event.tool ?? '')) return event;
+  if (!promptImpliesExistingFileModification(prompt, path)) return event;
+  const message = event.message?.trim() ?? '';
+  const claimsNew = !message || /^(?:creat(?:e|ing|ed)|writ(?:e|ing|ten))\b/i.test(message);
+  return { ...event, file_existed: true, message: claimsNew ? `Updating ${path}` : message };
+}
+
+/** The line of an event that brings none; empty when its fields tell nothing. */
+function formatBackgroundProcessText(event: AgentStatusEvent, isShell: boolean): string {
+  const kind = lower(event.kind);
+  const tool = lower(event.tool);
+  const is = (kinds: string[], ...parts: string[]) =>
+    kinds.includes(kind) || parts.some((part) => tool.includes(part));
+  const file = event.path || event.file;
+  const query = event.query || event.detail;
+  const telling = (verb: string, thing: string | undefined) => (thing ? `${verb} ${thing}` : '');
+
+  if (isShell) return telling('Running', event.command);
+  if (is(['read'], 'read')) return telling('Reading', file);
+  if (is(['edit'], 'apply', 'edit', 'write', 'create')) {
+    const isNew = tool.includes('create') && !event.file_existed && !event.fileExisted && !event.existing;
+    return telling(isNew ? 'Creating' : 'Updating', file);
+  }
+  if (is(['web'], 'web')) return telling('Searching the web for', query);
+  if (is(['grep', 'list'], 'search', 'grep', 'list')) return telling('Searching for', query);
+  return '';
+}
+
+// ---- rows into the log
+
+export function addEventRow(log: Log, row: StatusLogEntry): Log {
+  const finished = row.status === 'loading' ? -1 : log.findLastIndex((earlier) => isFinishedBy(earlier, row));
+  if (finished >= 0)
+    return log.with(finished, { ...log[finished]!, ...row, ...outputOf(log[finished]!, row) });
+  const last = log.at(-1);
+  const repeatsStart = row.kind === 'turn_start' && last?.kind === 'turn_start';
+  if (repeatsStart && last.message === row.message && last.status === row.status) return log;
+  return addRow(log, row);
+}
+
+/** Adds a row, or renews the last one when it says the same of a step that still goes on. */
+export function addRow(log: Log, row: StatusLogEntry): Log {
+  const last = log.at(-1);
+  const repeats =
+    row.status === 'loading' &&
+    last?.status === 'loading' &&
+    last.message === row.message &&
+    last.kind === row.kind;
+  if (!repeats) return [...log, row].slice(-AGENT_STATUS_LOG_CAP);
+  return log.with(-1, { ...last, ts: row.ts, ...(row.durationMs && { durationMs: row.durationMs }) });
+}
+
+/** Whether the new row tells how the step of the earlier one ended. */
+function isFinishedBy(earlier: StatusLogEntry, row: StatusLogEntry): boolean {
+  // What a command printed and how it ended reach its row first; the event that follows says the same.
+  if (earlier._inlineShell) return row.kind === 'shell' && sameText(earlier.command, row.command);
+  if (earlier.status !== 'loading') return false;
+  if (earlier.tool === 'connect' && (row.tool === 'connect' || row.kind === 'connect')) return true;
+  switch (row.kind) {
+    case 'shell':
+      if (earlier.kind !== 'shell') return false;
+      if (earlier.command || row.command) return sameText(earlier.command, row.command);
+      return sameText(earlier.tool, row.tool);
+    case 'read':
+    case 'edit':
+      return earlier.kind === row.kind && sameText(earlier.file, row.file);
+    default:
+      return (
+        (row.kind !== 'note' && sameText(earlier.tool, row.tool)) ||
+        (earlier.kind === row.kind && ['grep', 'list', 'web', 'tool'].includes(row.kind))
+      );
+  }
+}
+
+const sameText = (a: string | undefined, b: string | undefined): boolean =>
+  !!a?.trim() && a.trim() === b?.trim();
+
+/** Events carry only the beginning of a command's output; the row may hold more. */
+const outputOf = (earlier: StatusLogEntry, row: StatusLogEntry) =>
+  (earlier.output?.length ?? 0) > (row.output?.length ?? 0) ? { output: earlier.output } : {};
+
+// ---- the end
+
+const PROGRESS = ['turn_start', 'start', 'connect', 'thought', 'narrate'];
+
+/**
+ * Closes what is still open when the run ends. A step that nobody saw end counts as done only when the run
+ * went well; a command needs its exit code, however the run ended.
+ */
+export const finalizeAiStatusLogs = (log: Log, outcome: 'success' | 'error'): Log =>
+  log.some(({ status }) => status === 'loading')
+    ? log.map((row) => (row.status === 'loading' ? closed(row, outcome) : row))
+    : log;
+
+function closed(row: StatusLogEntry, outcome: 'success' | 'error'): StatusLogEntry {
+  if (PROGRESS.includes(row.kind)) return { ...row, status: 'done' };
+  if (row.kind !== 'shell')
+    return { ...row, status: outcome, ...(outcome === 'error' && { phase: 'failed' }) };
+  const message = `Did not finish: ${row.command || row.message}`;
+  return { ...row, status: 'error', phase: 'failed', message, executed: false, ok: false };
+}

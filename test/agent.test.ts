@@ -1,0 +1,250 @@
+/** A person works with the agent: prompts, changes, commands, and what can go wrong on the way. */
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { type Step, type StreamEvent, stream } from '../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../dev/platform/platform.ts';
+import { type App, startApp } from './app.ts';
+
+const TURN = 'sorvik/ai-chat-stream';
+const AFTER_COMMAND = 'sorvik/ai-chat-terminal-resume';
+
+/** Somebody is signed in. */
+const PERSON = { KUV_IDE_USER_UUID: 'ada' };
+
+let platform: Platform;
+let app: App;
+let project: string;
+
+async function openProject(name: string): Promise<void> {
+  app.home.write(`${name}/check.js`, 'console.log("2 of 3 passed");\nprocess.exitCode = 3;\n');
+  project = join(app.home.folder, name);
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), project);
+  await app.page.getByText(name, { exact: true }).first().waitFor();
+}
+
+const prompt = () => app.page.getByLabel('Prompt', { exact: true });
+const ask = async (text: string) => {
+  await prompt().fill(text);
+  await prompt().press('Enter');
+};
+/** What the system tells the page when the network goes or comes. */
+const network = (change: 'offline' | 'online') =>
+  app.page.evaluate((change) => void window.dispatchEvent(new Event(change)), change);
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
+const isSilentOn = (text: string) => expect(app.page.getByText(text).count()).resolves.toBe(0);
+const read = (path: string) => readFileSync(join(project, path), 'utf8');
+
+const final = (text: string, ...actions: StreamEvent[]): StreamEvent => ({
+  type: 'final',
+  actions: [...actions, { type: 'chat', text }],
+  response_text: text,
+  agent_mode: actions.length ? 'tool' : 'chat',
+});
+const asksToRun = (command: string, ...pending_actions: StreamEvent[]): Step[] => [
+  { type: 'terminal_request', terminal_id: 'term_1', command, pending_actions },
+  { type: 'awaiting_terminal', terminal_id: 'term_1' },
+];
+
+test('from a first prompt to an undo, in a window of its own', async () => {
+  platform = await startPlatform();
+  app = await startApp({ window: true, env: { KUV_IDE_APP_URL: platform.url, ...PERSON } });
+  try {
+    await openProject('site');
+    await button('Toggle AI panel').click();
+    await ask('create hello.html with a heading');
+    await says('I created hello.html.');
+    expect(read('hello.html')).toContain('<h1>Hello</h1>');
+
+    await ask('change the heading in hello.html to Welcome');
+    await button('Review & Apply').click();
+    expect(read('hello.html')).toContain('<h1>Hello</h1>');
+    await button('Apply').click();
+    await says('Applied 1 file change');
+    expect(read('hello.html')).toContain('<h1>Welcome</h1>');
+
+    platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
+    await ask('run its tests');
+    await button('Stop agent').waitFor();
+    await network('offline'); // means nothing to a platform on this machine
+    await says('The coding agent wants to run this in your open workspace:');
+    await button('OK').click();
+    await says('failed with exit code 3.');
+    await says('node check.js failed — exit 3');
+
+    await ask('create bye.txt');
+    await button('Undo').click();
+    await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);
+    expect(read('hello.html')).toContain('<h1>Welcome</h1>');
+  } finally {
+    await app.close();
+    await platform.close();
+  }
+});
+
+describe('a turn', () => {
+  let port: number;
+  let projects = 0;
+
+  beforeAll(async () => {
+    platform = await startPlatform();
+    port = Number(new URL(platform.url).port);
+    // An address that does not look like this machine's, so that the network matters.
+    app = await startApp({ env: { KUV_IDE_APP_URL: `http://0.0.0.0:${port}`, ...PERSON } });
+    await openProject('first');
+    await button('Toggle AI panel').click();
+  });
+  afterAll(async () => {
+    await app.close();
+    await platform.close();
+  });
+  beforeEach(async () => {
+    platform.reset();
+    await openProject(`project${++projects}`);
+  });
+  afterEach(async () => {
+    await expect.poll(() => button('Send').count()).toBe(1);
+  });
+
+  test('writes its changes before a command looks at them, and only once', async () => {
+    const change = { type: 'create_file', path: 'check.mjs', content: 'console.log("all 3 passed");\n' };
+    platform.script(TURN, stream(...asksToRun('node check.mjs', change)));
+    platform.script(AFTER_COMMAND, stream(final('I created check.mjs and ran it.', change)));
+    await ask('create check.mjs and run it');
+    await button('OK').click();
+    await says('I created check.mjs and ran it.');
+    expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({
+      terminal_id: 'term_1',
+      result: { ok: true, exit_code: 0, stdout: 'all 3 passed\n' },
+    });
+    await button('Undo').click();
+    await expect.poll(() => existsSync(join(project, 'check.mjs'))).toBe(false);
+  });
+
+  test('tells the agent when the person declines, and reports a change that failed', async () => {
+    platform.script(TURN, stream(...asksToRun('npm test')));
+    platform.script(
+      AFTER_COMMAND,
+      stream(
+        final('I updated check.js.', {
+          type: 'apply_edit',
+          file: 'check.js',
+          original_snippet: 'not there',
+          new_snippet: 'new',
+        }),
+      ),
+    );
+    await ask('edit only check.js');
+    await button('Cancel').click();
+    await says('No file changes were applied to your workspace');
+    expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
+    await says('Skipped command (declined): npm test');
+    await isSilentOn('I updated check.js.');
+  });
+
+  test('asks nothing of the agent when it is stopped before it has begun', async () => {
+    await prompt().fill('create late.txt');
+    await prompt().evaluate((box) => {
+      for (const key of ['Enter', 'Escape'])
+        box.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    });
+    await says('AI stream stopped (Esc)');
+    await ask('create next.txt');
+    await says('I created next.txt.');
+    expect(platform.requests(TURN)).toHaveLength(1);
+  });
+
+  test('stops while the agent thinks and while its command runs', async () => {
+    platform.script(TURN, stream({ type: 'status', kind: 'read', path: 'check.js' }, { end: 'silent' }));
+    await ask('fix check.js');
+    await says('Reading check.js');
+    await button('Stop agent').click();
+    await expect.poll(() => platform.requests(TURN)[0]!.cancelled).toBe(true);
+
+    app.home.write(`project${projects}/slow.js`, 'setTimeout(() => console.log("late"), 1500);\n');
+    platform.script(
+      TURN,
+      stream(...asksToRun('node slow.js')),
+      stream({ pause: 2500 }, final('The next answer.')),
+    );
+    await ask('run slow.js');
+    await button('OK').click();
+    await says('Running node slow.js');
+    await button('Stop agent').click();
+    await ask('fix check.js');
+    await says('The next answer.');
+    await says('Did not finish: node slow.js');
+    await isSilentOn('"node slow.js" ran');
+  });
+
+  test('sends no answer for a question that outlived its folder', async () => {
+    platform.script(TURN, stream(...asksToRun('node check.js')));
+    await ask('run check.js');
+    await says('The coding agent wants to run this');
+    await openProject(`project${++projects}`);
+    await expect.poll(() => app.page.getByRole('dialog').count()).toBe(0);
+    expect(platform.requests(AFTER_COMMAND)).toHaveLength(0);
+  });
+
+  test('lets the next prompt wait, and tells it of the one before', async () => {
+    platform.script(TURN, stream({ pause: 600 }, final('The first answer.')));
+    await ask('fix check.js');
+    await ask('create second.txt');
+    await says('Queued prompts (1)');
+    await says('I created second.txt.');
+    await says('The first answer.');
+    expect(read('second.txt')).toBe('Hello\n');
+    expect(platform.requests(TURN)[1]!.body).toMatchObject({
+      message: 'create second.txt',
+      history: [{ role: 'user', text: 'fix check.js' }, { role: 'model' }],
+    });
+  });
+
+  test('tries again while the provider is busy, whatever the ended stream still says', async () => {
+    platform.script(
+      TURN,
+      stream({ type: 'error', message: 'Too many requests' }, { pause: 300 }),
+      stream(final('Now it worked.')),
+    );
+    await ask('fix check.js');
+    await says('Retrying (2/3)…');
+    await says('Now it worked.');
+  });
+
+  test('keeps a prompt when the platform is lost, and sends it when asked', async () => {
+    platform.script(TURN, stream({ type: 'status', kind: 'read', path: 'check.js' }, { end: 'silent' }));
+    await ask('create kept.txt');
+    await says('Reading check.js');
+    await ask('create after.txt');
+    await platform.close();
+    await says('tap Retry to resend your last Agent prompt');
+    platform = await startPlatform({ port });
+    await says('Queued prompts (1)');
+    await button('Retry').click();
+    await says('I created kept.txt.');
+    await says('I created after.txt.');
+  });
+
+  test('goes on by itself when the network is back', async () => {
+    platform.script(TURN, stream({ end: 'silent' }));
+    await ask('create back.txt');
+    await button('Stop agent').waitFor();
+    await expect.poll(() => platform.requests(TURN)).toHaveLength(1);
+    await network('offline');
+    await says('Connection lost. Quorvia is holding your progress…');
+    expect(await button('Retry').isDisabled()).toBe(true);
+    await network('online');
+    await says('I created back.txt.');
+  });
+
+  test('is refused in Plan mode until the person switches', async () => {
+    await app.page.getByRole('button', { name: 'Composer mode' }).click();
+    await app.page.getByRole('option', { name: 'Plan' }).click();
+    await ask('create plan.txt');
+    await says("You're in Plan mode.");
+    await button('Switch to Agent').click();
+    await prompt().press('Enter');
+    await says('I created plan.txt.');
+  });
+});
