@@ -20,6 +20,7 @@ import { readNow } from '../../changes/page/safe-change.ts';
 import { whatExists } from '../../changes/page/what-exists.ts';
 import { resolveActionFilePath } from '../../changes/paths.ts';
 import { type ChangedFile, clearChanges, offerChanges } from '../../chat/page/changes.ts';
+import { targetOf } from '../../context/page/files.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { shouldAutoApplyAgentMutations } from '../../guards/auto-apply.ts';
 import { collectActionableAiActions } from '../../guards/collect.ts';
@@ -77,7 +78,7 @@ async function proposedBy(run: Run, reply: string): Promise<Proposal> {
   const named = extractExplicitFilePathsFromText(prompt);
   const blocks = extractAiCreateFileActionsFromResponse(reply);
   const exists = await whatExists([...run.actions, ...blocks], [...named, ...MADE_UP_FILES]);
-  const inferred = inferSimpleReplaceEditFromPrompt(prompt, named[0] ?? '');
+  const inferred = inferSimpleReplaceEditFromPrompt(prompt, targetOf(prompt));
   const collected = collectActionableAiActions(
     { actions: run.actions, text: reply, inferred },
     {

@@ -1,5 +1,4 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
-import type { AttachedImage } from '../../composer/images.ts';
 import { model } from '../../composer/page/composer.ts';
 import { type AiContextPayload, buildContext } from '../../context/page/context.ts';
 import { auditReport, sanitizeContext } from '../../context/redact.ts';
@@ -11,6 +10,7 @@ import {
   promptWantsWebSearch,
   resolveBuildContextPrompt,
 } from '../../guards/prompt-kinds.ts';
+import { relativePath } from '../../workspace/paths.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from '../ask-output.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest } from '../protocol.ts';
@@ -18,7 +18,7 @@ import { priorTurns } from './history.ts';
 import type { Run } from './run.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
-  const { prompt, chat, mode, images, canChangeFiles, hadImages } = run;
+  const { prompt, chat, mode, canChangeFiles, hadImages } = run;
   const continuesBuild = mode === 'agent' && isBuildContinuationPrompt(prompt, chat);
   const message = messageFor(continuesBuild ? resolveBuildContextPrompt(prompt, chat) : prompt, {
     mode,
@@ -28,15 +28,10 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
     hasWebPage: hasFile(latestTree.peek() ?? [], /^(?:index\.html|style\.css)$/i),
   });
   const history = isAskQavRunPrompt(prompt) ? [] : priorTurns();
-  const context = await contextFor(run).catch((): AiContextPayload => {
+  const context = await contextFor(run).catch(() => {
     run.note('Context capture failed; continuing with minimal context.');
-    return { files: [], composer_mode: mode, task_type: mode === 'debug' ? 'edit' : 'general' };
+    return minimalContext(run);
   });
-  if (promptWantsWebSearch(prompt)) {
-    context.web_search_requested = true;
-    context.web_search_autoconfirm = true;
-  }
-  if (images.length) context.attached_images = images as AttachedImage[];
   const keptBack = auditReport(run.audit);
   if (keptBack) run.note(keptBack.text, 'done');
   return { message, context, history, agent: model.peek() };
@@ -46,19 +41,28 @@ const hasFile = (tree: Tree, name: RegExp): boolean =>
   tree.some((node) => (node.isDirectory ? hasFile(node.children ?? [], name) : name.test(node.name)));
 
 function contextFor(run: Run): Promise<AiContextPayload> {
-  const { prompt, mode, images, audit, ended: signal } = run;
+  const { prompt, mode, images, chat, audit, ended: signal } = run;
   return isAskQavRunPrompt(prompt)
     ? contextOfOutput(run)
-    : buildContext(prompt, { mode, images, audit, signal });
+    : buildContext(prompt, { mode, images, chat, audit, signal });
 }
+
+const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({
+  files: [],
+  composer_mode: mode,
+  task_type: mode === 'debug' ? 'edit' : 'general',
+  ...(promptWantsWebSearch(prompt) && { web_search_requested: true, web_search_autoconfirm: true }),
+  ...(images.length && { attached_images: [...images] }),
+});
 
 const MOST_OF_TARGET = 20_000;
 
 /** A prompt about some output holds that output; all it needs besides is the program that was run. */
-async function contextOfOutput({ prompt, mode, audit }: Run): Promise<AiContextPayload> {
-  const target = /^target:(.*)$/im.exec(prompt)?.[1]?.trim() || activeDocument.peek()?.path;
+async function contextOfOutput(run: Run): Promise<AiContextPayload> {
+  const target = /^target:(.*)$/im.exec(run.prompt)?.[1]?.trim() || activeDocument.peek()?.path;
   const content = target ? await textOf(target, MOST_OF_TARGET) : undefined;
-  const files = target && content !== undefined ? [{ path: target, content }] : [];
-  const task_type = mode === 'debug' || isAskQavRunFailurePrompt(prompt) ? 'edit' : 'general';
-  return sanitizeContext({ files, composer_mode: mode, task_type }, audit);
+  const files = target && content !== undefined ? [{ path: relativePath(run.folder, target), content }] : [];
+  const context = { ...minimalContext(run), files };
+  if (isAskQavRunFailurePrompt(run.prompt)) context.task_type = 'edit';
+  return sanitizeContext(context, run.audit);
 }
