@@ -27,7 +27,7 @@ const start = (): Promise<App> => startApp({ home, env: env() });
 
 /** Presses Login and gives back the address that the application opens. */
 async function pressLogin(page: Page): Promise<string> {
-  await page.getByRole('button', { name: /^Account/ }).click();
+  await page.locator('#welcomeUserBadge').click();
   await page.getByRole('button', { name: 'Login' }).click();
   const file = join(home.folder, 'opened');
   return eventually(() => (existsSync(file) ? readFileSync(file, 'utf8').trim() : ''), 'the browser');
@@ -60,7 +60,7 @@ test('a person signs in through the browser and is still signed in after a resta
 
   const again = await start();
   await expect.poll(() => badge(again.page).textContent()).toBe('Ada');
-  await again.page.getByRole('button', { name: 'Account: Ada' }).click();
+  await again.page.locator('#welcomeUserBadge').click();
   await again.page.getByRole('button', { name: 'Logout' }).click();
   await expect.poll(() => badge(again.page).textContent()).toBe('Guest');
   await again.close();

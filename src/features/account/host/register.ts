@@ -43,8 +43,7 @@ export function registerAccount(host: AccountHost): (token: string) => Promise<v
     ok: outcome.ok,
     message: outcome.ok ? '' : outcome.message,
   });
-  const tell = (outcome: Outcome) =>
-    bridge.push(bridge.newest(), accountChannels.onAuthUpdated, payloadOf(outcome));
+  const tell = (outcome: Outcome) => bridge.pushToAll(accountChannels.onAuthUpdated, payloadOf(outcome));
 
   bridge.handle(accountChannels.getAuthState, () => account.describe());
   bridge.handle(accountChannels.refreshUserProfile, async () => {
@@ -64,6 +63,7 @@ export function registerAccount(host: AccountHost): (token: string) => Promise<v
   });
   bridge.handle(accountChannels.clearAuthState, () => {
     signIn.signOut();
+    tell({ ok: true });
     return {};
   });
 

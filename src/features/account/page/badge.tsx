@@ -2,6 +2,7 @@
 import './account.css';
 import { UserRound } from 'lucide-preact';
 import { runCommand } from '../../commands/page/commands.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { nameOf, wayOf } from '../account.ts';
 import { account } from './account.ts';
 
@@ -29,7 +30,9 @@ export function Avatar({ size }: { size: number }) {
 /** Opens the settings where the account is. */
 const openAccount = () => runCommand('open-settings-panel', { panel: 'general' });
 
+/** The welcome screen has a badge of its own. */
 export function TitleAvatar() {
+  if (!folder.value) return null;
   return (
     <button
       type="button"

@@ -3,6 +3,7 @@ import './welcome.css';
 import { useSignal } from '@preact/signals';
 import { FolderOpen, FolderPlus, type LucideIcon, Search } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { WelcomeUserBadge } from '../../account/page/badge.tsx';
 import { findCommand, runCommand } from '../../commands/page/commands.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
@@ -57,6 +58,9 @@ export function WelcomeScreen() {
         />
       </label>
       <RecentProjects query={query.value.trim().toLowerCase()} />
+      <footer>
+        <WelcomeUserBadge />
+      </footer>
     </div>
   );
 }
