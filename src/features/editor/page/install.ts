@@ -7,12 +7,14 @@ import { hasUnsavedUntitled, installDrafts, mayClose, syncDrafts } from './draft
 import { initMonacoEditor } from './editors.ts';
 import { installMarks } from './marks.ts';
 import { Panes } from './panes.tsx';
+import { installWordCompletion } from './word-completion.ts';
 
 export function installEditor(): void {
   installAutoSave();
   installDrafts();
   installEditorCommands();
   installMarks();
+  installWordCompletion();
   editorArea.value = Panes;
 
   holdWindow({ isUnsaved: hasUnsavedUntitled, leave: mayClose });
