@@ -63,14 +63,15 @@ async function openBareEditor(text: string): Promise<Page> {
 /** How many times as long a key takes in the workbench; in turns, so that the machine's mood meets both. */
 async function compare(bare: Page): Promise<number> {
   const times = { bare: [] as number[], workbench: [] as number[] };
-  for (let round = 0; round < 6; round++) {
+  for (let round = 0; round < 8; round++) {
     times.bare.push(...(await timeKeys(bare)));
     times.workbench.push(...(await timeKeys(app.page)));
   }
-  return middle(times.workbench) / middle(times.bare);
+  return quick(times.workbench) / quick(times.bare);
 }
 
-const middle = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
+/** The lower quartile: what the key itself takes, without the pauses of a busy machine. */
+const quick = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 4)]!;
 
 /** In ms, from the browser's own time of each key to the frame that shows it. */
 async function timeKeys(page: Page): Promise<number[]> {

@@ -114,11 +114,12 @@ const ownChords = (): KeyRow[] =>
 /** Runs the first row that fits the key; tells whether there was one. */
 function runFirst(rows: readonly KeyRow[], event: KeyboardEvent): boolean {
   // AltGr types characters; some systems report it as Ctrl and Alt.
-  if (event.getModifierState('AltGraph') || isQuestionOpen()) return false;
+  if (event.getModifierState('AltGraph')) return false;
   for (const row of rows) {
     const command = findCommand(row.command);
     if (!command || !isEnabled(command)) continue;
     if (!isShortcutPressed(event, chordOfRow(row)) || row.where?.(event) === false) continue;
+    if (isQuestionOpen()) return false;
     event.preventDefault();
     command.run(row.argument);
     if (row.says) showStatus(row.says);
