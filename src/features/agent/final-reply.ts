@@ -128,14 +128,12 @@ export function finalReplyOf(base: string, outcome: ChangeOutcome, turn: Finishe
 }
 
 /** In place of words that were written before anything went wrong. */
-function factsOf({ changedPaths, problems, missing }: ChangeOutcome): string {
-  const applied = formatAppliedFilesSummary(changedPaths) || 'No file changes were applied to your workspace';
-  const notes = [
-    ...problems.map(({ path, message }) => `- \`${path}\`: ${message}`),
-    ...missing.map((path) => `- \`${path}\` is not there.`),
-  ];
-  return `${applied}.\n\nThis did not work:\n\n${notes.join('\n')}`;
-}
+const factsOf = ({ changedPaths, problems, missing }: ChangeOutcome): string =>
+  [
+    `${formatAppliedFilesSummary(changedPaths) || 'No file changes were applied to your workspace'}.`,
+    ...problems.map(({ path, message }) => (path ? `\`${path}\`: ${message}` : message)),
+    ...missing.map((path) => `\`${path}\` is not there.`),
+  ].join('\n\n');
 
 export const NO_REPLY = 'No response text was returned. Please try again.';
 

@@ -23,6 +23,7 @@ export interface ActivityLine {
     | 'tool';
   /** The same for two reports of one step. */
   fingerprint: string;
+  hasFailed: boolean;
 }
 
 /** The text in at most so many characters, the last of them "…" when it was cut. */
@@ -48,12 +49,14 @@ function readRow(row: StatusRow) {
 }
 
 type Reading = ReturnType<typeof readRow>;
-type Wording = Omit<ActivityLine, 'fingerprint'>;
+type Wording = Pick<ActivityLine, 'text' | 'category'>;
 
 /** How one row reads in the feed; null when it has nothing to tell. */
 export function projectAgentActivity(row: StatusRow): ActivityLine | null {
-  const line = wordingOf(row, readRow(row));
-  return line?.text ? { ...line, fingerprint: activityFingerprint(row) } : null;
+  const reading = readRow(row);
+  const line = wordingOf(row, reading);
+  if (!line?.text) return null;
+  return { ...line, fingerprint: activityFingerprint(row), hasFailed: hasFailed(reading) };
 }
 
 function wordingOf(row: StatusRow, reading: Reading): Wording | null {
@@ -200,7 +203,8 @@ export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOpt
   const feed = lines.slice(-maxLines);
   const verification = lines.findLast((line) => line.category === 'verification');
   if (verification && !feed.includes(verification)) feed.push(verification);
-  return feed.map((line) => line.text);
+  // A step that failed must not read like one that is done.
+  return feed.map(({ text, hasFailed }) => (hasFailed && !text.startsWith('✗') ? `✗ ${text}` : text));
 }
 
 const comparable = (text = '') => text.trim().toLowerCase().replace(/\s+/g, ' ');

@@ -123,7 +123,8 @@ export async function writeChanges(run: Run, actions: readonly FileActionRecord[
     kept: [],
     message,
   });
-  if (!(await hasFolder(run))) return nothing('Open a workspace folder to apply AI file changes.');
+  const obstacle = await whyNoFolder(run);
+  if (obstacle) return nothing(obstacle);
   const files = await linesChangedBy(actions);
   try {
     const result = await applyActions(actions, optionsOf(run));
@@ -140,14 +141,20 @@ export async function writeChanges(run: Run, actions: readonly FileActionRecord[
 
 const optionsOf = ({ gate, prompt, scope }: Run) => ({ gate, prompt, scope });
 
-/** A run belongs to its folder; one that began without any takes the folder that is picked for its changes. */
-async function hasFolder(run: Run): Promise<boolean> {
-  if (run.folder) return run.folder === folder.peek();
-  run.isPickingFolder = true;
-  const picked = await ensureWorkspaceForAiApply();
-  run.isPickingFolder = false;
+let picking = false;
+/** A folder is being picked for changes that have none to go to: opening it ends no run. */
+export const isPickingFolder = (): boolean => picking;
+
+/**
+ * Why there is no folder for the run's changes; empty when there is. A run belongs to its folder; one that began
+ * without any takes the folder that is picked for its changes.
+ */
+async function whyNoFolder(run: Run): Promise<string> {
+  if (run.folder) return run.folder === folder.peek() ? '' : 'The folder of this change is no longer open.';
+  picking = true;
+  const isPicked = await ensureWorkspaceForAiApply().finally(() => (picking = false));
   run.folder = folder.peek();
-  return picked;
+  return isPicked ? '' : 'Open a workspace folder to apply AI file changes.';
 }
 
 function account(run: Run, { applied, changedPaths }: AiApplyResult, files: readonly ChangedFile[]): void {
@@ -175,8 +182,8 @@ function offerUndo(run: Run): void {
 /** The card below the chat; a button in the turn's own reply when the next turn has begun. */
 function offerReview(run: Run, actions: readonly FileActionRecord[]): void {
   const review = async () => {
-    if (!(await hasFolder(run)))
-      return showStatus('These changes belong to a folder that is no longer open.');
+    const obstacle = await whyNoFolder(run);
+    if (obstacle) return showStatus(obstacle);
     const files = await linesChangedBy(actions);
     const applyInferred = settings.peek().aiAutoApplyInferredEdits;
     const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
@@ -212,9 +219,9 @@ async function missingOnDisk(run: Run): Promise<string[]> {
   const found = await Promise.all(
     paths.map(async (path) => {
       const file = await readNow(resolveActionFilePath(path, run.folder)).catch(() => undefined);
-      if (file?.content === undefined) return false;
-      const isOwn = [...run.changedPaths].some((changed) => isSamePath(changed, file.path));
-      return isOwn || file.content.trim().length >= SHORTEST_FILE;
+      // What the run has changed is as it should be, also when it was to be deleted.
+      const isOwn = file && [...run.changedPaths].some((changed) => isSamePath(changed, file.path));
+      return isOwn || (file?.content ?? '').trim().length >= SHORTEST_FILE;
     }),
   );
   return paths.filter((_, at) => !found[at]);

@@ -26,7 +26,7 @@ import {
   isNonAgentFileActionRequest,
 } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
-import { landChanges } from './changes.ts';
+import { isWritten, landChanges } from './changes.ts';
 import { pushAiHistory } from './history.ts';
 import { showLatencyNotice } from './latency.ts';
 import { offerAgentMode } from './local-answers.ts';
@@ -56,11 +56,13 @@ async function complete(run: Run, base: string, turn: AnsweredPrompt, event: Age
     }),
   );
 
+  if (outcome.problems.length) run.actions = run.actions.filter((action) => isWritten(run, action));
   const applied = formatAppliedFilesSummary([...run.changedPaths]);
   if (applied) run.note(applied, 'success', { kind: 'edit' });
   const reply = finalReplyOf(base, outcome, { ...turn, actions: run.actions, log: run.log });
   run.closeLog('success');
-  run.say(turn.kind === 'image' ? reply : withLastLines(run, reply, event.actions.some(changesFiles)));
+  const isPlain = turn.kind === 'image' || outcome.problems.length > 0;
+  run.say(isPlain ? reply : withLastLines(run, reply, event.actions.some(changesFiles)));
   pushAiHistory(run.prompt, run.reply, run.folder);
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else if (!applied) showStatus('AI response ready');

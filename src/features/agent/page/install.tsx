@@ -4,6 +4,7 @@ import { onSend, onStop } from '../../composer/page/composer.ts';
 import { addComposerItem, addOverlay } from '../../layout/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
 import { hold, letGo, watchNetwork } from './attempts.ts';
+import { isPickingFolder } from './changes.ts';
 import { endWork, stop } from './control.ts';
 import { listenToAgent } from './events.ts';
 import { HoldBanner } from './HoldBanner.tsx';
@@ -43,7 +44,7 @@ function runNextPrompt(): void {
 
 /** Runs, waiting prompts and proposed changes belong to the folder that they began in. */
 function leaveFolder(): void {
-  if (currentRun.peek()?.isPickingFolder) return;
+  if (isPickingFolder()) return;
   endWork();
   letGo();
   emptyQueue();

@@ -69,8 +69,6 @@ export class Run {
   readonly audit = createAudit();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
   folder = folder.peek();
-  /** It asks for the folder that it lacks: opening one now does not end it. */
-  isPickingFolder = false;
 
   /** As it was sent, for another attempt. */
   request: AgentRequest | null = null;

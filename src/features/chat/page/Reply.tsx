@@ -36,9 +36,9 @@ export function Reply({ bubble }: { bubble: AgentBubble }) {
           ))}
         </div>
       )}
-      {offers.value.map(({ label, hint, run }) => (
+      {offers.value.map(({ label, hint, run }, at) => (
         <div key={label} class="reply-offer">
-          <button type="button" class="primary" onClick={run}>
+          <button type="button" class={at === offers.value.length - 1 ? 'primary' : ''} onClick={run}>
             {label}
           </button>
           {hint && <span>{hint}</span>}

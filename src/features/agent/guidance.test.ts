@@ -1,0 +1,89 @@
+import { describe, expect, it, test } from 'vitest';
+import { isDebugScaffoldRequest, sanitizeAskQavAssistantReply } from './ask-output.ts';
+import {
+  appendAskModeGuidanceFooter,
+  appendFollowUpOffer,
+  isGuidanceStylePrompt,
+  isNonAgentFileActionRequest,
+} from './guidance.ts';
+import { messageFor } from './message.ts';
+
+describe('a prompt asks for', () => {
+  it.each<[string, boolean, boolean]>([
+    ['how do I add a login page', true, false],
+    ['create a login page in login.html', false, true],
+    ['refactor', false, false],
+    ['write an essay', false, true],
+    ['fix the explainer', true, false],
+    ['what is in the image', false, false],
+    ['is this right?', true, false],
+    ['@src/cart.ts fix it', false, true],
+  ])('%s: guidance %s, files %s', (prompt, guidance, files) => {
+    expect([isGuidanceStylePrompt(prompt), isNonAgentFileActionRequest(prompt)]).toEqual([guidance, files]);
+  });
+});
+
+test('a whole project is more than Debug mode takes on', () => {
+  expect(isDebugScaffoldRequest('Build an entire booking system')).toBe(true);
+  expect(isDebugScaffoldRequest('fix the crash in the booking system')).toBe(false);
+});
+
+describe('what leaves for the agent', () => {
+  const rules = {
+    mode: 'agent' as const,
+    canChangeFiles: true,
+    hadImages: false,
+    chat: { history: [], lastPrompt: '' },
+    hasWebPage: true,
+  };
+  it.each<[string, string, Partial<typeof rules> | { mode: 'ask' | 'debug' }, RegExp]>([
+    ['the prompt as it is', 'fix the total', {}, /^fix the total$/],
+    ['rules for web pages, when it is about looks', 'add css to the page', {}, /\n\nIMPORTANT WEB RULES/],
+    ['none of them for a question', 'what does this css do?', {}, /^what does this css do\?$/],
+    ['none of them for a command', 'run the suite', {}, /^run the suite$/],
+    [
+      'that nothing may change',
+      'add css',
+      { mode: 'ask', canChangeFiles: false },
+      /\n\n\[Ask mode\] Answer.*\.$/,
+    ],
+    [
+      'that a guide is wanted',
+      'explain how to fix the total in app.py',
+      { mode: 'debug' },
+      /step-by-step guide/,
+    ],
+  ])('%s', (_, prompt, change, expected) => {
+    expect(messageFor(prompt, { ...rules, ...change })).toMatch(expected);
+  });
+});
+
+describe('a reply ends', () => {
+  const turn = { hadImages: false, isGuidance: false, hasProjectRules: false, activeFile: 'a.py' };
+  it.each<[string, string, Partial<typeof turn>, RegExp]>([
+    ['fix the total', 'Done.', {}, /go deeper on `a.py` or the next change you have in mind\.$/],
+    ['update the total', 'Done.', {}, /explain the chosen edits before you apply them\.$/],
+    ['fix the total', 'If you want, I go on.', {}, /I go on\.$/],
+    ['fix the total', 'Done.', { hasProjectRules: true }, /^Done\.$/],
+    ['thanks', 'Anytime.', {}, /^Anytime\.$/],
+  ])('after "%s" and "%s" with %j', (prompt, reply, change, expected) => {
+    expect(appendFollowUpOffer(reply, { ...turn, ...change, prompt })).toMatch(expected);
+  });
+
+  it('with the way to Agent mode, told once', () => {
+    const reply = appendAskModeGuidanceFooter('Use a list.', 'ask');
+    expect(reply).toContain('**Ask mode** — I can answer questions');
+    expect(appendAskModeGuidanceFooter(reply, 'ask')).toBe(reply);
+  });
+});
+
+test('a reply about some output keeps to that output', () => {
+  const reply = [
+    '[QAV_ASK_RUN_SUCCESS] It printed 3 rows, as it should with this input file.',
+    'You may also want to look at the login flow of your shop, which is not finished yet.',
+    'Short.',
+  ].join('\n\n');
+  expect(sanitizeAskQavAssistantReply(reply, '[QAV_ASK_RUN_SUCCESS] …')).toBe(
+    'It printed 3 rows, as it should with this input file.\n\nShort.',
+  );
+});
