@@ -6,7 +6,7 @@ import {
   isGuidanceStylePrompt,
   isNonAgentFileActionRequest,
 } from './guidance.ts';
-import { messageFor } from './message.ts';
+import { type MessageRules, messageFor } from './message.ts';
 
 describe('a prompt asks for', () => {
   it.each<[string, boolean, boolean]>([
@@ -29,14 +29,14 @@ test('a whole project is more than Debug mode takes on', () => {
 });
 
 describe('what leaves for the agent', () => {
-  const rules = {
-    mode: 'agent' as const,
+  const rules: MessageRules = {
+    mode: 'agent',
     canChangeFiles: true,
     hadImages: false,
     chat: { history: [], lastPrompt: '' },
     hasWebPage: true,
   };
-  it.each<[string, string, Partial<typeof rules> | { mode: 'ask' | 'debug' }, RegExp]>([
+  it.each<[string, string, Partial<MessageRules>, RegExp]>([
     ['the prompt as it is', 'fix the total', {}, /^fix the total$/],
     ['rules for web pages, when it is about looks', 'add css to the page', {}, /\n\nIMPORTANT WEB RULES/],
     ['none of them for a question', 'what does this css do?', {}, /^what does this css do\?$/],
