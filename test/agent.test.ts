@@ -201,6 +201,26 @@ describe('a turn', () => {
     });
   });
 
+  test('still offers its changes when the next one has begun', async () => {
+    const change = {
+      type: 'apply_edit',
+      file: 'check.js',
+      original_snippet: '2 of 3',
+      new_snippet: '3 of 3',
+    };
+    platform.script(
+      TURN,
+      stream({ pause: 300 }, final('All pass now.', change)),
+      stream({ pause: 3000 }, final('The second answer.')),
+    );
+    await ask('fix check.js');
+    await ask('explain check.js');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toContain('3 of 3 passed');
+    await says('The second answer.');
+  });
+
   test('tries again while the provider is busy, whatever the ended stream still says', async () => {
     platform.script(
       TURN,

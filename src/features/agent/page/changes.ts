@@ -39,6 +39,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath } from '../../workspace/paths.ts';
 import { type ChangeOutcome, NO_CHANGES } from '../final-reply.ts';
+import { queuedPrompts } from './queue.ts';
 import { currentRun, type Run } from './run.ts';
 
 /** Whether the turn may lead to changed files at all. */
@@ -179,27 +180,37 @@ function offerUndo(run: Run): void {
   void offerChanges(async () => ({ state: 'applied', ...newest, undo }));
 }
 
-/** The card below the chat; a button in the turn's own reply when the next turn has begun. */
+/** The card below the chat; a button in the turn's own reply when the next turn takes that place. */
 function offerReview(run: Run, actions: readonly FileActionRecord[]): void {
-  const review = async () => {
+  const review = async (): Promise<boolean> => {
     const obstacle = await whyNoFolder(run);
-    if (obstacle) return showStatus(obstacle);
+    if (obstacle) {
+      showStatus(obstacle);
+      return false;
+    }
     const files = await linesChangedBy(actions);
     const applyInferred = settings.peek().aiAutoApplyInferredEdits;
     const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
     if (result) account(run, result, files);
+    return !!result?.applied;
   };
-  if (currentRun.peek()) {
-    const offer = { label: 'Review & Apply', run: review };
-    run.bubble.offers.value = [...run.bubble.offers.peek(), offer];
+  if (!currentRun.peek() && !queuedPrompts.peek().length) {
+    void offerChanges(async () => ({
+      state: 'proposed',
+      count: actions.length,
+      files: await linesChangedBy(actions),
+      review,
+    }));
     return;
   }
-  void offerChanges(async () => ({
-    state: 'proposed',
-    count: actions.length,
-    files: await linesChangedBy(actions),
-    review,
-  }));
+  const { offers } = run.bubble;
+  const offer = {
+    label: 'Review & Apply',
+    run: async () => {
+      if (await review()) offers.value = offers.peek().filter((other) => other !== offer);
+    },
+  };
+  offers.value = [...offers.peek(), offer];
 }
 
 const linesChangedBy = async (actions: readonly FileActionRecord[]): Promise<ChangedFile[]> =>
