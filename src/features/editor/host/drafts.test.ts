@@ -30,7 +30,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(home, { recursive: true }));
 
-test('text goes under the folder that holds its file, also right after a switch; none outside', () => {
+test('text goes under the folder that holds its file, also after switches; none outside', () => {
   const [before, now] = [join(home, 'one/a.txt'), join(home, 'two/b.txt')];
   openWorkspace(join(home, 'two'));
   sync({

@@ -24,9 +24,10 @@ export interface Drafts {
 }
 
 export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData: UserData }): Drafts {
-  let justLeft = '';
-  onWorkspaceChange(({ from, to }) => {
-    if (from && from !== to) justLeft = from;
+  /** Folders opened since the start, the newest first: a page may still be leaving any of them. */
+  let opened: string[] = [];
+  onWorkspaceChange(({ to }) => {
+    opened = [to, ...opened.filter((folder) => folder !== to)];
   });
 
   const fileOf = (workspace: string) =>
@@ -43,9 +44,8 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
 
   /** The folder under which a path's draft is filed: as the path is written, or as its links lead. */
   const workspaceOf = (path: string, realPath: string) =>
-    [activeWorkspace(), justLeft].find(
-      (workspace) =>
-        workspace && (isWithin(workspace, path) || isWithin(normalizeGuardPath(workspace), realPath)),
+    opened.find(
+      (workspace) => isWithin(workspace, path) || isWithin(normalizeGuardPath(workspace), realPath),
     );
 
   bridge.handle(editorChannels.monacoDraftsSync, (sync: DraftSync) => {

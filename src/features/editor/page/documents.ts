@@ -72,6 +72,7 @@ function occasion<T>() {
 
 const edited = occasion<OpenDocument>();
 const saved = occasion<OpenDocument>();
+const savedAs = occasion<OpenDocument>();
 const opened = occasion<OpenDocument>();
 const discarded = occasion<OpenDocument>();
 const moved = occasion<{ readonly from: string; readonly to: string }>();
@@ -79,6 +80,8 @@ const moved = occasion<{ readonly from: string; readonly to: string }>();
 export const onEdited = edited.on;
 /** A document has reached the disk. */
 export const onSaved = saved.on;
+/** A document was written to a file that the user picked for it: the folder may hold a new file. */
+export const onSavedAs = savedAs.on;
 /** A file was opened, or its open tab was asked for again. */
 export const onOpened = opened.on;
 /** The user closed a document and let its unsaved changes go. */
@@ -261,6 +264,7 @@ async function saveUntitled(document: OpenDocument): Promise<boolean> {
   // With no folder open, the folder of a new file becomes the open one.
   if (!folder.peek()) await adoptFolderOf(target.path);
   saved.tell(document);
+  savedAs.tell(document);
   return true;
 }
 
@@ -288,7 +292,10 @@ export async function saveCurrentFileAs(): Promise<boolean> {
     return false;
   }
   const document = await openFileByPath(path, basename(path), { contentOverride: content });
-  if (document) saved.tell(document);
+  if (document) {
+    saved.tell(document);
+    savedAs.tell(document);
+  }
   showStatus('Saved As');
   return true;
 }

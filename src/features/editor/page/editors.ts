@@ -4,6 +4,7 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
+import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { OpenDocument } from './document.ts';
 import {
@@ -49,8 +50,8 @@ let loading: Promise<boolean> | undefined;
 
 /** Loads the component and makes the editors, once; false when that fails, and the next call tries again. */
 export function initMonacoEditor(): Promise<boolean> {
-  loading ??= import('./component.ts').then(
-    ({ monaco }) => {
+  loading ??= Promise.all([import('./component.ts'), loadFont()]).then(
+    ([{ monaco }]) => {
       const both = makeEditors(monaco);
       made.value = both;
       announce(both);
@@ -64,6 +65,12 @@ export function initMonacoEditor(): Promise<boolean> {
     },
   );
   return loading;
+}
+
+/** The editors measure their letters once: the typeface has to be there by then. */
+async function loadFont(): Promise<void> {
+  const { mono } = themeColors('mono');
+  await document.fonts.load(`13px ${mono}`).catch(() => {});
 }
 
 let announce: (editors: Editors) => void;
@@ -87,6 +94,7 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   tabCompletion: 'on',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
+  unusualLineTerminators: 'off',
   // a tab that is dropped here by mistake would leave its path in the text
   dropIntoEditor: { enabled: false },
   padding: { top: 10, bottom: 10 },

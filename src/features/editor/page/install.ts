@@ -1,8 +1,11 @@
 /** Puts documents and editors into the workbench. */
+
+import { effect } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { editorArea } from '../../layout/page/places.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
+import { activeDocument } from './documents.ts';
 import { hasUnsavedUntitled, installDrafts, mayClose, syncDrafts } from './drafts.ts';
 import { initMonacoEditor } from './editors.ts';
 import { installMarks } from './marks.ts';
@@ -22,4 +25,8 @@ export function installEditor(): void {
 
   // the component is large: the first paint comes before it
   requestAnimationFrame(() => setTimeout(initMonacoEditor));
+  // one that failed to load is tried again with the next file
+  effect(() => {
+    if (activeDocument.value) void initMonacoEditor();
+  });
 }

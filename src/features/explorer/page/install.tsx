@@ -3,6 +3,7 @@ import { effect } from '@preact/signals';
 import { FilePlus2, Files, FolderPlus, RefreshCw, Search } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { findCommand, runCommand } from '../../commands/page/commands.ts';
+import { onSavedAs } from '../../editor/page/documents.ts';
 import { sidebarSection } from '../../layout/page/layout.ts';
 import { addSidebarSection } from '../../layout/page/places.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -24,6 +25,7 @@ export function installExplorer(): void {
   effect(() => {
     if (sidebarSection.value === 'explorer') void refreshTree();
   });
+  onSavedAs(() => void refreshTree());
   window.addEventListener('focus', () => void refreshTree({ isRoutine: true }));
 }
 
