@@ -81,6 +81,27 @@ test('while saving, changing tabs, splitting, renaming and switching folders', a
   expect(read(app, 'shop/b.txt')).toBe('another tab ');
 });
 
+test('with undo inside each file, also behind a revert', async () => {
+  const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b' } });
+  const { keyboard } = app.page;
+  const text = () => app.page.locator('#editorArea .view-lines').textContent();
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+  await keyboard.type('pple');
+  await openFile(app, 'b.txt');
+  for (let step = 0; step < 3; step++) await keyboard.press('Control+z');
+  expect(await text()).toBe('b');
+
+  await openFile(app, 'a.txt');
+  await app.page.getByRole('menubar').getByText('File', { exact: true }).click();
+  await app.page.getByRole('menuitem', { name: 'Revert File' }).click();
+  await expect.poll(text).toBe('a');
+  await app.page.locator('#editorArea .view-lines').click();
+  await keyboard.press('Control+z');
+  await expect.poll(text).toBe('apple');
+  expect(await tab(app, 'a.txt').getAttribute('aria-label')).toBe('a.txt, unsaved');
+});
+
 test('when the host is killed', async () => {
   const app = await start({ window: true, files: { 'shop/a.txt': 'end' } });
   await openFolder(app, 'shop');

@@ -39,8 +39,9 @@ function textOf(model: Model): TextHolder {
     },
     replace(text) {
       model.pushStackElement();
-      const lineEnd = text.includes('\r\n') ? 1 : 0;
-      if (text.includes('\n')) model.pushEOL(lineEnd);
+      if (text.includes('\n')) model.pushEOL(text.includes('\r\n') ? 1 : 0);
+      // a step of its own: the component counts the places of an edit by the line ends that it finds
+      model.pushStackElement();
       model.pushEditOperations(null, [difference(model, text)], () => null);
       model.pushStackElement();
     },
