@@ -180,4 +180,4 @@ class PlainText implements TextHolder {
   dispose(): void {}
 }
 
-export const isUntitledPath = (path: string): boolean => path.startsWith('untitled://');
+const isUntitledPath = (path: string): boolean => path.startsWith('untitled://');

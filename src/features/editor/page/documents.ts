@@ -2,7 +2,7 @@
  * The open documents: opening, showing, saving, moving and closing them. Views and other features follow the
  * signals; nothing here knows the editor component.
  */
-import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -28,7 +28,6 @@ export const activeDocument: ReadonlySignal<OpenDocument | undefined> = active;
 /** The document in the split pane; undefined also while there is no split pane. */
 export const splitDocument: ReadonlySignal<OpenDocument | undefined> = beside;
 export const isSplit: ReadonlySignal<boolean> = split;
-export const hasUnsavedDocuments = computed(() => tabs.value.some((document) => document.isDirty));
 
 /** The open document of a file, by whatever spelling of its path. */
 export function documentAt(path: string): OpenDocument | undefined {
