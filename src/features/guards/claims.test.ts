@@ -3,8 +3,6 @@ import {
   type ClaimEvidence,
   gateVerificationSuccessClaims,
   getVerificationClaimPolicy,
-  textIsFactualFailureOrIncompleteTalk,
-  textIsNeutralOrPlanningOutcomeTalk,
 } from './claims.ts';
 
 const passed: ClaimEvidence = { status: 'verification_passed', exit_code: 0 };
@@ -40,6 +38,7 @@ describe('without a check that passed', () => {
     ['All tests passed. I fixed the crash.', ''],
     ['Verification passed with exit 0.', ''],
     ["I've verified the fix.", ''],
+    ['I fixed app.py and it runs. See app.py.', 'See app.py.'],
     ['I fixed the crash. Please run the tests to confirm.', 'Please run the tests to confirm.'],
     [
       'I updated the parser in the file, and the code is now valid for both inputs.',
@@ -93,23 +92,14 @@ describe('without a check that passed', () => {
 });
 
 test.each([
-  ['I’ll attempt to fix the import.', true, false],
-  ['The parser still needs fixing.', true, false],
-  ['The command exited with an error: exit = 12.', false, true],
-  ['It returned code 0.', false, false],
-  ['Two tests are still failing.', false, true],
-])('%j is a plan: %s, a failure: %s', (text, plan, failure) => {
-  expect(textIsNeutralOrPlanningOutcomeTalk(text)).toBe(plan);
-  expect(textIsFactualFailureOrIncompleteTalk(text)).toBe(failure);
-});
-
-test.each([
   'fixed ',
   'tests ',
   'not all of the ',
   'ensured that the ',
   'Verified. ',
   'I fixed the file. ',
+  'fixed.it',
+  '.',
   ' ',
   '\n ',
   '`',

@@ -95,37 +95,7 @@ const OUTCOME_CLAIM = anyOf([
   'code compiles successfully',
 ]);
 
-export const textHasVerificationSuccessClaim = (text: string): boolean => VERIFICATION_CLAIM.test(text);
-export const textHasSuccessfulOutcomeClaim = (text: string): boolean => OUTCOME_CLAIM.test(text);
-
-const hasClaim = (text: string) =>
-  textHasVerificationSuccessClaim(text) || textHasSuccessfulOutcomeClaim(text);
-
-/** "I'll fix the import next": talk of what is still to be done. */
-export const textIsNeutralOrPlanningOutcomeTalk = (text: string): boolean => PLANNING.test(text);
-
-const PLANNING = anyOf([
-  "(?:I['’]ll|I will) (?:attempt to )?fix",
-  "(?:I['’]m|I am) going to fix",
-  'I plan to fix',
-  'I (?:attempted|tried) to fix',
-  'the next step',
-  'still needs (?:work|fixing)',
-  'needs (?:more )?work',
-  'fix still needs',
-]);
-
-/** "The command exited with code 2": a failure told as it is. */
-export const textIsFactualFailureOrIncompleteTalk = (text: string): boolean => FAILURE.test(text);
-
-const FAILURE = anyOf([
-  'verification failed',
-  '(?:returned|exit|exited) (?:code )?[1-9]\\d*',
-  'exit(?:\\s*[:=])?\\s*[1-9]\\d*',
-  'fix still needs work',
-  'still (?:broken|invalid|failing)',
-  '(?:did not|could not|failed to) fix',
-]);
+const hasClaim = (text: string) => VERIFICATION_CLAIM.test(text) || OUTCOME_CLAIM.test(text);
 
 /** Beginnings that make a sentence nothing but a claim. */
 const CLAIM_ONLY_START = new RegExp(
@@ -147,19 +117,8 @@ const CLAIM_ONLY_START = new RegExp(
 
 /** Words that show that a short sentence also says something else. */
 const SAYS_MORE = anyOf([
-  'please',
-  'create',
-  'update',
-  'file',
-  'command',
-  'later',
-  'manually',
-  'can be run',
-  'attempted',
-  'tried',
-  'next step',
-  "I'll",
-  'I will',
+  ...['please', 'create', 'update', 'file', 'command', 'later', 'manually', 'can be run', 'attempted', 'tried'],
+  ...['next step', "I'll", 'I will'],
 ]);
 
 const isClaimOnly = (sentence: string) =>
@@ -214,8 +173,11 @@ const soften = (sentence: string) =>
 const NOT_PROSE =
   /(?<!`)(`{3,})(?!`)[^`\n]*\n(?:[\s\S]*?^[ \t>]*\1`*[ \t]*$|[\s\S]*)|\[\[FILE_ACTION:(?:(?!\[\[FILE_ACTION:).)*?\]\]/gim;
 
-/** Sentences with the marks and line breaks that end them; joined they give the text again. */
-const SENTENCE_PARTS = /[^.!?\r\n]+(?:[.!?]+[\r\n]*|[\r\n]+|$)|[.!?\r\n]+/g;
+/**
+ * Sentences with the marks and line breaks that end them; joined they give the text again. A mark with a letter
+ * or digit right behind it ends none: it stands in a file's name, a number or an address.
+ */
+const SENTENCE_PARTS = /(?:[^.!?\r\n]|[.!?](?=\w))+(?:[.!?]+[\r\n]*|[\r\n]+|$)|[.!?\r\n]+/g;
 
 const tidyBlanks = (prose: string) =>
   prose.replace(/(?<![ \t])[ \t]+(?=\r?\n)/g, '').replace(/(\r?\n){3,}/g, '$1$1');

@@ -280,13 +280,26 @@ export const isContextOrSetupCommand = (text: string): boolean => isSetup(bareCo
 /** Whether the command checks, tests, lints, type-checks or builds, so that its exit code is evidence. */
 export function isVerificationCommand(text: string): boolean {
   const command = bareCommand(text);
-  if (isSetup(command)) return false;
-  return (
-    VERIFICATION.test(command) ||
-    (/\btsc\b(?! --init\b)/i.test(command) && !/\btsc --?help\b/i.test(command)) ||
-    holdsInOrder(command, /\bprettier\b/i, / --check\b/i) ||
-    holdsInOrder(command, /\bdocker compose run\b/i, /\b(?:test|lint|phpunit|pytest)\b/i)
-  );
+  return !isSetup(command) && holdsCheck(partWithExitCode(command));
+}
+
+const holdsCheck = (command: string) =>
+  VERIFICATION.test(command) ||
+  (/\btsc\b(?! --init\b)/i.test(command) && !/\btsc --?help\b/i.test(command)) ||
+  holdsInOrder(command, /\bprettier\b/i, / --check\b/i) ||
+  holdsInOrder(command, /\bdocker compose run\b/i, /\b(?:test|lint|phpunit|pytest)\b/i);
+
+/** "||", "|", ";" and "&", but neither "&&" nor the "&" of "2>&1" and "&>"; quoted text is passed over. */
+const OPERATOR = /"[^"]*"|'[^']*'|(\|\|?|;|(?<![&>])&(?![&>]))/g;
+
+/**
+ * The exit code is that of the last command of a line: "npm test | tail" and "npm test || true" end with 0
+ * whatever the tests say.
+ */
+function partWithExitCode(command: string): string {
+  const line = command.replace(/(?<![;\s])[;\s]+$/, '');
+  const last = Array.from(line.matchAll(OPERATOR)).findLast(([, operator]) => operator);
+  return last ? line.slice(last.index + last[0].length) : line;
 }
 
 function holdsInOrder(text: string, first: RegExp, then: RegExp): boolean {
