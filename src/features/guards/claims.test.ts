@@ -1,9 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import {
-  type ClaimEvidence,
-  gateVerificationSuccessClaims,
-  getVerificationClaimPolicy,
-} from './claims.ts';
+import { type ClaimEvidence, gateVerificationSuccessClaims, getVerificationClaimPolicy } from './claims.ts';
 
 const passed: ClaimEvidence = { status: 'verification_passed', exit_code: 0 };
 const gated = (text: string) => gateVerificationSuccessClaims(text).text;

@@ -117,7 +117,18 @@ const CLAIM_ONLY_START = new RegExp(
 
 /** Words that show that a short sentence also says something else. */
 const SAYS_MORE = anyOf([
-  ...['please', 'create', 'update', 'file', 'command', 'later', 'manually', 'can be run', 'attempted', 'tried'],
+  ...[
+    'please',
+    'create',
+    'update',
+    'file',
+    'command',
+    'later',
+    'manually',
+    'can be run',
+    'attempted',
+    'tried',
+  ],
   ...['next step', "I'll", 'I will'],
 ]);
 

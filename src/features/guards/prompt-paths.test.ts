@@ -27,6 +27,8 @@ test.each([
   ['Edit a.py, then A.py, then a.py again...', ['a.py', 'A.py']],
   ['Read the API key from .env and use it in config.py', ['config.py']],
   ['Add the key to deploy/.env and to .env.local.', ['deploy/.env', '.env.local']],
+  ['Fix größe.py, Überblick/отчёт.md and b.py', ['größe.py', 'Überblick/отчёт.md', 'b.py']],
+  ['修复main.py和b.py', []],
   ['Fix these linter/compiler errors introduced by your last edit:\nsrc/a.py:3:1', []],
 ])('%j names %j', (prompt, paths) => {
   expect(extractExplicitFilePathsFromText(prompt)).toEqual(paths);
@@ -41,6 +43,7 @@ test('a path is judged by its name and its folders', () => {
 test.each([
   ['Create only db/connection.py', ['db/connection.py']],
   ["Edit only 'main.py'.", ['main.py']],
+  ['Edit only größe.py.', ['größe.py']],
   ['Create only a.py, b.py and c.py. d.py stays.', ['a.py', 'b.py', 'c.py']],
   ['Touch only src/a.test.ts and update only b.py', ['b.py', 'src/a.test.ts']],
   ['Create only these:\n1. a.py\n2. b.py', ['a.py', 'b.py']],

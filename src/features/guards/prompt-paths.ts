@@ -57,11 +57,20 @@ export function isPlausibleExplicitFilePath(path: string): boolean {
 // ── The files that a prompt names ───────────────────────────────────────────────────────────────────────────
 
 /**
+ * Letters, digits and "_" of a file's name. Scripts that put no blanks between words are left out: there a name
+ * cannot be told from the words around it.
+ */
+const LETTER = String.raw`\w\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{M}`;
+const QUOTE = '["\'`]?';
+
+/**
  * A path where a word may begin, perhaps behind a list number and an opening quote. What follows it is no part
  * of it: a closing quote, ":line:column", the period that ends the sentence.
  */
-const NAMED_PATH =
-  /(?<![^\s(,;])(?:\d+\.)?["'`]?((?:[\w.-]+\/)*(?:\.env(?:\.[\w-]+)*|[\w.-]+\.[a-z][\w-]*))["'`]?(?=[\s,;)\].:]|$)/gi;
+const NAMED_PATH = new RegExp(
+  String.raw`(?<![^\s(,;])(?:\d+\.)?${QUOTE}((?:[${LETTER}.\-]+/)*(?:\.env(?:\.[\w\-]+)*|[${LETTER}.\-]+\.[a-z][\w\-]*))${QUOTE}(?=[\s,;)\].:]|$)`,
+  'giu',
+);
 
 /** The files that the prompt names, each once, in the order of their first mention. */
 export function extractExplicitFilePathsFromText(prompt: string): string[] {
@@ -74,11 +83,12 @@ const LIMITED_VERBS =
   'create, write, add, generate, scaffold, build, make, update, edit, modify, change, fix';
 const LISTING_VERBS = 'create, write, add, generate, scaffold, build, make';
 
-const FILE = '["\'`]?[\\w/-]*\\.[\\w./-]*["\'`]?';
+const FILE = String.raw`${QUOTE}[${LETTER}/\-]*\.[${LETTER}./\-]*${QUOTE}`;
 const ONLY_FILES = new RegExp(
-  `(${oneOf(LIMITED_VERBS)}\\s+)?\\bonly\\s+(${FILE}(?:(?:\\s*,\\s*(?:and\\s+)?|\\s+(?:and|&)\\s+)${FILE})*)(?![\\w./-])`,
-  'gi',
+  String.raw`(${oneOf(LIMITED_VERBS)}\s+)?\bonly\s+(${FILE}(?:(?:\s*,\s*(?:and\s+)?|\s+(?:and|&)\s+)${FILE})*)(?![${LETTER}./\-])`,
+  'giu',
 );
+const LISTED = new RegExp(String.raw`[${LETTER}./\-]+`, 'gu');
 const ONLY_A_LIST = phrase(oneOf(LISTING_VERBS), '\\s+only\\b');
 
 /**
@@ -92,7 +102,7 @@ export function extractOnlyMutationTargetPaths(prompt: string): string[] | null 
     const [whole, verb, list] = match as unknown as [string, string | undefined, string];
     const next = prompt[match.index + whole.length] ?? ' ';
     if (!verb && !/[\s!?]/.test(next)) continue;
-    const files = (list.match(/[\w./-]+/g) ?? []).filter((word) => word.includes('.'));
+    const files = (list.match(LISTED) ?? []).filter((word) => word.includes('.'));
     (verb ? behindVerb : others).push(...files.map((file) => file.replace(/(?<!\.)\.+$/, '')));
   }
   const targets = [...new Set([...behindVerb, ...others].map(stripDiagnosticLocationSuffix))];

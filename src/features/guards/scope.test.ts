@@ -45,6 +45,10 @@ test.each([
   ['Explain the design, no terminal command', false],
   ['Run the build', false],
   ['Run the tests', true],
+  ['Run the build and tell me what happens', true],
+  ['Run add.py and tell me what happens', true],
+  ['Fix a.py, run it and tell me what happens', false],
+  ['Run a.py, fix the crash and tell me what you see', false],
   ['Run it without changing anything, then create a summary', true],
 ])('%j only runs or looks: %j', (prompt, observes) => {
   expect(isShellObservationPromptText(prompt)).toBe(observes);

@@ -159,13 +159,21 @@ const FILE_TASK = phrase(oneOf('create, build, scaffold, generate, implement, ad
 const SHELL_WORD = phrase(
   oneOf('run, execute, shell, terminal, npm, npx, yarn, pnpm, command, ls, pwd, dir'),
 );
-const LOOK_ONLY = [
+const NO_CHANGES = [
   phrase(NEGATION, '\\s+', oneOf('create, write, delete, touch')),
   phrase('\\bwithout\\s+', oneOf('modifying, changing, editing, creating')),
-  phrase(oneOf('no file change, no file changes, tell me what you see, tell me what happens')),
+  phrase(oneOf('no file change, no file changes')),
 ];
-const FILE_BUILD = phrase(oneOf('create, build, scaffold, implement, generate, fix, add'));
+const REPORT_ONLY = phrase(oneOf('tell me what you see, tell me what happens'));
+const BUILD = oneOf('create, build, scaffold, implement, generate, fix, add');
+const FILE_BUILD = phrase(BUILD);
 const NO_FILE_BUILD = phrase(NEGATION, '\\s+', oneOf('create, build, fix, implement, generate'));
+/** "Fix a.py, run it …", but neither "run the build" nor "run add.py". */
+const FILE_BUILD_FIRST = phrase(
+  '(?:^|[.,;:!?]\\s|\\n|\\b(?:and|then|to|you|please)\\s)\\s{0,4}',
+  BUILD,
+  '\\s',
+);
 
 /** Whether the prompt only asks to run or look at something, so that no file may change. */
 export function isShellObservationPromptText(prompt: string): boolean {
@@ -174,8 +182,9 @@ export function isShellObservationPromptText(prompt: string): boolean {
   }
   const wanted = NO_SHELL_PHRASES.reduce((text, refused) => text.replace(refused, ' '), prompt);
   if (!SHELL_WORD.test(wanted)) return false;
-  const forbidsChanges = promptForbidsFileMutationText(prompt) || LOOK_ONLY.some((look) => look.test(prompt));
-  return forbidsChanges || !FILE_BUILD.test(prompt) || NO_FILE_BUILD.test(prompt);
+  if (promptForbidsFileMutationText(prompt) || NO_CHANGES.some((ban) => ban.test(prompt))) return true;
+  if (!FILE_BUILD.test(prompt) || NO_FILE_BUILD.test(prompt)) return true;
+  return REPORT_ONLY.test(prompt) && !FILE_BUILD_FIRST.test(prompt);
 }
 
 const VERIFY = phrase(oneOf('verify, verification'));
