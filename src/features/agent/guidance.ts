@@ -3,8 +3,8 @@
  * Also the one line that a reply ends with, about what could come next.
  */
 
-import { isImageAnalysisPrompt } from '../chat/reply.ts';
 import { type ComposerMode, getComposerModeMeta } from '../composer/modes.ts';
+import { isImageAnalysisPrompt } from '../context/task-type.ts';
 import { type ChatContext, isChatOnlyPrompt } from '../guards/prompt-kinds.ts';
 import { promptHasFileAtMention } from '../guards/prompt-mentions.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt, sanitizeAskQavAssistantReply } from './ask-output.ts';

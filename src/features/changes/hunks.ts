@@ -1,6 +1,6 @@
 /** Review of an edit hunk by hunk: the split, and what becomes of line numbers when hunks are left out. */
 import { actionTarget, type FileActionEdit, type FileActionRecord } from './actions.ts';
-import { lineRangeOf, newTextOf, searchOf } from './new-text.ts';
+import { lineRangeOf, newTextIfItFits, searchOf } from './new-text.ts';
 import { resolveActionFilePath } from './paths.ts';
 
 /** One action an edit, for every `apply_edit` that carries several; all others stay as they are. */
@@ -75,13 +75,8 @@ export function chooseActions(
   return actions.flatMap((_, index) => chosen.get(index) ?? []);
 }
 
-function textAfter(text: string, action: FileActionRecord): string {
-  try {
-    return newTextOf(text, action);
-  } catch {
-    return text; // it will fail when applied, too
-  }
-}
+/** An action that does not fit will fail when it is applied, too. */
+const textAfter = (text: string, action: FileActionRecord): string => newTextIfItFits(text, action) ?? text;
 
 /** Null when the action changes nothing, or the whole file: then no line lies below it. */
 function changedLines(text: string, action: FileActionRecord): ChangedLines | null {

@@ -41,6 +41,15 @@ export function newTextOf(current: string, action: FileActionRecord): string {
   }
 }
 
+/** Like `newTextOf`, but undefined when the action does not fit the file. */
+export function newTextIfItFits(current: string, action: FileActionRecord): string | undefined {
+  try {
+    return newTextOf(current, action);
+  } catch {
+    return undefined;
+  }
+}
+
 /** The new content of a file on disk, whose byte-order mark stays. An edit that changes nothing is a failure. */
 export function changedTextOf(content: string, action: FileActionRecord): string {
   const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';

@@ -1,6 +1,6 @@
 /** Puts the edit that the prompt asks for in plain words in the place of a model's edit that does not fit. */
 import type { FileActionRecord } from './actions.ts';
-import { newTextOf } from './new-text.ts';
+import { newTextIfItFits } from './new-text.ts';
 import { resolveActionFilePath } from './paths.ts';
 
 export interface OpenFiles {
@@ -22,17 +22,10 @@ export function getRepairedFileMutationActions(
   if (!fallback || text === undefined) return [...actions];
   const meta = { ...fallback.meta, inferred: true, reason: 'repaired_model_edit_error' };
   return actions.map((action) =>
-    action.type === 'apply_edit' && placeOf(action.file) === place && !fits(action, text)
+    action.type === 'apply_edit' &&
+    placeOf(action.file) === place &&
+    newTextIfItFits(text, action) === undefined
       ? { ...fallback, meta }
       : action,
   );
-}
-
-function fits(action: FileActionRecord, text: string): boolean {
-  try {
-    newTextOf(text, action);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { isQuick, repeated } from '../../../test/quick.ts';
 import { scrubText } from '../context/redact.ts';
 import { restoreRedacted } from '../context/restore-redacted.ts';
 import { determineAiTaskType } from '../context/task-type.ts';
@@ -8,10 +9,6 @@ import { chooseHunks } from './hunks.ts';
 import { buildPlainEnglishReplaceActionFromSource } from './infer-replace.ts';
 import { newTextOf } from './new-text.ts';
 import { lineDiff } from './preview.ts';
-
-/** These rules run while the user waits, on whole files and long replies. */
-const LENGTH = 100_000;
-const LIMIT_MS = 50;
 
 const UNITS = [
   ...['password', 'password ', 'password: ', 'password="', 'password:\n', 'secret=abcd ', 'secret: secret: '],
@@ -83,20 +80,11 @@ function tried(rule: () => unknown): unknown {
   }
 }
 
-/** One quick run is enough: a busy machine makes the others slow. */
-function isQuick(run: () => unknown): boolean {
-  return Array.from({ length: 10 }).some(() => {
-    const start = performance.now();
-    run();
-    return performance.now() - start < LIMIT_MS;
-  });
-}
-
 it.each(Object.entries(RULES))(
   '%s takes no longer than a blink on 100,000 characters',
   (_name, rule) => {
     const slow = UNITS.filter((unit) => {
-      const text = unit.repeat(Math.ceil(LENGTH / unit.length)).slice(0, LENGTH);
+      const text = repeated(unit);
       return !isQuick(() => rule(text));
     });
     expect(slow).toEqual([]);

@@ -1,12 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import {
-  isImageAnalysisPrompt,
-  isNormalAssistantChatTurn,
-  maskSecrets,
-  NO_TURN,
-  shapeReply,
-  type Turn,
-} from './reply.ts';
+import { isNormalAssistantChatTurn, maskSecrets, NO_TURN, shapeReply, type Turn } from './reply.ts';
 
 const turn = (prompt: string, more: Partial<Turn> = {}): Turn => ({ ...NO_TURN, prompt, ...more });
 const plan = '```json\n{"files_to_create":["a.py","b.py"],"files_to_modify":[]}\n```';
@@ -52,8 +45,7 @@ describe('what is shown of a reply', () => {
 });
 
 it('takes a screenshot for a question only when nothing is to be changed', () => {
-  expect(isImageAnalysisPrompt('align this', true)).toBe(false);
-  expect(isImageAnalysisPrompt('what is this', true)).toBe(true);
+  expect(isNormalAssistantChatTurn(turn('align this', { hadImages: true }))).toBe(false);
   expect(isNormalAssistantChatTurn(turn('what is this', { hadImages: true }))).toBe(true);
   expect(isNormalAssistantChatTurn(turn(''))).toBe(false);
 });

@@ -3,6 +3,7 @@
  * has not earned, no secret. Files are read out of the reply as it came, never out of this text.
  */
 import type { FileActionRecord } from '../changes/actions.ts';
+import { isImageAnalysisPrompt } from '../context/task-type.ts';
 import { gateVerificationSuccessClaims } from '../guards/claims.ts';
 import type { VerificationEvidenceState } from '../guards/evidence.ts';
 import {
@@ -50,25 +51,6 @@ export function shapeReply(raw: string, turn: Turn): string {
 }
 
 // ---- kinds of turn
-
-const EDIT_INTENT = new RegExp(
-  `\\b(?:${[
-    'change|replace|update|modify|edit|fix|refactor|add|remove|delete|rewrite|rename|insert|patch|tweak|adjust',
-    'implement|build|create|generate|scaffold|make|move|align|center|resize|reposition|style|restyle|reorder',
-    'wire|connect|hook|enable|disable|apply',
-    'should be|must be|needs? to be|has to be|same place|line up|lined up|in line',
-  ].join('|')})\\b`,
-  'i',
-);
-
-const ABOUT_AN_IMAGE =
-  /\b(?:attached image|this image|the image|screenshot|see attached|explain what|what is this|what is it|what is in the image)\b/i;
-
-export const promptHasActionableEditIntent = (prompt: string): boolean => EDIT_INTENT.test(prompt);
-
-/** Whether the prompt only wants to know what a picture shows. */
-export const isImageAnalysisPrompt = (prompt: string, hadImages: boolean): boolean =>
-  !promptHasActionableEditIntent(prompt) && (hadImages || ABOUT_AN_IMAGE.test(prompt));
 
 /** A turn that only talks. Any other is work, and shows what the agent did. */
 export function isNormalAssistantChatTurn({ prompt, hadImages, chat }: Turn): boolean {

@@ -86,28 +86,3 @@ describe('without a check that passed', () => {
     expect(gated(`I fixed it.\n${open}`)).toBe(open);
   });
 });
-
-test.each([
-  'fixed ',
-  'tests ',
-  'not all of the ',
-  'ensured that the ',
-  'Verified. ',
-  'I fixed the file. ',
-  'fixed.it',
-  '.',
-  ' ',
-  '\n ',
-  '`',
-  '```\n',
-  '[[FILE_ACTION:',
-  '[[FILE_ACTION: x]] I fixed it.',
-])('100,000 characters of %j are judged at once', (word) => {
-  const text = `x${word.repeat(100_000 / word.length)}`;
-  const times = [1, 2, 3].map(() => {
-    const start = performance.now();
-    gated(text);
-    return performance.now() - start;
-  });
-  expect(Math.min(...times)).toBeLessThan(50);
-});

@@ -124,14 +124,18 @@ test('a lint-fix turn keeps its edits and gains no files from the diagnostics', 
   ).toEqual([edit('a.js')]);
 });
 
-test('creating a file that should be changed becomes a rewrite, beside which an edit is dropped', () => {
-  const actions = hydrate('change the title in index.html', [create('/index.html'), edit('index.html')]);
-  expect(actions).toEqual([
+test('creating a file that should be changed becomes a rewrite, after which only edits stay that fit it', () => {
+  const fits = edit('index.html');
+  const once = { ...fits, old_text: 'work', new_text: 'play' };
+  const actions = [fits, create('/index.html'), fits, once, once];
+  expect(hydrate('change the title in index.html', actions)).toEqual([
     {
       ...create('index.html'),
       type: 'write_full_file',
       meta: { coerced_from_create: true, file_existed: true },
     },
+    fits,
+    once,
   ]);
 });
 

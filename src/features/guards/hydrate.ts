@@ -12,6 +12,7 @@ import {
   isAiFileMutationAction,
   normalizeActions,
 } from '../changes/actions.ts';
+import { newTextIfItFits } from '../changes/new-text.ts';
 import { buildAgentMatureBuildBootstrapActions } from './build-plan.ts';
 import { basenameToken, normalizeActionFilePath } from './paths.ts';
 import {
@@ -174,8 +175,9 @@ function synthesizeMissingOutput(
 }
 
 /**
- * Turns the creation of a file that the prompt asks to change into a full rewrite. An edit of a file that the
- * list also writes whole is dropped, so that a snippet that no longer fits cannot stand in its way.
+ * Turns the creation of a file that the prompt asks to change into a full rewrite. Of the edits of a file that
+ * the list also writes whole, only those stay that come later and fit what was written: no other could be
+ * applied, and none may stand in the way of the rest.
  */
 export function normalizeExistingFileMutationActions(
   actions: readonly FileActionRecord[],
@@ -189,15 +191,20 @@ export function normalizeExistingFileMutationActions(
     const meta = { ...action.meta, coerced_from_create: true, file_existed: true };
     return { ...action, type: 'write_full_file', path, meta };
   });
-  const rewritten = new Set(
-    turned
-      .filter((action) => action.type === 'write_full_file' && action.content?.trim())
-      .map(mutationActionPath),
-  );
-  return turned.filter(
-    (action) => action.type !== 'apply_edit' || !rewritten.has(mutationActionPath(action)),
-  );
+  const rewritten = new Set(turned.filter(rewrites).map(mutationActionPath));
+  const texts = new Map<string, string>();
+  return turned.filter((action) => {
+    const path = mutationActionPath(action);
+    if (rewrites(action)) texts.set(path, action.content!);
+    if (action.type !== 'apply_edit' || !rewritten.has(path)) return true;
+    const written = texts.get(path);
+    const edited = written === undefined ? undefined : newTextIfItFits(written, action);
+    if (edited !== undefined) texts.set(path, edited);
+    return edited !== undefined && edited !== written;
+  });
 }
+
+const rewrites = ({ type, content }: FileActionRecord) => type === 'write_full_file' && !!content?.trim();
 
 /** Adds stubs for the requested web files that neither exist nor occur in the list. */
 export function mergeMissingCreateFilesFromPrompt(

@@ -37,13 +37,3 @@ test('changes are counted by file, never by claims', () => {
   expect(formatAppliedFilesSummary([], 2.7)).toBe('Applied 2 file changes to workspace');
   expect(formatAppliedFilesSummary([])).toBe('');
 });
-
-test.each(['a', '.', 'a.', 'update ', '`'])('100,000 characters of %j are read at once', (word) => {
-  const message = word.repeat(100_000 / word.length);
-  const times = [1, 2, 3].map(() => {
-    const start = performance.now();
-    pathFromMutationActivityMessage(message);
-    return performance.now() - start;
-  });
-  expect(Math.min(...times)).toBeLessThan(50);
-});

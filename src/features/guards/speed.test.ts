@@ -1,4 +1,8 @@
 import { expect, test } from 'vitest';
+import { isQuick, repeated } from '../../../test/quick.ts';
+import { gateVerificationSuccessClaims } from './claims.ts';
+import { isVerificationCommand } from './evidence.ts';
+import { pathFromMutationActivityMessage } from './mutation-talk.ts';
 import * as kinds from './prompt-kinds.ts';
 import * as mentions from './prompt-mentions.ts';
 import * as promptPaths from './prompt-paths.ts';
@@ -6,15 +10,8 @@ import * as display from './reply-display.ts';
 import * as markup from './reply-markup.ts';
 import * as scope from './scope.ts';
 
-/** A prompt is judged while the user waits, and may be a pasted log: 100,000 characters in under 50 ms. */
-const LENGTH = 100_000;
-const LIMIT_MS = 50;
-
-const repeated = (unit: string) => unit.repeat(Math.ceil(LENGTH / unit.length)).slice(0, LENGTH);
 const distinct = (line: (n: number) => string) =>
-  Array.from({ length: LENGTH / line(0).length }, (_, n) => line(n))
-    .join('')
-    .slice(0, LENGTH);
+  Array.from({ length: 100_000 / line(0).length }, (_, n) => line(n)).join('');
 
 const PROMPTS: Record<string, string> = {
   ...Object.fromEntries(
@@ -52,7 +49,9 @@ const PROMPTS: Record<string, string> = {
       ...['at x (', 'error ', 'node.js ', 'do not edit the '],
       ...['```', '```json {', '{', '{"actions":[', '"type":"chat","text":"', '{"a":', '\\"'],
       ...['[log: ', '[log:', '[[group:', '[[group:a|', '[[step:1|', '[[step:1|a|', ']]', '<thought>'],
-      ...['[[FILE_ACTION: CREATE |', '[[FILE_ACTION: CREATE | a | '],
+      ...['[[FILE_ACTION: CREATE |', '[[FILE_ACTION: CREATE | a | ', '[[FILE_ACTION: x]] I fixed it.'],
+      ...['fixed ', 'tests ', 'not all of the ', 'ensured that the ', 'I fixed the file. ', 'fixed.it'],
+      ...['\n ', '`', ';', ' | ', 'tell me what happens and '],
     ].map((unit) => [unit, repeated(unit)]),
   ),
   'steps that never end': `{]]${repeated('[[step:1|a|')}`,
@@ -95,6 +94,9 @@ const RULES: Record<string, (prompt: string) => unknown> = {
     display.buildReplyDisplay({ promptText: rawText, rawText, actions: [], hasAttachedImages: false }),
   buildNoFileAppliedHonestMessage: display.buildNoFileAppliedHonestMessage,
   textClaimsFileWasCreated: display.textClaimsFileWasCreated,
+  gateVerificationSuccessClaims: (text) => gateVerificationSuccessClaims(text),
+  isVerificationCommand,
+  pathFromMutationActivityMessage,
   formatLintDiagnosticPreviewLine: (message) => scope.formatLintDiagnosticPreviewLine({ message }),
 };
 
@@ -102,12 +104,3 @@ test.each(Object.entries(RULES))('%s is quick on any long prompt', (_, rule) => 
   const slow = Object.entries(PROMPTS).filter(([, prompt]) => !isQuick(() => rule(prompt)));
   expect(slow.map(([name]) => name)).toEqual([]);
 });
-
-/** The best of a few tries counts, so that a busy machine fails nothing. */
-function isQuick(work: () => unknown): boolean {
-  return [1, 2, 3, 4, 5].some(() => {
-    const start = performance.now();
-    work();
-    return performance.now() - start < LIMIT_MS;
-  });
-}

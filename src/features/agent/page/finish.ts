@@ -5,7 +5,7 @@
  */
 import { type FileActionRecord, isAiFileMutationAction, normalizeActions } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
-import { isImageAnalysisPrompt } from '../../chat/reply.ts';
+import { isImageAnalysisPrompt } from '../../context/task-type.ts';
 import { activeDocument } from '../../editor/page/documents.ts';
 import { formatAppliedFilesSummary } from '../../guards/mutation-talk.ts';
 import { isChatOnlyPrompt } from '../../guards/prompt-kinds.ts';
