@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isShellBlocked, validateAgentTerminalCommand } from './command-rules.ts';
+import { shellBlockReason, validateAgentTerminalCommand } from './command-rules.ts';
 
 const CHAINING = 'Shell chaining/operators are not allowed; use one simple command.';
 const ROOT = 'Blocked dangerous command: rm -rf /';
@@ -43,13 +43,27 @@ test.each([
   ['vendor/bin/../../x', expect.stringContaining('"x"')],
 ])('%s is refused', (command, reason) => expect(validateAgentTerminalCommand(command)).toEqual(reason));
 
-test.each(['~', '$HOME', '"$HOME"', "'/'", '/*', '~/', '~/*', '"$HOME"/*', '-r -- build /', '--force ~ x'])(
-  'rm -r %s is refused',
-  (operands) => expect(validateAgentTerminalCommand(`rm -r ${operands}`)).toBe(ROOT_OR_HOME),
-);
+test.each([
+  ...[
+    '~',
+    '$HOME',
+    '"$HOME"',
+    "'/'",
+    '/*',
+    '~/',
+    '~/*',
+    '"$HOME"/*',
+    '-- build /',
+    '--force ~ x',
+    '~>log',
+  ].map((operands) => `rm -r ${operands}`),
+  '/bin/rm -r ~',
+  '"rm" -rf /',
+  '\\rm -rf /',
+])('%s is refused', (command) => expect(validateAgentTerminalCommand(command)).toBe(ROOT_OR_HOME));
 
 test('the page blocks the worst by itself and leaves the rest to the person', () => {
-  expect(isShellBlocked('sudo rm -rf /')).toBe('Recursive root deletion is blocked.');
-  expect(isShellBlocked('chmod 777 x')).toBe('Unsafe permission change (chmod 777) is blocked.');
-  expect(isShellBlocked('sudo npm install')).toBe('');
+  expect(shellBlockReason('sudo rm -rf /')).toBe('Recursive root deletion is blocked.');
+  expect(shellBlockReason('chmod 777 x')).toBe('Unsafe permission change (chmod 777) is blocked.');
+  expect(shellBlockReason('sudo npm install')).toBe('');
 });

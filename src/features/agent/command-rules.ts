@@ -42,17 +42,17 @@ const DANGERS: readonly DangerRule[] = [
   },
 ];
 
-/** Whether any operand of an `rm` is the root or the home folder, or all that lies in it. */
+/** Whether any operand of an `rm`, however that is written, is the root or the home folder, or all in it. */
 function deletesRootOrHome(command: string): boolean {
-  return [...command.matchAll(/(?:^|[\s;|&])rm\s+([^;|&]*)/gi)].some(([, operands = '']) =>
-    (operands.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).some((operand) =>
+  return [...command.matchAll(/(?:^|[\s;|&/\\"'])rm["']?\s+([^;|&]*)/gi)].some(([, operands = '']) =>
+    (operands.match(/(?:"[^"]*"|'[^']*'|[^\s"'<>])+/g) ?? []).some((operand) =>
       /^(?:\/|~|\$HOME|\$\{HOME\})(?:\/|\/?\*)?$/i.test(operand.replace(/["']/g, '')),
     ),
   );
 }
 
 /** Why the page blocks a command without asking; empty when the person decides. */
-export const isShellBlocked = (command: string): string =>
+export const shellBlockReason = (command: string): string =>
   DANGERS.find(({ fits, watchdog }) => watchdog && fits(command))?.watchdog ?? '';
 
 const AGENT_TERMINAL_ALLOWLIST: ReadonlySet<string> = new Set(
@@ -90,8 +90,10 @@ export function validateAgentTerminalCommand(text: string): string {
 
 /** The program's name as it is written, without its quotes. */
 function agentTerminalFirstToken(command: string): string {
-  const [, , quoted] = /^(["'])(.+?)\1/.exec(command) ?? [];
-  return quoted ?? /^["']?(.*)$/.exec(command.split(/\s/, 1)[0]!)![1]!;
+  const quote = command[0]!;
+  if (!/["']/.test(quote)) return command.split(/\s/, 1)[0]!;
+  const end = command.indexOf(quote, 1);
+  return end > 1 ? command.slice(1, end) : command.slice(1);
 }
 
 /** A tool that the project itself has installed. */

@@ -52,6 +52,12 @@ describe('the last word of a turn', () => {
     ['claims no file that was not written', 'I updated a.py.', {}, /^No file changes were applied/],
     ['points at changes that wait', 'I updated a.py.', { isOffered: true }, /^Review the proposed changes/],
     [
+      'also below an explanation',
+      'It divides by zero.',
+      { isOffered: true },
+      /^It divides by zero.\n\nReview/,
+    ],
+    [
       'names what did not work',
       'I changed a.py.',
       { problems: [{ path: 'a.py', message: 'Snippet not found.' }] },

@@ -116,7 +116,9 @@ export function finalReplyOf(base: string, outcome: ChangeOutcome, turn: Finishe
     return buildFactualActionsFallback(turn.actions) || `${formatAppliedFilesSummary(changedPaths)}.`;
   }
   const claimsFiles = textClaimsFileWasCreated(base);
-  if (isOffered) return !claimsFiles && isMeaningfulAssistantResponse(base) ? base : REVIEW_BELOW;
+  if (isOffered) {
+    return !claimsFiles && isMeaningfulAssistantResponse(base) ? `${base}\n\n${REVIEW_BELOW}` : REVIEW_BELOW;
+  }
   if (claimsFiles || missing.length) return buildNoFileAppliedHonestMessage(turn.prompt);
   if (isMeaningfulAssistantResponse(base)) return base;
   return (

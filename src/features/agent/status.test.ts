@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from 'vitest';
-import type { StatusLogEntry } from '../chat/status-log.ts';
+import { beginShellRow, finishShellRow, type StatusLogEntry } from '../chat/status-log.ts';
 import { type AgentStatusEvent, readAgentEvent } from './protocol.ts';
-import { addEventRow, addRow, finalizeAiStatusLogs, rowOfEvent } from './status.ts';
+import { addEventRow, addRow, finalizeAiStatusLogs, isHearsay, rowOfEvent } from './status.ts';
 
 type Event = Record<string, unknown>;
 
@@ -59,6 +59,21 @@ describe('a step that ends takes the place of its start', () => {
       ['loading: Planning', 'success: Planned'],
     ],
   ])('%s', (_, events, expected) => expect(brief(logOf(...events))).toEqual(expected));
+});
+
+describe('how a command ended is known from the command alone', () => {
+  const log = finishShellRow(beginShellRow([], 'npm test'), { ok: false, exit_code: 3 });
+  const shell = { kind: 'shell', command: 'npm test' };
+  it.each<[boolean, Event]>([
+    [false, { ...shell, status: 'error', exit_code: 3 }],
+    [true, { ...shell, status: 'success', exit_code: 0 }],
+    [true, { ...shell, status: 'success' }],
+    [true, { ...shell, command: 'npm run lint', status: 'success', exit_code: 0 }],
+    [true, { kind: 'verification', phase: 'finished', command: 'npm test', exit_code: 0 }],
+    [false, { ...shell, status: 'error', message: 'Commands are switched off' }],
+    [false, { ...shell, status: 'loading' }],
+    [false, { kind: 'read', path: 'a.py', status: 'success' }],
+  ])('hearsay: %s for %j', (expected, event) => expect(isHearsay(log, rowOf(event))).toBe(expected));
 });
 
 test('what is said twice in a row stands once, and only the newest 400 rows stay', () => {

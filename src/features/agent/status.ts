@@ -126,6 +126,22 @@ function isFinishedBy(earlier: StatusLogEntry, row: StatusLogEntry): boolean {
   }
 }
 
+/**
+ * Whether a row tells how a command ended that did not end so. Commands run on this machine or not at all, and
+ * have rows of their own; what the agent says of them besides is no fact.
+ */
+export function isHearsay(log: Log, row: StatusLogEntry): boolean {
+  if (row.kind === 'verification') return true;
+  const tellsEnd = row.exitCode !== null || row.status === 'success' || row.status === 'done';
+  if (!isShellTool(row) || !tellsEnd) return false;
+  const own = log.findLast((earlier) => earlier._inlineShell && sameText(earlier.command, row.command));
+  return own?.exitCode !== row.exitCode;
+}
+
+/** Takes out the commands that the agent has announced: they begin only once the person has agreed. */
+export const withoutAnnouncedCommands = (log: Log): Log =>
+  log.filter((row) => row.kind !== 'shell' || row.status !== 'loading');
+
 const sameText = (a: string | undefined, b: string | undefined): boolean =>
   !!a?.trim() && a.trim() === b?.trim();
 

@@ -1,7 +1,7 @@
 /** The account as this window knows it, and the sign-in that some features ask for first. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
 import { type Account, NOBODY } from '../account.ts';
 import type { AuthState } from '../channels.ts';
 
@@ -32,9 +32,11 @@ export async function requireSignIn(reason = 'Sign in to go on.'): Promise<boole
   try {
     const answer = await desktopIDE.startLoginFlow();
     if (answer.ok) await readAccount();
-    else if (answer.message) showStatus(answer.message);
-  } catch {
-    showStatus('Login was not completed.');
+    const comesLater = 'Complete sign-in in your browser; the IDE updates when you finish.';
+    if (!answer.ok) showStatus(answer.message || 'Login was not completed.');
+    else showStatus(answer.started ? comesLater : 'Desktop login connected successfully.');
+  } catch (error) {
+    showFailure(error, 'Login flow failed.');
   }
   return current.peek().authenticated;
 }

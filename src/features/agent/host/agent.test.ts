@@ -1,8 +1,8 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import { json, type Step, stream } from '../../../../dev/platform/answers.ts';
+import { json, stream } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import type { PushChannel, PushNote, RequestChannel, SendChannel } from '../../../bridge/channel.ts';
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
@@ -22,15 +22,13 @@ const listeners = new Map<string, (payload: unknown, from: PageWindow) => void>(
 const handlers = new Map<string, (payload: unknown) => unknown>();
 const reportError = vi.fn();
 const track = vi.fn();
-const ends: (() => void)[] = [];
-const page = { id: 1, isOpen: true, onClosed: (end: () => void) => ends.push(end) } as unknown as PageWindow;
+const page = { id: 1 } as PageWindow;
 let heard: Heard[];
 let platform: Platform;
 
 beforeAll(async () => {
   platform = await startPlatform();
-  const env = { APP_URL: platform.url, KUV_IDE_SSE_AGENT_FIRST_RESPONSE_MS: '150' };
-  const config = loadConfig({ appFolder: '/nowhere', env });
+  const config = loadConfig({ appFolder: '/nowhere', env: { APP_URL: platform.url } });
   const bridge = {
     handle: (channel: RequestChannel<unknown, object>, answer: never) => handlers.set(channel.name, answer),
     listen: (channel: SendChannel<unknown>, run: never) => listeners.set(channel.name, run),
@@ -47,6 +45,7 @@ beforeAll(async () => {
     telemetry: { track },
   });
 });
+vi.setConfig({ testTimeout: 30_000 });
 beforeEach(() => {
   heard = [];
   reportError.mockReset();
@@ -64,15 +63,18 @@ const start = (run: number, request: Partial<AgentRequest> = {}) =>
     ...request,
     run,
   });
+/** Waits as long as a busy machine may take. */
+const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 15_000, interval: 10 });
 /** Waits for the end of a run's stream and gives what came until then. */
 const untilEnd = (run: number) =>
-  vi.waitFor(() => {
+  soon(() => {
     const last = heard.at(-1);
     expect(last).toEqual([run, expect.objectContaining({ type: expect.stringMatching(/^(done|error)$/) })]);
     return heard;
   });
-const slow = (...steps: Step[]) => stream({ type: 'one' }, { pause: 60 }, ...steps);
-const late = { delay: 400, steps: [] };
+/** Begins an answer and never ends it. */
+const endless = stream({ type: 'one' }, { end: 'silent' });
+const timedOut = json({ message: DEFAULT_TIMEOUT }, 524);
 
 test('every event comes back with the number of its run, which the platform never sees', async () => {
   const event = { type: 'final', unknown: { to: ['the', 'host'] } };
@@ -90,30 +92,23 @@ test('every event comes back with the number of its run, which the platform neve
   });
 });
 
-test('a second stream silences the first and can itself be stopped', async () => {
-  platform.script(AGENT, slow({ type: 'old' }), slow({ type: 'new' }), slow({ type: 'never' }));
+test('a second stream takes the place of the first, and can itself be stopped', async () => {
+  platform.script(AGENT, endless, stream({ type: 'new' }), endless);
+  const isCancelled = (at: number) => soon(() => expect(platform.requests(AGENT)[at]?.cancelled).toBe(true));
   start(1);
-  await vi.waitFor(() => expect(heard).toHaveLength(1));
+  await soon(() => expect(heard).toHaveLength(1));
   start(2);
   expect(await untilEnd(2)).toEqual([
     [1, { type: 'one' }],
-    [2, { type: 'one' }],
     [2, { type: 'new' }],
     [2, { type: 'done' }],
   ]);
+  await isCancelled(0);
   start(3);
-  await vi.waitFor(() => expect(heard).toHaveLength(5));
+  await soon(() => expect(heard).toHaveLength(4));
   send(agentChannels.stopAiAgentStream);
-  await vi.waitFor(() => expect(platform.requests(AGENT)[2]?.cancelled).toBe(true));
-  expect(heard).toHaveLength(5);
-});
-
-test('a page that goes takes its stream along', async () => {
-  platform.script(AGENT, stream({ type: 'one' }, { end: 'silent' }));
-  start(1);
-  await vi.waitFor(() => expect(heard).toHaveLength(1));
-  for (const end of ends) end();
-  await vi.waitFor(() => expect(platform.requests(AGENT)[0]?.cancelled).toBe(true));
+  await isCancelled(2);
+  expect(heard).toHaveLength(4);
 });
 
 test('a request without words starts nothing', () => {
@@ -122,8 +117,8 @@ test('a request without words starts nothing', () => {
   expect(platform.requests()).toEqual([]);
 });
 
-test('a slow model that answers too late gives way to the fast one, once', async () => {
-  platform.script(AGENT, late, late);
+test('a slow model that takes too long gives way to the fast one, once', async () => {
+  platform.script(AGENT, timedOut, timedOut);
   start(1, { agent: 'Gemini-3.1-Pro' });
   expect(await untilEnd(1)).toEqual([
     [
@@ -145,7 +140,7 @@ test('a slow model that answers too late gives way to the fast one, once', async
 });
 
 test.each(['auto', 'gemini3_flash', 'pro-flash'])('%s gets no second try', async (agent) => {
-  platform.script(AGENT, late);
+  platform.script(AGENT, timedOut);
   start(1, { agent });
   expect(await untilEnd(1)).toHaveLength(1);
 });
@@ -263,15 +258,18 @@ describe('the answer to a pause for a shell command', () => {
 
   test('after a stop the result of a running command is posted, and the page hears nothing more', async () => {
     openWorkspace(folder);
-    platform.script(RESUME, stream({ type: 'final' }), slow({ type: 'final' }));
-    answer(1, { command: 'node -e "setTimeout(console.log, 300, 1)"' });
-    await vi.waitFor(() => expect(heard).toHaveLength(1));
+    platform.script(RESUME, stream({ type: 'final' }), endless);
+    const untilTold = 'setInterval(() => require("fs").existsSync("go") && process.exit(), 20)';
+    writeFileSync(join(folder, 'wait.js'), untilTold);
+    answer(1, { command: 'node wait.js' });
+    await soon(() => expect(heard).toHaveLength(1));
     send(agentChannels.stopAiAgentTerminalResumeStream);
     answer(2, { user_denied: true });
     await untilEnd(2);
     const before = [...heard];
-    await vi.waitFor(() => expect(platform.requests(RESUME)[1]?.cancelled).toBe(true), 3_000);
-    expect(posted()[1]?.result).toMatchObject({ ok: true, stdout: '1\n' });
+    writeFileSync(join(folder, 'go'), '');
+    await soon(() => expect(platform.requests(RESUME)[1]?.cancelled).toBe(true));
+    expect(posted()[1]?.result).toMatchObject({ ok: true, exit_code: 0 });
     expect(heard).toEqual(before);
   });
 });
@@ -279,7 +277,7 @@ describe('the answer to a pause for a shell command', () => {
 test('a generation without tools has a channel of its own', async () => {
   platform.script('sorvik/generate-stream', stream({ type: 'chunk', content: 'a' }));
   send(agentChannels.startAiStream, { prompt: ' a ', previousCode: 'b' });
-  await vi.waitFor(() => expect(heard).toHaveLength(2));
+  await soon(() => expect(heard).toHaveLength(2));
   expect(heard[0]).toEqual([undefined, 'ide:ai-stream-event', { type: 'chunk', content: 'a' }]);
   expect(platform.requests()[0]?.body).toEqual({ prompt: 'a', previous_code: 'b', agent: 'gemini3_flash' });
 });

@@ -3,6 +3,7 @@
  *
  * A window has one line of each kind. A new one cuts the line that was there, and so does a stop. What is still
  * under way behind a cut line, a command for example, goes on and is posted, but the page hears no more of it.
+ * The lines of a page that has gone come to their end by themselves.
  */
 import type { PushChannel } from '../../../bridge/channel.ts';
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
@@ -37,11 +38,8 @@ export function createLines({ bridge, platform }: { bridge: Bridge; platform: Pl
   const cuts = new WeakMap<PageWindow, Map<LineKind, () => void>>();
 
   function cutsOf(window: PageWindow): Map<LineKind, () => void> {
-    let lines = cuts.get(window);
-    if (!lines) {
-      cuts.set(window, (lines = new Map()));
-      window.onClosed(() => cutsOf(window).forEach((cut) => void cut()));
-    }
+    const lines = cuts.get(window) ?? new Map<LineKind, () => void>();
+    cuts.set(window, lines);
     return lines;
   }
 

@@ -5,7 +5,6 @@ import { addNotice } from '../../chat/page/transcript.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/status-log.ts';
 import { shouldAllowFactualMutationActivity } from '../../guards/mutation-talk.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { NO_REPLY } from '../final-reply.ts';
 import {
   type AgentErrorEvent,
   type AgentStatusEvent,
@@ -16,7 +15,7 @@ import {
 } from '../protocol.ts';
 import { rowOfEvent } from '../status.ts';
 import { giveUpBusy, isTransientAgentNetworkEvent, letGo, loseNetwork, retryWhenFree } from './attempts.ts';
-import { finishTurn } from './finish.ts';
+import { endWithoutWord, finishTurn } from './finish.ts';
 import { showLatencyNotice } from './latency.ts';
 import { answerPause } from './pauses.ts';
 import { currentRun, type Run } from './run.ts';
@@ -64,10 +63,7 @@ function handleAiAgentStreamEvent(run: Run, event: AgentStreamEvent): void {
     case 'error':
       return fail(run, event);
     case 'done':
-      // The stream ended without a last word.
-      run.closeLog('success');
-      if (!run.reply) run.say(NO_REPLY);
-      run.end('finished');
+      endWithoutWord(run);
   }
 }
 

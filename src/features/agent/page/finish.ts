@@ -19,6 +19,7 @@ import {
   finalReplyOf,
   interimReply,
   NO_CHANGES,
+  NO_REPLY,
 } from '../final-reply.ts';
 import {
   appendAskModeGuidanceFooter,
@@ -48,6 +49,13 @@ export function finishTurn(run: Run, event: AgentFinalEvent): void {
   finishing = Promise.allSettled([finishing, complete(run, base, turn, event)]);
 }
 
+/** The agent has stopped talking before it came to a last word. */
+export function endWithoutWord(run: Run): void {
+  run.closeLog('success');
+  if (!run.reply) run.say(NO_REPLY);
+  run.end('finished');
+}
+
 async function complete(run: Run, base: string, turn: AnsweredPrompt, event: AgentFinalEvent): Promise<void> {
   const outcome = await landChanges(run, base).catch(
     (failure): ChangeOutcome => ({
@@ -57,6 +65,7 @@ async function complete(run: Run, base: string, turn: AnsweredPrompt, event: Age
   );
 
   if (outcome.problems.length) run.actions = run.actions.filter((action) => isWritten(run, action));
+  const count = run.changedPaths.size;
   const applied = formatAppliedFilesSummary([...run.changedPaths]);
   if (applied) run.note(applied, 'success', { kind: 'edit' });
   const reply = finalReplyOf(base, outcome, { ...turn, actions: run.actions, log: run.log });
@@ -65,7 +74,7 @@ async function complete(run: Run, base: string, turn: AnsweredPrompt, event: Age
   run.say(isPlain ? reply : withLastLines(run, reply, event.actions.some(changesFiles)));
   pushAiHistory(run.prompt, run.reply, run.folder);
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
-  else if (!applied) showStatus('AI response ready');
+  else showStatus(count ? `Applied ${count} file change${count === 1 ? '' : 's'}` : 'AI response ready');
 }
 
 function describe(run: Run): AnsweredPrompt {

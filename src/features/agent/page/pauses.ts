@@ -13,9 +13,11 @@ import {
   type ShellFlushOutcome,
 } from '../../guards/shell-flush.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { isShellBlocked } from '../command-rules.ts';
+import { shellBlockReason } from '../command-rules.ts';
 import type { AgentPause } from '../protocol.ts';
+import { withoutAnnouncedCommands } from '../status.ts';
 import { isWritten, writeChanges } from './changes.ts';
+import { endWithoutWord } from './finish.ts';
 import type { Run } from './run.ts';
 
 type PauseFor<T extends AgentPause['tool']> = Extract<AgentPause, { tool: T }>;
@@ -29,12 +31,9 @@ const NOTICES: Record<AgentPause['tool'], string> = {
 
 export async function answerPause(run: Run, pause: AgentPause): Promise<void> {
   run.stopListening();
+  run.log = withoutAnnouncedCommands(run.log);
   run.note(NOTICES[pause.tool], 'loading', { kind: 'connect' });
-  if (!pause.id) {
-    run.closeLog('success');
-    run.end('finished');
-    return;
-  }
+  if (!pause.id) return endWithoutWord(run);
   switch (pause.tool) {
     case 'shell':
       return answerShell(run, pause);
@@ -71,7 +70,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     });
   };
 
-  const danger = isShellBlocked(shown);
+  const danger = shellBlockReason(shown);
   if (danger) {
     run.note(`Blocked dangerous shell command: ${danger}`, 'error', { kind: 'tool' });
     showStatus('Dangerous command blocked by Command Watchdog.');

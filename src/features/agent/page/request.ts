@@ -1,8 +1,9 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
 import { model } from '../../composer/page/composer.ts';
-import { type AiContextPayload, buildContext } from '../../context/page/context.ts';
+import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
+import { startDraft } from '../../context/page/draft.ts';
 import { auditReport, sanitizeContext } from '../../context/redact.ts';
-import { activeDocument, textOf } from '../../editor/page/documents.ts';
+import { activeDocument } from '../../editor/page/documents.ts';
 import { latestTree } from '../../explorer/page/files.ts';
 import type { Tree } from '../../explorer/tree.ts';
 import {
@@ -10,7 +11,6 @@ import {
   promptWantsWebSearch,
   resolveBuildContextPrompt,
 } from '../../guards/prompt-kinds.ts';
-import { relativePath } from '../../workspace/paths.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from '../ask-output.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest } from '../protocol.ts';
@@ -40,12 +40,16 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
 const hasFile = (tree: Tree, name: RegExp): boolean =>
   tree.some((node) => (node.isDirectory ? hasFile(node.children ?? [], name) : name.test(node.name)));
 
-function contextFor(run: Run): Promise<AiContextPayload> {
-  const { prompt, mode, images, chat, audit, ended: signal } = run;
-  return isAskQavRunPrompt(prompt)
-    ? contextOfOutput(run)
-    : buildContext(prompt, { mode, images, chat, audit, signal });
-}
+const contextFor = (run: Run): Promise<AiContextPayload> =>
+  isAskQavRunPrompt(run.prompt) ? contextOfOutput(run) : buildContext(run.prompt, contextRunOf(run));
+
+const contextRunOf = ({ mode, images, chat, audit, ended: signal }: Run): ContextRun => ({
+  mode,
+  images,
+  chat,
+  audit,
+  signal,
+});
 
 const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({
   files: [],
@@ -57,12 +61,16 @@ const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({
 
 const MOST_OF_TARGET = 20_000;
 
-/** A prompt about some output holds that output; all it needs besides is the program that was run. */
+/** A prompt about some output holds that output; all it needs besides is the program, and why it failed. */
 async function contextOfOutput(run: Run): Promise<AiContextPayload> {
-  const target = /^target:(.*)$/im.exec(run.prompt)?.[1]?.trim() || activeDocument.peek()?.path;
-  const content = target ? await textOf(target, MOST_OF_TARGET) : undefined;
-  const files = target && content !== undefined ? [{ path: relativePath(run.folder, target), content }] : [];
-  const context = { ...minimalContext(run), files };
-  if (isAskQavRunFailurePrompt(run.prompt)) context.task_type = 'edit';
-  return sanitizeContext(context, run.audit);
+  const { prompt, mode, audit } = run;
+  const draft = startDraft(prompt, contextRunOf(run));
+  Object.assign(draft.context, minimalContext(run));
+  const target = /^target:(.*)$/im.exec(prompt)?.[1]?.trim() || activeDocument.peek()?.path;
+  if (target) await draft.addFiles([target], MOST_OF_TARGET);
+  if (isAskQavRunFailurePrompt(prompt) || mode === 'debug' || /\[qav_debug_mode\]/i.test(prompt)) {
+    await draft.ask('debug session');
+    draft.context.task_type = 'edit';
+  }
+  return sanitizeContext(draft.context, audit);
 }

@@ -22,6 +22,7 @@ import type { AttachedImage } from '../../composer/images.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../composer/modes.ts';
 import { demoRunning, mode, readOnlyRun, running } from '../../composer/page/composer.ts';
 import { createAudit } from '../../context/redact.ts';
+import { gateVerificationSuccessClaims } from '../../guards/claims.ts';
 import { createVerificationEvidenceTracker } from '../../guards/evidence.ts';
 import type { ChatContext } from '../../guards/prompt-kinds.ts';
 import { getTargetedMutationScope } from '../../guards/scope.ts';
@@ -30,7 +31,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { sanitizeAskQavAssistantReply } from '../ask-output.ts';
 import { buildGuidanceReplyFromPrompt, isGuidanceStylePrompt } from '../guidance.ts';
 import type { AgentPause, AgentRequest } from '../protocol.ts';
-import { addEventRow, addRow, finalizeAiStatusLogs } from '../status.ts';
+import { addEventRow, addRow, finalizeAiStatusLogs, isHearsay } from '../status.ts';
 
 export interface RunStart {
   /** As the person sees it. */
@@ -190,10 +191,13 @@ export class Run {
     }
   }
 
-  /** Takes a row that the agent or the host has sent into the log. */
+  /** Takes a row that the agent or the host has sent into the log, as far as it claims no more than is known. */
   addStep(row: StatusLogEntry): void {
-    this.observe(row);
-    if (row.message) this.log = addEventRow(this.#log, row);
+    if (isHearsay(this.#log, row)) return;
+    // That a command has begun is for the page to say.
+    if (row.status !== 'loading') this.observe(row);
+    const message = gateVerificationSuccessClaims(row.message, this.#turn.evidence).text;
+    if (message) this.log = addEventRow(this.#log, { ...row, message });
   }
 
   /** Notes something in the log that the page did or found out itself. */

@@ -29,7 +29,7 @@ import { buildRequest } from './request.ts';
 import { currentRun, lastPrompt, Run } from './run.ts';
 
 export interface SendOptions {
-  /** It has waited for its turn already. */
+  /** It was written earlier: what stands in the composer belongs to the next prompt. */
   readonly fromQueue?: boolean;
   /** The run may change no file, whatever the mode. */
   readonly forceReadOnly?: boolean;
@@ -40,20 +40,25 @@ const DEFAULT_IMAGE_PROMPT = 'Describe the attached image(s) and explain what th
 /** Resolves once the agent was asked, or the prompt has found its end otherwise. */
 export async function send(prompt: string, options: SendOptions = {}): Promise<void> {
   const text = prompt.trim();
-  // What is being written while a queued prompt starts belongs to the next one.
   const listed = options.fromQueue ? [] : attachedImages.peek();
   const images = listed.length ? collectAiAttachedImagesForContext() : [];
   if (!text && !listed.length) return showStatus('AI prompt or an image is required');
   if (demoRunning.peek()) {
     return showStatus('A guided demo is running — Send is locked until it finishes.');
   }
-  if (currentRun.peek() && !options.fromQueue) return queueBehindRun(text);
+  const emptyComposer = () => {
+    if (!options.fromQueue) promptText.value = '';
+  };
+  if (currentRun.peek()) return void (queueBehindRun(text) && emptyComposer());
   if (!account.peek().authenticated) return answerWithSignIn(text, () => send(prompt, options));
   if (refusedByMode(text)) return;
   if (listed.length && !images.length) return refuseImages(text);
 
   const chat = { history: aiHistory.peek(), lastPrompt: lastPrompt() };
-  if (!images.length && mode.peek() === 'agent' && isVague(text, chat)) return askWhatToBuild(text);
+  if (!images.length && mode.peek() === 'agent' && isVague(text, chat)) {
+    askWhatToBuild(text);
+    return emptyComposer();
+  }
 
   const run = new Run({
     prompt: text || DEFAULT_IMAGE_PROMPT,
@@ -63,10 +68,8 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     chat,
   });
   run.begin();
-  if (!options.fromQueue) {
-    promptText.value = '';
-    clearAiAttachedImages();
-  }
+  emptyComposer();
+  if (listed.length) clearAiAttachedImages();
 
   await earlierTurnsAreDone();
   const request = run.isActive && (await buildRequest(run));
@@ -81,14 +84,18 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
 /** So many waiting prompts mean that nothing moves any more. */
 const LONGEST_QUEUE = 3;
 
-function queueBehindRun(text: string): void {
-  if (!text) return showStatus('Images can be sent once the current run has ended.');
-  if (queuedPrompts.peek().length >= LONGEST_QUEUE || currentRun.peek()?.pause) {
+/** False when the prompt has to be sent again. */
+function queueBehindRun(text: string): boolean {
+  const isStuck = queuedPrompts.peek().length >= LONGEST_QUEUE || !!currentRun.peek()?.pause;
+  if (!text) showStatus('Images can be sent once the current run has ended.');
+  else if (isStuck) {
     endWork();
-    return showStatus('Recovered a stuck AI run — send your message again.');
+    showStatus('Recovered a stuck AI run — send your message again.');
+  } else {
+    enqueueAiPrompt(text);
+    return true;
   }
-  enqueueAiPrompt(text);
-  promptText.value = '';
+  return false;
 }
 
 // ---- what never reaches the agent
@@ -124,7 +131,6 @@ function askWhatToBuild(text: string): void {
   const question = buildVagueBuildClarificationChatAction().text ?? '';
   addTurn({ userText: text, replyText: question });
   pushAiHistory(text, question);
-  promptText.value = '';
   showStatus('Waiting for project details');
 }
 
