@@ -140,7 +140,7 @@ export async function writeChanges(run: Run, actions: readonly FileActionRecord[
   }
 }
 
-const optionsOf = ({ gate, prompt, scope }: Run) => ({ gate, prompt, scope });
+const optionsOf = ({ gate, prompt, scope, folder }: Run) => ({ gate, prompt, scope, folder });
 
 let picking = false;
 /** A folder is being picked for changes that have none to go to: opening it ends no run. */
@@ -169,7 +169,7 @@ function account(run: Run, { applied, changedPaths }: AiApplyResult, files: read
 
 /** The card for the newest batch of the run; once that is taken back, for the one before. */
 function offerUndo(run: Run): void {
-  const newest = run.batches.at(-1);
+  const newest = run.folder === folder.peek() ? run.batches.at(-1) : undefined;
   if (!newest) return;
   const undo = async () => {
     await undoLastApply();

@@ -238,6 +238,21 @@ describe('a batch', () => {
     expect([read('a.txt'), read('b.txt')]).toEqual(['a', undefined]);
   });
 
+  it('writes nothing into another folder that was opened meanwhile', async () => {
+    const other = join(home, 'other');
+    mkdirSync(other, { recursive: true });
+    host.before = async (method) => {
+      if (method !== 'saveFile') return;
+      openWorkspace(other);
+      await adoptFolder(other);
+    };
+    await expect(apply(create('a.txt', 'a'), create('b.txt', 'b'))).rejects.toThrow();
+    expect(readdirSync(other)).toEqual([]);
+    await expect(applyActions([create('a.txt', 'a')], { ...OPTIONS, folder })).rejects.toThrow(
+      'The folder of this change is no longer open.',
+    );
+  });
+
   it('waits for the one before, so that both find the files as they are', async () => {
     write('a.txt', '0');
     const steps = [edit('a.txt', '0', '1'), edit('a.txt', '1', '2')].map((action) => apply(action));

@@ -110,6 +110,8 @@ export interface ApplyOptions {
   readonly scope: MutationScope | null;
   /** Whether to show the first changed file in the editor afterwards. Default true. */
   readonly show?: boolean;
+  /** The folder that the changes are meant for: nothing is changed once another one is open. Default: the open one. */
+  readonly folder?: string;
 }
 
 /**
@@ -123,7 +125,7 @@ export const applyActions = (
 
 async function applyBatch(
   actions: readonly FileActionRecord[],
-  { gate, prompt, scope, show = true }: ApplyOptions,
+  { gate, prompt, scope, show = true, folder: root = folder.peek() }: ApplyOptions,
 ): Promise<AiApplyResult> {
   const nothing = { applied: 0, changedPaths: [], failed: [], kept: [] };
   if (!canApplyAiFileMutations(gate)) {
@@ -145,7 +147,7 @@ async function applyBatch(
   for (const action of batch) {
     if (!APPLIED.has(action.type)) continue;
     const target = actionTarget(action).trim();
-    const path = resolveActionFilePath(target, folder.peek());
+    const path = resolveActionFilePath(target, root);
     if (!path) {
       stopped = new Error(`Invalid AI file path for ${action.type} action`);
       break;
@@ -156,6 +158,7 @@ async function applyBatch(
       continue;
     }
     try {
+      if (folder.peek() !== root) throw new Error('The folder of this change is no longer open.');
       if (isMadeUpFile(action) && (await readNow(path)).content !== undefined) {
         kept.push({ path: target, message: `${target} exists already and stays as it is.` });
         continue;
