@@ -48,6 +48,19 @@ describe('the mentions of a prompt', () => {
     ['@UI', { ...none, folders: ['src/ui'] }],
     ['@docs', { ...none, reserved: ['docs'] }],
   ])('%s', (prompt, found) => expect(parse(prompt)).toEqual(found));
+
+  it('follows a known path over blanks and brackets', () => {
+    const odd = ['app/[id]/page (old).tsx', 'app/[id]/', 'my notes.md'];
+    const { files, folders } = parseComposerAtMentions(
+      'See @my notes.md, @app/[id]/page (old).tsx and @app/[id]/ (not @my own.md).',
+      undefined,
+      odd,
+    );
+    expect({ files, folders }).toEqual({
+      files: ['my notes.md', 'app/[id]/page (old).tsx', 'my'],
+      folders: ['app/[id]'],
+    });
+  });
 });
 
 describe('the menu behind an "@"', () => {

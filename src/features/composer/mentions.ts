@@ -12,6 +12,20 @@ export interface PromptMentions {
   readonly symbols: readonly string[];
 }
 
+/** What ends the word behind an "@", unless a path that is known goes on with it. */
+const ENDS_WORD = /[\s)\]}'"`]/;
+export const isOddPath = (path: string): boolean => ENDS_WORD.test(path);
+
+/** The words behind each "@", with the place of the "@"; `oddPaths` are those in question, the longest first. */
+export const mentionsIn = (
+  prompt: string,
+  oddPaths: readonly string[],
+): { readonly start: number; readonly token: string }[] =>
+  Array.from(prompt.matchAll(/(?<![^\s([{'"])@([^\s)\]}'"`]*)/g), ({ index, 1: word = '' }) => ({
+    start: index,
+    token: oddPaths.find((path) => prompt.startsWith(path, index + 1)) ?? word,
+  })).filter(({ token }) => token);
+
 /**
  * Reads the mentions of a prompt. `folderNamed` gives the path of the folder that a word names, seen from the
  * open folder, and undefined when it names none.
@@ -19,13 +33,14 @@ export interface PromptMentions {
 export function parseComposerAtMentions(
   prompt: string,
   folderNamed: (word: string) => string | undefined = () => undefined,
+  oddPaths: readonly string[] = [],
 ): PromptMentions {
   const reserved = new Set<string>();
   const files = new Set<string>();
   const folders = new Set<string>();
   const symbols = new Set<string>();
 
-  for (const [, token = ''] of prompt.matchAll(/(?<![^\s([{'"])@([^\s)\]}'"`]+)/g)) {
+  for (const { token } of mentionsIn(prompt, oddPaths)) {
     const symbol = /^symbol(?::(.*))?$/i.exec(token);
     if (symbol) {
       reserved.add('symbol');

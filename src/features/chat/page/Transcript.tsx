@@ -3,6 +3,7 @@ import type { VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
+import { splitAtMentions } from '../../composer/page/mentions.ts';
 import { proposedChanges } from './changes.ts';
 import { ProposedChanges } from './ProposedChanges.tsx';
 import { Reply } from './Reply.tsx';
@@ -47,8 +48,6 @@ function BubbleView({ bubble }: { bubble: Bubble }) {
   );
 }
 
-const MENTION = /((?<!\S)@[\w./\\-]*\w)/;
-
 function Prompt({ bubble: { text, images } }: { bubble: UserBubble }) {
   const count = `${images.length} attached image${images.length === 1 ? '' : 's'}`;
   return (
@@ -60,7 +59,9 @@ function Prompt({ bubble: { text, images } }: { bubble: UserBubble }) {
           ))}
         </div>
       )}
-      {text && <p>{text.split(MENTION).map((part, at) => (at % 2 ? <mark key={at}>{part}</mark> : part))}</p>}
+      {text && (
+        <p>{splitAtMentions(text).map((part, at) => (at % 2 ? <mark key={at}>{part}</mark> : part))}</p>
+      )}
     </div>
   );
 }

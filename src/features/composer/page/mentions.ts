@@ -2,6 +2,7 @@
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { documents, type OpenDocument } from '../../editor/page/documents.ts';
 import { latestTree } from '../../explorer/page/files.ts';
+import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { flattenDirTree, flattenFileTree, getQuickOpenCandidates } from '../../workspace/tree.ts';
@@ -13,19 +14,50 @@ import {
   type MentionCandidate,
   mentionBefore,
 } from '../mention-menu.ts';
-import { findWorkspaceDirectory, type PromptMentions, parseComposerAtMentions } from '../mentions.ts';
+import {
+  findWorkspaceDirectory,
+  isOddPath,
+  mentionsIn,
+  type PromptMentions,
+  parseComposerAtMentions,
+} from '../mentions.ts';
 import { promptText } from './composer.ts';
 
 /** All files and all folders in the open one. */
 export const workspaceFiles = computed(() => flattenFileTree(latestTree.value));
 export const workspaceFolders = computed(() => flattenDirTree(latestTree.value));
 
+const oddPaths = computed(() => {
+  const pathOf = ({ fullPath }: WorkspaceTreeNode) => relativePath(folder.value, fullPath);
+  const paths = [
+    ...workspaceFiles.value.map(pathOf),
+    ...workspaceFolders.value.map((node) => `${pathOf(node)}/`),
+  ];
+  return paths.filter(isOddPath).sort((a, b) => b.length - a.length);
+});
+
 /** What a prompt points at with "@" in the open folder. */
 export const mentionsOf = (prompt: string): PromptMentions =>
-  parseComposerAtMentions(prompt, (word) => {
-    const found = findWorkspaceDirectory(workspaceFolders.value, folder.value, word);
-    return found && relativePath(folder.value, found.fullPath);
+  parseComposerAtMentions(
+    prompt,
+    (word) => {
+      const found = findWorkspaceDirectory(workspaceFolders.value, folder.value, word);
+      return found && relativePath(folder.value, found.fullPath);
+    },
+    oddPaths.value,
+  );
+
+/** The prompt in pieces: every second one is a mention, without the full stop or comma behind it. */
+export function splitAtMentions(prompt: string): string[] {
+  let end = 0;
+  const pieces = mentionsIn(prompt, oddPaths.peek()).flatMap(({ start, token }) => {
+    const before = prompt.slice(end, start);
+    const mention = `@${token.replace(/[.,;:!?]+$/, '')}`;
+    end = start + mention.length;
+    return [before, mention];
   });
+  return [...pieces, prompt.slice(end)];
+}
 
 interface MentionMenu {
   /** The whole prompt that the menu was opened in. */
