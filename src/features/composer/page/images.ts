@@ -25,44 +25,45 @@ export const attachedImages: ReadonlySignal<readonly ListedImage[]> = listed;
 
 let attaching: Promise<unknown> = Promise.resolve();
 
+/** How long the status line says why an image was refused, in ms. */
+const REFUSAL_HOLD = 8_000;
+
 /**
  * Attaches files one after another, also those of an earlier paste or drop that is still at work: each is
  * held against the limits with all before it in the list.
  */
 export function attachImages(files: readonly File[]): Promise<void> {
   const run = attaching.then(async () => {
-    let added = 0;
-    for (const file of files) if (await addAiAttachedImageFromFile(file)) added++;
-    if (added > 0) showStatus(added === 1 ? 'Image added to context' : `${added} images added to context`);
+    const refusals: string[] = [];
+    for (const file of files) {
+      const refusal = await addAiAttachedImageFromFile(file);
+      if (refusal) refusals.push(refusal);
+    }
+    const added = files.length - refusals.length;
+    const done = added > 0 && (added === 1 ? 'Image added to context' : `${added} images added to context`);
+    const said = [done, refusals.at(-1)].filter(Boolean).join('. ');
+    if (said) showStatus(said, refusals.length ? REFUSAL_HOLD : undefined);
   });
   attaching = run.catch(() => {});
   return run;
 }
 
-/** Says in the status line why a file is refused. */
-async function addAiAttachedImageFromFile(file: File): Promise<boolean> {
-  const refuse = (why: string) => {
-    showStatus(why);
-    return false;
-  };
-  if (!isAllowedInputMime(file.type)) return refuse('Only PNG, JPEG, GIF, and WebP images are supported');
-  if (file.size > MAX_BYTES) return refuse('Image is too large (max 2 MB)');
-  if (listed.peek().length >= MAX_ATTACHED) return refuse(`You can attach up to ${MAX_ATTACHED} images`);
+/** Gives the reason when the file is refused. */
+async function addAiAttachedImageFromFile(file: File): Promise<string | undefined> {
+  if (!isAllowedInputMime(file.type)) return 'Only PNG, JPEG, GIF, and WebP images are supported';
+  if (file.size > MAX_BYTES) return 'Image is too large (max 2 MB)';
+  if (listed.peek().length >= MAX_ATTACHED) return `You can attach up to ${MAX_ATTACHED} images`;
   const image = await sanitizeFile(file).catch(() => undefined);
-  if (!image) {
-    return refuse('Image failed security check — use a valid PNG, JPEG, GIF, or WebP under 2 MB');
-  }
+  if (!image) return 'Image failed security check — use a valid PNG, JPEG, GIF, or WebP under 2 MB';
   const dataUrl = await readAsDataUrl(image).catch(() => undefined);
-  if (!dataUrl) return refuse('Could not read image file');
+  if (!dataUrl) return 'Could not read image file';
   const parts = dataUrlToParts(dataUrl, image.name);
-  if (!parts) return refuse('Could not attach image');
+  if (!parts) return 'Could not attach image';
   const total = [...listed.peek(), parts].reduce((sum, { data_base64 }) => sum + base64Size(data_base64), 0);
-  if (total > MAX_BYTES) {
-    return refuse('Attached images exceed 2 MB total — remove an image or use a smaller file');
-  }
+  if (total > MAX_BYTES) return 'Attached images exceed 2 MB total — remove an image or use a smaller file';
   const id = `img_${Date.now()}_${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
   listed.value = [...listed.peek(), { ...parts, id, previewUrl: URL.createObjectURL(image) }];
-  return true;
+  return undefined;
 }
 
 function readAsDataUrl(file: Blob): Promise<string> {
