@@ -217,7 +217,7 @@ const takeInline = (text: string, marks: Marks): string =>
     .replace(/`([^`\n]+)`/g, (source, code) =>
       marks.take({ kind: 'code', children: marks.resolve(code) }, source),
     )
-    .replace(/###\s*Plan\b/gi, (source) => marks.take({ kind: 'plan' }, source))
+    .replace(/(?<!#)###[^\S\n]*Plan\b/gi, (source) => marks.take({ kind: 'plan' }, source))
     .replace(/\*\*([^*]+)\*\*/g, (source, bold) =>
       marks.take({ kind: 'bold', children: marks.resolve(bold) }, source),
     );

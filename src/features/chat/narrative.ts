@@ -78,8 +78,8 @@ function withoutTodos(text: string): string {
 /** A line of the narrative: plain text, and what stands out in it as code. */
 export type NarrativePart = string | { code: string };
 
-/** What stands in backticks, an extension (".py") or a flag ("--force"). */
-const CODE = /`([^`]+)`|\.[A-Za-z_][\w-]*|--?[a-z][a-z\d-]*/g;
+/** What stands in backticks, an extension (".py") or a flag ("--force", but not the end of "built-in"). */
+const CODE = /`([^`]+)`|\.[A-Za-z_][\w-]*|(?<![\w-])--?[a-z][a-z\d-]*/g;
 
 export function narrativeParts(line: string): NarrativePart[] {
   const parts: NarrativePart[] = [];
