@@ -1,6 +1,7 @@
 /**
  * The agent of the local platform: it understands a few plain sentences, enough to see a prompt's whole way
- * on a fresh machine. It only says what it knows: a command's outcome is the one that came back.
+ * on a fresh machine. It only says what it knows: a command's outcome is the one that came back, and whether a
+ * change is made is the person's decision.
  */
 import type { StreamEvent } from './answers.ts';
 
@@ -93,7 +94,7 @@ export function createAgent() {
       pattern: /\bdelete\s+(?:the\s+)?(?:file\s+)?([\w./-]+\.\w+)/i,
       answer([path = '']) {
         written.delete(path);
-        return [final(`I deleted ${path}.`, { type: 'delete_file', path })];
+        return [final(`I propose to delete ${path}.`, { type: 'delete_file', path })];
       },
     },
     {
@@ -126,8 +127,8 @@ export function createAgent() {
       content.replace(old, () => wanted),
     );
     return [
-      { type: 'status', status: 'success', kind: 'edit', tool: 'apply_edit', path, file_existed: true },
-      final(`I changed ${path}.`, {
+      { type: 'status', status: 'success', kind: 'read', tool: 'read_file', path },
+      final(`I propose this change to ${path}.`, {
         type: 'apply_edit',
         file: path,
         original_snippet: old,
