@@ -201,13 +201,25 @@ describe('a turn', () => {
     });
   });
 
+  const change = {
+    type: 'apply_edit',
+    file: 'check.js',
+    original_snippet: '2 of 3',
+    new_snippet: '3 of 3',
+  };
+
+  test('lets changes that were put aside be reviewed from the reply', async () => {
+    platform.script(TURN, stream(final('All pass.\n\n[[FILE_ACTION: MODIFY | check.js | +1 -1]]', change)));
+    await ask('fix check.js');
+    await button('Dismiss').click();
+    await button('Review').last().click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toContain('3 of 3 passed');
+    await button('Review').last().click();
+    await says('Nothing is left to review here');
+  });
+
   test('still offers its changes when the next one has begun', async () => {
-    const change = {
-      type: 'apply_edit',
-      file: 'check.js',
-      original_snippet: '2 of 3',
-      new_snippet: '3 of 3',
-    };
     platform.script(
       TURN,
       stream({ pause: 300 }, final('All pass now.', change)),
@@ -266,5 +278,16 @@ describe('a turn', () => {
     await button('Switch to Agent').click();
     await prompt().press('Enter');
     await says('I created plan.txt.');
+  });
+
+  test('changes nothing in Ask mode, and gives the prompt back when the person switches', async () => {
+    await app.page.getByRole('button', { name: 'Composer mode' }).click();
+    await app.page.getByRole('option', { name: 'Ask' }).click();
+    await ask('create ask.txt');
+    await says('To apply these suggestions');
+    await button('Switch to Agent').last().click();
+    expect(existsSync(join(project, 'ask.txt'))).toBe(false);
+    await prompt().press('Enter');
+    await expect.poll(() => existsSync(join(project, 'ask.txt'))).toBe(true);
   });
 });

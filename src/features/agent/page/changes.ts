@@ -19,7 +19,7 @@ import { reviewAndApply } from '../../changes/page/review.tsx';
 import { readNow } from '../../changes/page/safe-change.ts';
 import { whatExists } from '../../changes/page/what-exists.ts';
 import { resolveActionFilePath } from '../../changes/paths.ts';
-import { type ChangedFile, clearChanges, offerChanges } from '../../chat/page/changes.ts';
+import { type ChangedFile, clearChanges, offerChanges, proposedChanges } from '../../chat/page/changes.ts';
 import { targetOf } from '../../context/page/files.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { shouldAutoApplyAgentMutations } from '../../guards/auto-apply.ts';
@@ -39,6 +39,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath } from '../../workspace/paths.ts';
 import { type ChangeOutcome, NO_CHANGES } from '../final-reply.ts';
+import { offerAgentMode } from './local-answers.ts';
 import { queuedPrompts } from './queue.ts';
 import { currentRun, type Run } from './run.ts';
 
@@ -134,6 +135,8 @@ export async function writeChanges(run: Run, actions: readonly FileActionRecord[
     const isDone = (action: FileActionRecord) => !left.has(actionTarget(action).trim());
     run.written.push(...normalizeActions(actions).filter(isDone));
     account(run, result, files);
+    if (result.applied)
+      showStatus(`AI applied ${result.applied} file change${result.applied === 1 ? '' : 's'}`);
     return result;
   } catch (failure) {
     return nothing(formatAiApplyError(failure));
@@ -163,16 +166,21 @@ function account(run: Run, { applied, changedPaths }: AiApplyResult, files: read
   for (const path of changedPaths) run.changedPaths.add(path);
   run.evidence.setContext({ changedPaths: [...run.changedPaths] });
   run.batches.push({ count: applied, files });
-  showStatus(`AI applied ${applied} file change${applied === 1 ? '' : 's'}`);
   offerUndo(run);
+  run.bubble.review = () => showStatus('Nothing is left to review here');
 }
 
 /** The card for the newest batch of the run; once that is taken back, for the one before. */
 function offerUndo(run: Run): void {
   const newest = run.folder === folder.peek() ? run.batches.at(-1) : undefined;
-  if (!newest) return;
+  const card = proposedChanges.peek();
+  // What another turn proposes still waits for its answer.
+  const isTaken = card?.state === 'proposed' && card.review !== run.bubble.review;
+  if (!newest || isTaken) return;
   const undo = async () => {
-    await undoLastApply();
+    const { refused } = await undoLastApply();
+    // What could not be restored can be tried again.
+    if (refused.length) return;
     run.batches.pop();
     clearChanges();
     offerUndo(run);
@@ -183,7 +191,8 @@ function offerUndo(run: Run): void {
 /** The card below the chat; a button in the turn's own reply when the next turn takes that place. */
 function offerReview(run: Run, actions: readonly FileActionRecord[]): void {
   const review = async (): Promise<boolean> => {
-    const obstacle = await whyNoFolder(run);
+    if (!run.canChangeFiles) offerAgentMode(run.bubble, run.prompt);
+    const obstacle = run.canChangeFiles && (await whyNoFolder(run));
     if (obstacle) {
       showStatus(obstacle);
       return false;
@@ -194,6 +203,7 @@ function offerReview(run: Run, actions: readonly FileActionRecord[]): void {
     if (result) account(run, result, files);
     return !!result?.applied;
   };
+  run.bubble.review = review;
   if (!currentRun.peek() && !queuedPrompts.peek().length) {
     void offerChanges(async () => ({
       state: 'proposed',

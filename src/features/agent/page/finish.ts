@@ -102,6 +102,6 @@ function withLastLines(run: Run, reply: string, hadChanges: boolean): string {
   });
   const wantedChanges = hadChanges || isNonAgentFileActionRequest(prompt);
   if (run.canChangeFiles || isAskQavRunPrompt(prompt) || !wantedChanges) return text;
-  offerAgentMode(run.bubble);
+  offerAgentMode(run.bubble, prompt);
   return appendAskModeGuidanceFooter(text, run.gate.mode);
 }

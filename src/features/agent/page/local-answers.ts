@@ -2,14 +2,14 @@
 import { requireSignIn } from '../../account/page/account.ts';
 import { type AgentBubble, addTurn, ensureReply } from '../../chat/page/transcript.ts';
 import type { ComposerMode } from '../../composer/modes.ts';
-import { focusPrompt, setMode } from '../../composer/page/composer.ts';
+import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { buildNonAgentModeSwitchToAgentReply } from '../guidance.ts';
 
 /** Answers a prompt that asks for more than its mode does. */
 export function answerWithSwitchToAgent(prompt: string, mode: ComposerMode): void {
   addTurn({ userText: prompt, replyText: buildNonAgentModeSwitchToAgentReply(mode) });
-  offerAgentMode(ensureReply());
+  offerAgentMode(ensureReply(), prompt);
 }
 
 const SIGN_IN = `Sign in to use Agent tools.
@@ -31,16 +31,17 @@ export function answerWithSignIn(prompt: string, sendAgain: () => unknown): void
   ];
 }
 
-const SWITCH = {
-  label: 'Switch to Agent',
-  hint: 'Switches composer mode only — your message stays in the input so you can send again.',
-  run() {
-    setMode('agent');
-    showStatus('Switched to Agent mode — send your message again.');
-    focusPrompt();
-  },
-};
-
-export function offerAgentMode({ offers }: AgentBubble): void {
-  offers.value = [...offers.peek().filter(({ label }) => label !== SWITCH.label), SWITCH];
+/** `prompt` is the one to send again; it comes back unless another one is being written. */
+export function offerAgentMode({ offers }: AgentBubble, prompt: string): void {
+  const offer = {
+    label: 'Switch to Agent',
+    hint: 'Switches composer mode only — your message stays in the input so you can send again.',
+    run() {
+      setMode('agent');
+      if (!promptText.peek().trim()) promptText.value = prompt;
+      showStatus('Switched to Agent mode — send your message again.');
+      focusPrompt();
+    },
+  };
+  offers.value = [...offers.peek().filter(({ label }) => label !== offer.label), offer];
 }

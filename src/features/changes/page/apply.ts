@@ -92,15 +92,6 @@ onMoved(({ from, to }) =>
 /** Whether there is a batch to take back. */
 export const canUndo: ReadonlySignal<boolean> = computed(() => aiActionUndoStack.value.length > 0);
 
-export interface AppliedChangeSummary {
-  readonly count: number;
-  readonly timestamp: number;
-  readonly paths: readonly string[];
-}
-
-/** What the last batch changed; undefined after an undo. Whoever replaces the turn's actions clears it. */
-export const aiLastAppliedChangeSummary = signal<AppliedChangeSummary | undefined>(undefined);
-
 export interface ApplyOptions {
   /** The composer's mode and what else decides whether files may change now. */
   readonly gate: FileGate;
@@ -175,7 +166,7 @@ async function applyBatch(
     }
   }
 
-  await finishBatch(backups, [...changedPaths], show);
+  await finishBatch(backups, show);
   if (stopped) throw stopped;
   if (failures.length && !changedPaths.size) throw failures[0];
   if (failed[0]) showStatus(failed[0].message);
@@ -215,11 +206,10 @@ function remember(backups: AiFileBackup[], { path, before, after: left, newFolde
   }
 }
 
-async function finishBatch(backups: AiFileBackup[], paths: string[], show: boolean): Promise<void> {
+async function finishBatch(backups: AiFileBackup[], show: boolean): Promise<void> {
   if (!backups.length) return;
   const timestamp = Date.now();
   aiActionUndoStack.value = [...aiActionUndoStack.peek(), { timestamp, backups }].slice(-MOST_UNDO_ENTRIES);
-  aiLastAppliedChangeSummary.value = { count: appliedCountFromChangedPaths(paths), timestamp, paths };
   if (backups.some(({ existed, left }) => existed !== (left !== undefined))) void refreshTree();
 
   const first = backups.find(({ left }) => left !== undefined);
@@ -262,7 +252,6 @@ async function undoNewest(): Promise<UndoResult> {
   }
   const older = aiActionUndoStack.peek().slice(0, -1);
   aiActionUndoStack.value = remaining.length ? [...older, { ...entry, backups: remaining }] : older;
-  aiLastAppliedChangeSummary.value = undefined;
   if (restored.size) void refreshTree();
 
   const result = { restored: [...restored].reverse(), kept: [...kept].reverse(), refused };

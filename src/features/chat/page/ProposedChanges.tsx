@@ -1,6 +1,7 @@
 /** The card that offers what the agent wants to change, or to take back what it has changed. */
 import { FileCheck2, FileDiff } from 'lucide-preact';
 import { useState } from 'preact/hooks';
+import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { type ProposedChanges as Changes, clearChanges, proposedChanges } from './changes.ts';
 
@@ -52,7 +53,7 @@ function Card({ changes }: { changes: Changes }) {
           <button
             type="button"
             class="primary"
-            disabled={atWork || changes.busy}
+            disabled={aiReviewApplyInFlight.value}
             onClick={() => run(changes.review)}
           >
             Review &amp; Apply

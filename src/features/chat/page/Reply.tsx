@@ -1,7 +1,8 @@
 /** The reply of the agent: what it did, what it says, and what it offers. Text stays text on its way here. */
 import { useComputed } from '@preact/signals';
 import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
-import type { ComponentChildren } from 'preact';
+import { type ComponentChildren, createContext } from 'preact';
+import { useContext } from 'preact/hooks';
 import { running } from '../../composer/page/composer.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type Block, type Inline, parseReply, type ReplyTree } from '../markup.ts';
@@ -9,7 +10,6 @@ import { narrativeParts } from '../narrative.ts';
 import { latestLiveNarrationText } from '../progress.ts';
 import { isNormalAssistantChatTurn } from '../reply.ts';
 import { CopyButton } from './CopyButton.tsx';
-import { reviewChanges } from './changes.ts';
 import { FileLink } from './FileLink.tsx';
 import { type AgentBubble, currentReply, shownLog, turn } from './transcript.ts';
 
@@ -31,9 +31,11 @@ export function Reply({ bubble }: { bubble: AgentBubble }) {
       {hasText && (
         <div class="reply-text" data-long={blocks.length > LONG || undefined}>
           <Narrative statuses={statuses} fixes={fixes} isLive={isLive.value} />
-          {blocks.map((block, at) => (
-            <BlockView key={at} block={block} />
-          ))}
+          <Shown.Provider value={bubble}>
+            {blocks.map((block, at) => (
+              <BlockView key={at} block={block} />
+            ))}
+          </Shown.Provider>
         </div>
       )}
       {offers.value.map(({ label, hint, run }, at) => (
@@ -143,6 +145,9 @@ const NarrativeText = ({ text }: { text: string }) => (
 
 // ---- the text
 
+/** The bubble that the text stands in. */
+const Shown = createContext<AgentBubble | null>(null);
+
 const children = (nodes: readonly Inline[]): ComponentChildren => nodes.map(inline);
 
 function inline(node: Inline, at: number): ComponentChildren {
@@ -198,6 +203,7 @@ const CHANGE_ICONS = { CREATE: FilePlus2, MODIFY: FilePen, DELETE: FileMinus2 };
 /** A file that the reply changes. Its review is that of all the turn's changes. */
 function FileChange({ change }: { change: Extract<Block, { kind: 'change' }> }) {
   const { action, path, added, removed } = change;
+  const bubble = useContext(Shown);
   const Icon = CHANGE_ICONS[action];
   return (
     <div class="file-change" data-action={action}>
@@ -207,7 +213,7 @@ function FileChange({ change }: { change: Extract<Block, { kind: 'change' }> }) 
         {added > 0 && <ins>+{added}</ins>}
         {removed > 0 && <del>-{removed}</del>}
       </span>
-      <button type="button" class="quiet" onClick={reviewChanges}>
+      <button type="button" class="quiet" onClick={() => bubble?.review()}>
         Review
       </button>
     </div>

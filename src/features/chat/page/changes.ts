@@ -17,17 +17,9 @@ export type ProposedChanges = {
       readonly state: 'proposed';
       /** Ends when the review has ended. */
       readonly review: () => Promise<unknown>;
-      /** Other changes are being applied just now. */
-      readonly busy?: boolean;
     }
   | { readonly state: 'applied'; readonly undo: () => Promise<unknown> }
 );
-
-let review: () => unknown = () => {};
-
-/** Takes each wish to review the turn's changes that does not come from the card but from a file in a reply. */
-export const onReview = (handler: typeof review): void => void (review = handler);
-export const reviewChanges = (): unknown => review();
 
 const card = signal<ProposedChanges | null>(null);
 export const proposedChanges: ReadonlySignal<ProposedChanges | null> = card;

@@ -6,6 +6,7 @@
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { type AttachedImage, aiAttachedImageDataUrl } from '../../composer/images.ts';
 import { promptText, running } from '../../composer/page/composer.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { collectLiveTalkLines } from '../progress.ts';
 import { isNormalAssistantChatTurn, NO_TURN, shapeReply, type Turn } from '../reply.ts';
 import {
@@ -46,6 +47,8 @@ export interface AgentBubble {
   readonly lines: Signal<readonly string[]>;
   /** Buttons under the reply. */
   readonly offers: Signal<readonly Offer[]>;
+  /** Lets the person review the changes of its turn; set by whoever has some to review. */
+  review: () => unknown;
 }
 
 export type Bubble = UserBubble | NoticeBubble | AgentBubble;
@@ -160,6 +163,8 @@ export const agentBubble = (reply = '', lines: readonly string[] = []): AgentBub
   reply: signal(reply),
   lines: signal(lines),
   offers: signal([]),
+  review: () =>
+    showStatus('No structured code actions found. Ask in Agent mode or include target files.', 8_000),
 });
 
 // ---- the reply of a run
