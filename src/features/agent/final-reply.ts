@@ -47,16 +47,14 @@ export function baseReplyOf(event: AgentFinalEvent, shown: string, turn: Answere
   const said = chatTextOf(event.actions);
   const isPlaceholder = (text: string) => !text || IMAGE_PLACEHOLDER.test(text);
 
-  let base = (kind === 'image' && said) || withoutProtocol(event.response_text) || said || shown.trim();
+  let base =
+    (kind === 'image' && said) || humanizeProtocolChatText(event.response_text) || said || shown.trim();
   if (kind === 'image' && isPlaceholder(base)) base = said || NO_DESCRIPTION;
   if (kind === 'chat' && isPlaceholder(base)) return resolveSimpleChatResponseText(prompt, said, base);
   if (base) return base;
   if (isAskMode) return "I can explain and suggest code in Ask mode, but I can't modify your files.";
   return isVagueGreenfieldBuildPrompt(prompt) ? (buildVagueBuildClarificationChatAction().text ?? '') : '';
 }
-
-const withoutProtocol = (text: string): string =>
-  text.startsWith('{') || looksLikeProtocolDump(text) ? humanizeProtocolChatText(text).trim() : text.trim();
 
 function chatTextOf(actions: readonly FileActionRecord[]): string {
   const isWords = (text: string) => text && !text.startsWith('{');

@@ -1,10 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import {
-  extractJsonPlanFromActions,
-  fileMutationActionsHaveUsableContent,
-  normalizeActions,
-  readActions,
-} from './actions.ts';
+import { fileMutationActionsHaveUsableContent, normalizeActions, readActions } from './actions.ts';
 
 describe('actions from outside', () => {
   it('are read whatever they hold', () => {
@@ -62,14 +57,4 @@ it.each([
   [{ type: 'show_diff', content: 'x' }, false],
 ])('tells whether there is anything to apply: %j', (action, usable) =>
   expect(fileMutationActionsHaveUsableContent([action])).toBe(usable),
-);
-
-it.each([
-  ['Here: {"files_to_modify": ["a.js"]} as asked', { files_to_modify: ['a.js'] }],
-  ['[{"env_updates": []}]', { env_updates: [] }],
-  ['["a.js", "b.js"]', null],
-  ['{"files_to_create": "a.js"}', null],
-  ['} no {', null],
-])('finds the plan in a chat action: %s', (text, plan) =>
-  expect(extractJsonPlanFromActions([{ type: 'chat', text }])).toEqual(plan),
 );

@@ -331,26 +331,3 @@ export function fileMutationActionsHaveUsableContent(actions: readonly FileActio
       ((action.type !== 'create_file' && action.type !== 'write_full_file') || !!action.content?.trim()),
   );
 }
-
-/** The first build plan that a `chat` action carries as JSON, alone or with prose around it. */
-export function extractJsonPlanFromActions(actions: readonly FileActionRecord[]): AgentJsonPlan | null {
-  for (const action of actions) {
-    const text = action.type === 'chat' ? (action.text?.trim() ?? '') : '';
-    const plan = planIn(text) ?? planIn(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
-    if (plan) return plan;
-  }
-  return null;
-}
-
-function planIn(text: string): AgentJsonPlan | null {
-  if (!text) return null;
-  try {
-    const value: unknown = JSON.parse(text);
-    const isPlan =
-      isObject(value) &&
-      [value.files_to_create, value.files_to_modify, value.env_updates].some((list) => Array.isArray(list));
-    return isPlan ? value : null;
-  } catch {
-    return null;
-  }
-}

@@ -1,5 +1,6 @@
 /** The difference of two texts as people read it: lines aligned, what is equal folded away. */
 import { diffArrays } from 'diff';
+import { linesOf } from './new-text.ts';
 
 export interface DiffLine {
   readonly kind: 'same' | 'removed' | 'added';
@@ -13,13 +14,6 @@ export interface DiffLine {
 
 /** Longer searches give way to "all old lines out, all new lines in". In ms. */
 const PATIENCE = 150;
-
-const linesOf = (text: string): string[] => {
-  if (!text) return [];
-  const lines = text.split(/\r?\n/);
-  // The break at the end of a text begins no line of its own.
-  return lines.at(-1) === '' ? lines.slice(0, -1) : lines;
-};
 
 export function alignedDiff(before: string, after: string): DiffLine[] {
   const old = linesOf(before);
@@ -58,6 +52,11 @@ function changedPart(text: string, other: string | undefined): [number, number] 
   while (end < shorter - from && text.at(-1 - end) === other.at(-1 - end)) end += 1;
   const common = (text.slice(0, from) + text.slice(text.length - end)).trim().length;
   return common * 2 >= text.trim().length ? [from, text.length - end] : undefined;
+}
+
+export function countChangedLines(lines: readonly DiffLine[]): { plus: number; minus: number } {
+  const count = (kind: DiffLine['kind']) => lines.filter((line) => line.kind === kind).length;
+  return { plus: count('added'), minus: count('removed') };
 }
 
 /** Lines that stay in view around a change. */

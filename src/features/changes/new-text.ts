@@ -19,9 +19,13 @@ const NO_CHANGE =
 const TOO_LONG =
   'write_full_file is limited to 500 lines or fewer; use apply_edit with an exact snippet for larger files.';
 
-/** Counted as pieces between line breaks: a final break makes one more. */
 const MOST_REWRITTEN_LINES = 500;
-const countLines = (text: string): number => text.split('\n').length;
+
+/** The lines of a text, as everything shown counts them: the break at its end begins no line of its own. */
+export function linesOf(text: string): string[] {
+  const lines = text.split(/\r?\n/);
+  return lines.at(-1) === '' ? lines.slice(0, -1) : lines;
+}
 
 /**
  * The new text of the file that an action names; the same text when the action changes nothing. Raises an
@@ -30,7 +34,7 @@ const countLines = (text: string): number => text.split('\n').length;
 export function newTextOf(current: string, action: FileActionRecord): string {
   switch (action.type) {
     case 'write_full_file':
-      if (countLines(action.content ?? '') > MOST_REWRITTEN_LINES) throw new Error(TOO_LONG);
+      if (linesOf(action.content ?? '').length > MOST_REWRITTEN_LINES) throw new Error(TOO_LONG);
       return newTextFor(current, action.content ?? '');
     case 'create_file':
       return newTextFor(current, action.content ?? '');
@@ -64,8 +68,18 @@ export function changedTextOf(content: string, action: FileActionRecord): string
   return text.startsWith('\uFEFF') ? text : mark + text;
 }
 
+const BLOCK = ['original_code_block', 'original_snippet', 'old_code_block'] as const;
+const SNIPPET = ['old_text', 'search', 'before', 'from'] as const;
+
+/** What an `apply_edit` looks for in its file, in the order in which it does. */
+export function searchTextsOf(action: FileActionRecord): string[] {
+  const { edits = [] } = action;
+  const block = firstNonEmpty(action, BLOCK);
+  return block || !edits.length ? [block || firstNonEmpty(action, SNIPPET)] : edits.map(searchOf);
+}
+
 function editedText(current: string, action: FileActionRecord): string {
-  const block = firstNonEmpty(action, ['original_code_block', 'original_snippet', 'old_code_block']);
+  const block = firstNonEmpty(action, BLOCK);
   if (block) {
     return replaceOnce(current, block, firstSet(action, ['new_code_block', 'new_snippet', 'new_text']));
   }
@@ -75,7 +89,7 @@ function editedText(current: string, action: FileActionRecord): string {
     if (edited !== current) return edited;
   }
 
-  const snippet = firstNonEmpty(action, ['old_text', 'search', 'before', 'from']);
+  const snippet = firstNonEmpty(action, SNIPPET);
   if (snippet) {
     const replacement = firstSet(action, [
       'new_text',

@@ -3,12 +3,10 @@ import { isQuick, repeated } from '../../../test/quick.ts';
 import { scrubText } from '../context/redact.ts';
 import { restoreRedacted } from '../context/restore-redacted.ts';
 import { determineAiTaskType } from '../context/task-type.ts';
-import { extractJsonPlanFromActions } from './actions.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { chooseHunks } from './hunks.ts';
 import { buildPlainEnglishReplaceActionFromSource } from './infer-replace.ts';
 import { newTextOf } from './new-text.ts';
-import { lineDiff } from './preview.ts';
 
 const UNITS = [
   ...['password', 'password ', 'password: ', 'password="', 'password:\n', 'secret=abcd ', 'secret: secret: '],
@@ -60,12 +58,10 @@ const RULES: Record<string, (text: string) => unknown> = {
   'restoreRedacted, from the file itself': (text) => tried(() => restoreRedacted(scrubText(text), text)),
   'restoreRedacted, from another file': (text) => tried(() => restoreRedacted(text, 'password: hunter22')),
   determineAiTaskType: (text) => determineAiTaskType(text, 'agent', true),
-  extractJsonPlanFromActions: (text) => extractJsonPlanFromActions([{ type: 'chat', text }]),
   extractAiCreateFileActionsFromResponse,
   'a replace request': (text) => buildPlainEnglishReplaceActionFromSource(text, 'a\nb', 'a'),
   'a replace request on a long file': (text) =>
     buildPlainEnglishReplaceActionFromSource("replace all 'a' with 'b'", text, 'a'),
-  lineDiff: (text) => lineDiff(text, `x\n${text}`),
   newTextOf: (text) =>
     tried(() => newTextOf(text, { type: 'apply_edit', edits: [{ range: { start_line: 1, end_line: 1 } }] })),
   chooseHunks: (text) =>

@@ -5,7 +5,6 @@
  * touches itself.
  */
 import {
-  extractJsonPlanFromActions,
   type FileActionRecord,
   fileMutationActionsHaveUsableContent,
   firstNonEmpty,
@@ -32,6 +31,7 @@ import {
   isAgentLintFixPromptText,
   mutationActionPath,
 } from './prompt-paths.ts';
+import { extractJsonPlanFromActions } from './reply-markup.ts';
 import {
   filterActionsToMutationScope,
   isShellObservationPromptText,

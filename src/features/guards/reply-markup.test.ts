@@ -17,10 +17,21 @@ const fenced = (text: string) => `\`\`\`json\n${text}\n\`\`\``;
 const PLAN = { files_to_create: ['a.py'], files_to_modify: ['b.py'] };
 
 test.each([
-  [{ type: 'create_file', path: 'a.py', content: 'one\ntwo\n' }, 'CREATE | a.py | +3 -0'],
+  [{ type: 'create_file', path: 'a.py', content: 'one\ntwo\n' }, 'CREATE | a.py | +2 -0'],
   [{ type: 'create_file', path: 'a.py', content: ' \n ' }, 'CREATE | a.py | +0 -0'],
   [{ type: 'write_full_file', file: ' a.py ', content: 'x' }, 'MODIFY | a.py | +1 -0'],
-  [{ type: 'apply_edit', file: 'a.py', new_text: 'a\nb\n', old_text: 'a' }, 'MODIFY | a.py | +2 -1'],
+  [{ type: 'apply_edit', file: 'a.py', new_text: 'a\nb\n', old_text: 'a' }, 'MODIFY | a.py | +1 -0'],
+  [
+    {
+      type: 'apply_edit',
+      file: 'a.py',
+      edits: [
+        { search: 'a', replace: 'x' },
+        { search: 'b\nc', replace: 'b\nd' },
+      ],
+    },
+    'MODIFY | a.py | +2 -2',
+  ],
   [
     { type: 'apply_edit', file: 'a.py', new_text: '', replacement: 'x', original_snippet: 'a' },
     'MODIFY | a.py | +0 -1',
@@ -78,6 +89,7 @@ test.each([
   ['prose behind a plan stays', `Before ${JSON.stringify(PLAN)} I will start.`, 'I will start.'],
   ['prose behind a fenced plan stays', `${fenced(JSON.stringify(PLAN))}\n\nI will start.`, 'I will start.'],
   ['a plan with one list counts at the start', '{"files_to_create": ["a"]} Soon.', 'Soon.'],
+  ['and in a fence', `Here is the plan.\n${fenced('{"files_to_create": ["a"]}')}`, 'Here is the plan.'],
   ['other JSON stays', '{"name": "x"}', '{"name": "x"}'],
   ['braces in strings do not end an object', wrapped(chat('a } "b" \\ {')), 'a } "b" \\ {'],
   [
@@ -104,7 +116,8 @@ test.each([
   [`Here: ${JSON.stringify(PLAN)} – good?`, PLAN],
   [fenced('{"env_updates": []}'), { env_updates: [] }],
   [wrapped(chat('Hi'), chat(fenced(JSON.stringify(PLAN)))), PLAN],
-  ['[]', null],
+  ['[{"env_updates": []}]', { env_updates: [] }],
+  ['["a.js", "b.js"]', null],
   ['} {', null],
   ['{"files_to_create": "a.py"}', null],
 ])('the plan in %j', (text, plan) => {

@@ -3,7 +3,9 @@
  * the tokens, finding a plan, and getting back the words that the JSON carries.
  */
 
-import { type AgentJsonPlan, type FileActionRecord, firstSet } from '../changes/actions.ts';
+import type { AgentJsonPlan, FileActionRecord } from '../changes/actions.ts';
+import { alignedDiff, countChangedLines } from '../changes/aligned-diff.ts';
+import { linesOf, newTextIfItFits, searchTextsOf } from '../changes/new-text.ts';
 import { isFileMutationActionType, mutationTarget } from './prompt-paths.ts';
 
 export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
@@ -32,31 +34,34 @@ export function fileActionToken(kind: FileActionKind, path: string, added: numbe
 export const fileActionsFromMutationList = (actions: readonly FileActionRecord[]): string[] =>
   actions.flatMap((action) => {
     const path = mutationTarget(action);
-    return path ? fileActionToken(KINDS[action.type] ?? 'MODIFY', path, ...changedLines(action)) : [];
+    const { plus, minus } = changedLines(action);
+    return path ? fileActionToken(KINDS[action.type] ?? 'MODIFY', path, plus, minus) : [];
   });
 
 const KINDS: Partial<Record<string, FileActionKind>> = { create_file: 'CREATE', delete_file: 'DELETE' };
 
-function changedLines(action: FileActionRecord): [added: number, removed: number] {
-  switch (action.type) {
+/** As far as the action itself tells: what a rewrite takes away is not known here. */
+function changedLines(action: FileActionRecord): { plus: number; minus: number } {
+  const { type, content = '' } = action;
+  switch (type) {
     case 'create_file':
     case 'write_full_file':
-      return [lineCount(action.content ?? ''), 0];
-    case 'apply_edit': {
-      const added = lineCount(firstSet(action, ['new_text', 'replacement', 'new_snippet']).trim());
-      const removed = lineCount(
-        firstSet(action, ['old_text', 'original_snippet', 'original_code_block']).trim(),
-      );
-      return added || removed ? [added, removed] : [1, 1];
-    }
-    case 'delete_file':
-      return [0, 1];
+      return { plus: content.trim() ? linesOf(content).length : 0, minus: 0 };
+    case 'apply_edit':
+      return linesChangedByEdit(action);
     default:
-      return [0, 0];
+      return { plus: 0, minus: type === 'delete_file' ? 1 : 0 };
   }
 }
 
-const lineCount = (text: string): number => (text.trim() ? text.split('\n').length : 0);
+/** Applies the edit to the very text that it looks for; one that names places only counts a line for each. */
+function linesChangedByEdit(action: FileActionRecord): { plus: number; minus: number } {
+  const sought = searchTextsOf(action).join('\n');
+  const changed = countChangedLines(alignedDiff(sought, newTextIfItFits(sought, action) ?? sought));
+  if (changed.plus || changed.minus) return changed;
+  const places = action.edits?.length || 1;
+  return { plus: places, minus: places };
+}
 
 /** One token for each file that the plan names; what becomes of it is not known yet. */
 export function fileActionsFromPlan(plan: AgentJsonPlan | null): string[] {
@@ -93,6 +98,16 @@ const isActionWrapper = ({ actions }: Json): boolean =>
 const isActionType = (type: unknown): boolean =>
   typeof type === 'string' && (type === 'chat' || type === 'show_diff' || isFileMutationActionType(type));
 
+const PLAN_KEY = /"(?:files_to_create|files_to_modify|env_updates)"\s*:/;
+
+/** Whether a text that stands by itself, or in a fence, is protocol JSON: a dump, or a plan with one list alone. */
+const isProtocol = (text: string): boolean => {
+  if (looksLikeProtocolDump(text)) return true;
+  if (!PLAN_KEY.test(text)) return false;
+  const json = withoutFence(text.trim());
+  return json.startsWith('{') && isPlan(parseObject(firstBalancedObject(json) ?? ''));
+};
+
 /** How deep JSON may stand in the text of other JSON. */
 const MAX_NESTING = 4;
 
@@ -102,11 +117,11 @@ export function humanizeProtocolChatText(text: string, nesting = 0): string {
   const inner = (part: unknown) => humanizeProtocolChatText(String(part ?? ''), nesting + 1);
 
   const trimmed = text.trim();
-  const isFencedDump = trimmed.startsWith('```') && looksLikeProtocolDump(trimmed);
-  const shown = isFencedDump
+  const isFenced = trimmed.startsWith('```') && isProtocol(trimmed);
+  const shown = isFenced
     ? withoutFence(trimmed)
     : trimmed
-        .replace(FENCED_BLOCK, (block, content) => (looksLikeProtocolDump(content) ? inner(content) : block))
+        .replace(FENCED_BLOCK, (block, content) => (isProtocol(content) ? inner(content) : block))
         .trim();
 
   const isDump = looksLikeProtocolDump(shown);
@@ -120,7 +135,7 @@ export function humanizeProtocolChatText(text: string, nesting = 0): string {
   }
   if (json && isPlan(object)) {
     const after = shown.slice(shown.indexOf(json) + json.length);
-    return inner(isFencedDump ? after.replace(/^\s*```/, '') : after);
+    return inner(isFenced ? after.replace(/^\s*```/, '') : after);
   }
   if (!isDump) return shown;
   return object ? '' : inner(firstChatTextIn(shown));
@@ -161,9 +176,13 @@ export function extractJsonPlan(text: string): AgentJsonPlan | null {
   const trimmed = text.trim();
   const content = /^```[\s\S]*```$/.test(trimmed) ? withoutFence(trimmed) : trimmed;
   const object = parseObject(content.slice(content.indexOf('{'), content.lastIndexOf('}') + 1));
-  if (isPlan(object)) return object;
-  for (const chatText of chatTextsOf(object?.actions)) {
-    const plan = extractJsonPlan(String(chatText ?? ''));
+  return isPlan(object) ? object : extractJsonPlanFromActions(object?.actions);
+}
+
+/** The first plan that a chat text among the actions holds. */
+export function extractJsonPlanFromActions(actions: unknown): AgentJsonPlan | null {
+  for (const text of chatTextsOf(actions)) {
+    const plan = extractJsonPlan(String(text ?? ''));
     if (plan) return plan;
   }
   return null;

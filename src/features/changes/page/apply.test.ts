@@ -182,7 +182,7 @@ describe('a batch', () => {
     [
       'rewrite 501 lines',
       () => {},
-      { type: 'write_full_file', path: 'x', content: '\n'.repeat(500) },
+      { type: 'write_full_file', path: 'x', content: '\n'.repeat(501) },
       /500 lines/,
     ],
     ['edit what is not there', () => write('x', 'a'), edit('x', 'b', 'c'), /Could not find/],

@@ -1,15 +1,24 @@
 /** What the user is shown of proposed changes: each against the text that the changes before it would leave. */
 import { documentAt } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { basename } from '../../workspace/paths.ts';
 import { actionTarget, type FileActionRecord } from '../actions.ts';
-import { alignedDiff, type DiffLine } from '../aligned-diff.ts';
+import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
 import { resolveActionFilePath } from '../paths.ts';
-import { type AiActionPreviewSection, previewOf } from '../preview.ts';
 import { notDeleted } from './apply.ts';
 import { type Content, NotText, readNow } from './safe-change.ts';
 
-export interface PreviewedChange extends AiActionPreviewSection {
+export interface PreviewedChange {
+  /** The action's place in the list that was previewed. */
+  readonly actionIndex: number;
+  /** What the change does, in a word or two, and what else there is to say of it. */
+  readonly kind: string;
+  readonly tags: readonly string[];
+  readonly basename: string;
+  readonly filePath: string;
+  readonly plus: number;
+  readonly minus: number;
   /** The file's text just before this change. */
   readonly before: string;
   /** What the change does to it, line by line; empty when it is blocked. */
@@ -18,23 +27,46 @@ export interface PreviewedChange extends AiActionPreviewSection {
   readonly problem: string;
 }
 
-/** One section for each action that changes a file, in their order. */
+const KINDS: Partial<Record<string, string>> = {
+  create_file: 'New file',
+  write_full_file: 'Full rewrite',
+  apply_edit: 'Edit',
+  delete_file: 'Delete',
+};
+
+/** One entry for each action that changes a file, in their order. */
 export async function buildAiActionsPreview(
   actions: readonly FileActionRecord[],
 ): Promise<PreviewedChange[]> {
   const files = await readFiles(actions);
-  return actions.flatMap((action, index) => {
+  return actions.flatMap((action, actionIndex) => {
+    const kind = KINDS[action.type];
+    if (!kind) return [];
     const path = resolveActionFilePath(actionTarget(action), folder.peek());
     const file = files.get(path) ?? { content: undefined, failure: undefined, message: '' };
     const before = file.content ?? '';
     const { content = '', problem } = attempt(action, path, file);
-    const section = previewOf(action, index, path, before, problem);
-    if (!section) return [];
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
     const diff = problem ? [] : alignedDiff(before, content);
-    const count = (kind: DiffLine['kind']) => diff.filter((line) => line.kind === kind).length;
-    return { ...section, plus: count('added'), minus: count('removed'), before, diff, problem };
+    const filePath = path || actionTarget(action);
+    return {
+      actionIndex,
+      kind,
+      tags: tagsOf(action),
+      basename: basename(filePath),
+      filePath,
+      ...countChangedLines(diff),
+      before,
+      diff,
+      problem,
+    };
   });
+}
+
+function tagsOf({ meta }: FileActionRecord): string[] {
+  const tags = meta?.inferred ? ['[inferred from prompt]'] : [];
+  if (meta?.hunk_total) tags.push(`[hunk ${meta.hunk_index}/${meta.hunk_total}]`);
+  return tags;
 }
 
 interface File {

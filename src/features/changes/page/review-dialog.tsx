@@ -184,10 +184,8 @@ interface ChangeProps {
 }
 
 function Change({ change, isChosen, isOpen, isFirst, onChoose, onToggle }: ChangeProps) {
-  const { title, summary, filePath, basename, plus, minus, diff, problem } = change;
-  const [kind] = summary.split(' → ');
+  const { kind, tags, filePath, basename, plus, minus, diff, problem } = change;
   const path = relativePath(folder.value, filePath);
-  const tags = title.match(/\[[^\]]+\]/g) ?? [];
   return (
     <details
       class="review-change"
@@ -199,7 +197,7 @@ function Change({ change, isChosen, isOpen, isFirst, onChoose, onToggle }: Chang
       <summary autofocus={isFirst}>
         <input
           type="checkbox"
-          aria-label={title}
+          aria-label={[kind, path, ...tags].join(' ')}
           checked={isChosen}
           onClick={(event) => event.stopPropagation()}
           onChange={(event) => onChoose(event.currentTarget.checked)}

@@ -8,7 +8,6 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type AiApplyResult, type FileActionRecord, normalizeActions } from '../actions.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
-
 import { formatAiApplyError } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
 import { ensureWorkspaceForAiApply } from './ensure-folder.ts';
