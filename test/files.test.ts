@@ -69,6 +69,14 @@ test('the keyboard reaches everything', async () => {
   await answer('LIESMICH.md');
   await says('Renamed');
   expect(readFileSync(join(shop, 'LIESMICH.md'), 'utf8')).toBe('README.md');
+
+  // the keys are the tree's again, and go on at the entry beside the one that went
+  await keyboard.press('Delete');
+  await app.page.getByRole('button', { name: 'OK' }).click();
+  await says('Deleted');
+  await keyboard.press('F2');
+  await answer('file3');
+  await expect.poll(rows).toBe('src deep er prices.ts cart.ts file10 file3');
 });
 
 test('open folders outlast a new listing and a reload of the page, and a switch closes them', async () => {

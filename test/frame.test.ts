@@ -256,7 +256,9 @@ describe('keys', () => {
 });
 
 describe('questions', () => {
-  test('wait for one another, and each gets its own answer', async () => {
+  test('wait for one another, each gets its own answer, and the focus goes back', async () => {
+    await openAssistant();
+    await page.locator('#prompt').focus();
     const answers = page.evaluate(() =>
       Promise.all([
         frame.confirm({ title: 'First?', message: '' }),
@@ -272,6 +274,7 @@ describe('questions', () => {
     await page.getByRole('heading', { name: 'Third?' }).waitFor();
     await page.mouse.click(5, 500);
     expect(await answers).toEqual([false, true, false]);
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe('prompt');
   });
 
   test('show over a window like the settings, and under the picker that they open themselves', async () => {

@@ -104,8 +104,10 @@ export function Field({ label, hint, problem, children }: FieldProps) {
     <div class="field">
       <label for={id}>{label}</label>
       {children({ id, 'aria-describedby': `${id}-hint` })}
-      <div id={`${id}-hint`} class="field-hint" data-problem={problem ? '' : undefined} aria-live="polite">
-        {problem || hint}
+      {/* The hint keeps its room while a problem covers it, so that nothing below moves. */}
+      <div id={`${id}-hint`} class="field-hint" aria-live="polite">
+        {hint && <div class={problem ? 'field-covered' : undefined}>{hint}</div>}
+        {problem && <div class="field-problem">{problem}</div>}
       </div>
     </div>
   );

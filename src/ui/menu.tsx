@@ -22,13 +22,17 @@ interface MenuOptions {
   readonly place?: PlaceRule;
 }
 
-/** Opens a menu beside an element or at a point, and gives the focus back when it closes. */
+/**
+ * Opens a menu beside an element or at a point, and gives the focus back when it closes. Until then what it
+ * belongs to carries `data-has-menu`.
+ */
 export function openMenu(
   at: Element | { readonly x: number; readonly y: number },
   entries: readonly MenuEntry[],
   { label = 'Menu', place = 'below' }: MenuOptions = {},
 ): void {
   const before = document.activeElement as HTMLElement | null;
+  const host = at instanceof Element ? at : document.elementFromPoint(at.x, at.y);
   const menu = document.createElement('div');
   menu.className = 'menu';
   menu.popover = 'auto';
@@ -56,11 +60,10 @@ export function openMenu(
     // Keys in a menu belong to the menu alone.
     event.stopPropagation();
   });
-  menu.addEventListener('pointermove', ({ target }) => {
-    (target as Element).closest<HTMLElement>('button:not(:disabled)')?.focus({ preventScroll: true });
-  });
+  menu.addEventListener('pointermove', focusUnderPointer);
   menu.addEventListener('toggle', (event) => {
     if ((event as ToggleEvent).newState === 'open') return;
+    host?.removeAttribute('data-has-menu');
     render(null, menu);
     menu.remove();
   });
@@ -69,7 +72,7 @@ export function openMenu(
       before?.focus();
   });
 
-  const host = at instanceof Element ? at : document.elementFromPoint(at.x, at.y);
+  host?.setAttribute('data-has-menu', '');
   (host?.closest('dialog') ?? document.body).append(menu);
   menu.showPopover();
   const anchor =
@@ -100,6 +103,11 @@ export function MenuRow({ item, onChoose }: { item: Omit<MenuItem, 'run'>; onCho
   );
 }
 
+/** One row is marked, whether the pointer or a key came to it last. */
+export function focusUnderPointer({ target }: Pick<Event, 'target'>): void {
+  (target as Element).closest<HTMLElement>('button:not(:disabled)')?.focus({ preventScroll: true });
+}
+
 /** Moves the focus among a menu's rows; tells whether the key does that. */
 export function moveInMenu(menu: Element, key: string): boolean {
   const rows = [
@@ -113,6 +121,8 @@ export function moveInMenu(menu: Element, key: string): boolean {
     End: rows.length - 1,
   };
   if (!(key in next)) return false;
-  rows[next[key]!]?.focus({ preventScroll: true });
+  const row = rows[next[key]!];
+  row?.focus({ preventScroll: true });
+  row?.scrollIntoView({ block: 'nearest' });
   return true;
 }

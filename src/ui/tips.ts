@@ -10,6 +10,11 @@ tip.className = 'tip';
 tip.popover = 'manual';
 tip.setAttribute('role', 'tooltip');
 
+/** A tip that changes while it shows, like a path that Alt makes whole. */
+const changes = new MutationObserver(() => {
+  if (shown && tip.isConnected) show(shown);
+});
+
 function show(owner: HTMLElement): void {
   const text = owner.dataset.tip;
   if (!text || !owner.isConnected) return;
@@ -24,6 +29,7 @@ function show(owner: HTMLElement): void {
 
 function hide(): void {
   clearTimeout(timer);
+  changes.disconnect();
   shown = undefined;
   if (tip.isConnected) tip.remove();
 }
@@ -36,6 +42,7 @@ function follow(target: EventTarget | null, wait: number): void {
   if (!owner) return;
   shown = owner;
   timer = setTimeout(() => show(owner), isNextToOne ? 0 : wait);
+  changes.observe(owner, { attributeFilter: ['data-tip'] });
 }
 
 export function installTips(): void {
@@ -44,7 +51,10 @@ export function installTips(): void {
   document.addEventListener('focusin', ({ target }) => {
     if (target instanceof Element && target.matches(':focus-visible')) follow(target, REST_MS);
   });
-  for (const end of ['focusout', 'pointerdown', 'keydown', 'wheel'] as const) {
-    document.addEventListener(end, hide, { capture: true, passive: true });
+  const end = (event: Event) => {
+    if (!(event instanceof KeyboardEvent && event.key === 'Alt')) hide();
+  };
+  for (const name of ['focusout', 'pointerdown', 'keydown', 'wheel'] as const) {
+    document.addEventListener(name, end, { capture: true, passive: true });
   }
 }

@@ -53,9 +53,15 @@ const OTHER_CHORDS: Readonly<Record<string, Pick<CommandRow, 'binding' | 'chord'
   'maximize-ai-panel': { chord: 'Ctrl+Alt+E' },
 };
 
+const chordRow = (id: string) =>
+  COMMAND_ROWS.find((row) => row.id === id && (row.binding || row.chord)) ?? OTHER_CHORDS[id];
+
+/** Whether the chord of a command is one of those that settings keep. */
+export const hasBinding = (id: string): boolean => chordRow(id)?.binding !== undefined;
+
 /** The chord of a command as it is shown; empty when it has none. */
 export function chordText(id: string): string {
-  const row = COMMAND_ROWS.find((row) => row.id === id && (row.binding || row.chord)) ?? OTHER_CHORDS[id];
+  const row = chordRow(id);
   return formatShortcutHint(row ? chordOfRow(row) : (findCommand(id)?.chord ?? ''));
 }
 

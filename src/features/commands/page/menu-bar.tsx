@@ -4,7 +4,7 @@ import { signal } from '@preact/signals';
 import { ChevronRight } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
-import { MenuRow, moveInMenu } from '../../../ui/menu.tsx';
+import { focusUnderPointer, MenuRow, moveInMenu } from '../../../ui/menu.tsx';
 import { type PlaceRule, placeElement } from '../../../ui/place.ts';
 import { formatShortcutHint } from '../chords.ts';
 import { type CommandRow, MENUS, type MenuRow as Row, type SubmenuRow, visibleRows } from '../menus.ts';
@@ -110,6 +110,7 @@ function handleMenuKey(event: KeyboardEvent, menus: ReturnType<typeof shownMenus
     closeIdeMenuDropdown();
     return true;
   }
+  if (key === 'Tab' && open) closeIdeMenuDropdown();
   if (altKey && !ctrlKey && !metaKey && !shiftKey && !document.querySelector(':modal')) {
     const menu = menus.find((menu) => menu.key === key.toLowerCase());
     if (menu) openIdeMenuById(menu.id, { focusFirstItem: true });
@@ -162,6 +163,7 @@ function Panel({ id, label, rule, children }: PanelProps) {
       popover="manual"
       role="menu"
       aria-label={label}
+      onPointerMove={focusUnderPointer}
     >
       {children}
     </div>

@@ -229,19 +229,25 @@ export function Dialogs() {
 
 function Shown({ open }: { open: Open }) {
   const dialog = useRef<HTMLDialogElement>(null);
+  const isPressedBeside = useRef(false);
   useLayoutEffect(() => {
-    const before = document.activeElement as HTMLElement | null;
-    dialog.current?.showModal();
-    return () => before?.focus();
+    const element = dialog.current!;
+    element.showModal();
+    // Closed before it is taken away: only then does the focus go back to where it was.
+    return () => element.close();
   }, []);
   return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same
     <dialog
       ref={dialog}
       class={open.className}
       aria-label={open.label}
       onClose={open.dismiss}
-      // A press, not a click: a selection that ends outside must not dismiss it.
-      onPointerDown={(event) => event.target === dialog.current && open.dismiss()}
+      // A selection that ends beside the dialog must not dismiss it, nor a press reach what lies behind.
+      onPointerDown={(event) => {
+        isPressedBeside.current = event.target === dialog.current;
+      }}
+      onClick={() => isPressedBeside.current && open.dismiss()}
     >
       <div class="dialog-body">{open.draw()}</div>
     </dialog>

@@ -7,6 +7,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
 import { findCommand, runCommand } from '../../commands/page/commands.ts';
 import { activeDocument, openFileByPath } from '../../editor/page/documents.ts';
+import { focusEditor } from '../../editor/page/editors.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
@@ -181,6 +182,11 @@ function choose({ node }: TreeRow): void {
   if (!node.children) void listEarly(node.fullPath);
 }
 
+/** Opens a file and takes the keyboard there. */
+async function edit({ fullPath, name }: FolderEntry): Promise<void> {
+  if (await openFileByPath(fullPath, name)) focusEditor();
+}
+
 /** Opens the folders on the way to a file and scrolls no further than needed to show it. */
 function showInTree(path: string): void {
   revealInTree(path);
@@ -195,11 +201,27 @@ function showRow(index: number): void {
   scrollTop.value = Math.max(Math.min(scrollTop.peek(), top), bottom, 0);
 }
 
+/** Takes the keyboard to a row, or to the first or last one when there are not so many. */
+function go(to: number): void {
+  const rows = shownRows.peek();
+  const next = Math.max(0, Math.min(to, rows.length - 1));
+  current.value = rows[next]?.node.fullPath ?? '';
+  showRow(next);
+}
+
 // ---- menu
 
 async function goTo(path: Promise<string | undefined>): Promise<void> {
   const changed = await path;
   if (changed) showInTree(changed);
+}
+
+/** The keyboard goes on at the entry that takes the place of the deleted one. */
+async function deleteEntry(entry: FolderEntry): Promise<void> {
+  const place = () => shownRows.peek().findIndex(({ node }) => node.fullPath === entry.fullPath);
+  const at = place();
+  await deleteEntryFlow(entry);
+  if (place() < 0) go(at);
 }
 
 function showExplorerContextMenu(event: TargetedMouseEvent<HTMLElement>): void {
@@ -222,13 +244,13 @@ function menuOf(entry: FolderEntry): MenuEntry[] {
   const { name, fullPath, isDirectory } = entry;
   const hasPreview = !isDirectory && /\.(md|markdown|mdx)$/i.test(name) && findCommand(PREVIEW);
   return [
-    ...(isDirectory ? [] : [{ label: 'Open', run: () => openFileByPath(fullPath, name) }]),
+    ...(isDirectory ? [] : [{ label: 'Open', run: () => edit(entry) }]),
     ...(hasPreview ? [{ label: 'Open Markdown Preview', run: () => runCommand(PREVIEW, fullPath) }] : []),
     { label: 'New File', run: () => goTo(createEntryFlow('file', entry)) },
     { label: 'New Folder', run: () => goTo(createEntryFlow('folder', entry)) },
     'separator',
     { label: 'Rename', hint: 'F2', run: () => goTo(renameEntryFlow(entry)) },
-    { label: 'Delete', hint: 'Del', danger: true, run: () => deleteEntryFlow(entry) },
+    { label: 'Delete', hint: 'Del', danger: true, run: () => deleteEntry(entry) },
   ];
 }
 
@@ -240,11 +262,6 @@ function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
   const at = currentRow.peek();
   const row = rows[at];
   const page = Math.max(1, Math.floor(viewHeight.peek() / ROW) - 1);
-  const go = (to: number) => {
-    const next = Math.max(0, Math.min(to, rows.length - 1));
-    current.value = rows[next]?.node.fullPath ?? '';
-    showRow(next);
-  };
   const keys: Record<string, () => unknown> = {
     ArrowDown: () => go(at + 1),
     ArrowUp: () => go(at - 1),
@@ -258,10 +275,10 @@ function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
         row.isOpen
           ? choose(row)
           : go(rows.findLastIndex(({ depth }, index) => index < at && depth < row.depth)),
-      Enter: () => choose(row),
+      Enter: () => (row.node.isDirectory ? choose(row) : edit(row.node)),
       ' ': () => choose(row),
       F2: () => goTo(renameEntryFlow(row.node)),
-      Delete: () => deleteEntryFlow(row.node),
+      Delete: () => deleteEntry(row.node),
     }),
   };
   const act = keys[event.key] ?? (event.key.length === 1 ? () => go(startingWith(event.key, at)) : undefined);

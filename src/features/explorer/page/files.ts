@@ -4,7 +4,8 @@
  */
 import { computed, effect, type ReadonlySignal, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { showFailure, showStatus } from '../../status/page/status.ts';
+import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 import {
@@ -29,11 +30,13 @@ export const latestTree: ReadonlySignal<Tree | undefined> = tree;
 export const expandedDirs: ReadonlySignal<ReadonlySet<string>> = open;
 /** Grows with each new listing of the whole tree: what is derived from the files is out of date. */
 export const treeVersion: ReadonlySignal<number> = version;
-/** Why the tree could not be listed; empty when it could. */
+/** Why the tree could not be listed, in lines to read; empty when it could. */
 export const treeProblem: ReadonlySignal<string> = problem;
 
 export const rootIsOpen = computed(() => open.value.has(folder.value));
-export const shownRows = computed(() => (rootIsOpen.value ? visibleRows(tree.value ?? [], open.value) : []));
+export const shownRows = computed(() =>
+  rootIsOpen.value && !problem.value ? visibleRows(tree.value ?? [], open.value) : [],
+);
 
 /** Listings started so far: the newest one wins, in whatever order the answers come. */
 let lastRefresh = 0;
@@ -56,14 +59,15 @@ export async function refreshTree({ isRoutine = false } = {}): Promise<void> {
     const answer = await desktopIDE.listFolderTree(root);
     if (!isCurrent()) return;
     if (!answer.ok) {
-      problem.value = 'Unable to open folder tree';
-      return showFailure(answer.message, 'Tree load failed');
+      const reason = sanitizeUserFacingMessage(answer.message, { fallback: 'Tree load failed' });
+      problem.value = `Unable to open folder tree\n${reason}`;
+      return showStatus(reason);
     }
     problem.value = '';
     const isSame = isSameTree(tree.peek(), answer.tree);
     if (!isSame) tree.value = answer.tree;
     if (!isSame || !isRoutine) version.value++;
-    if (answer.tree.length === 0) showStatus('Opened folder has no visible files');
+    if (answer.tree.length === 0 && !isRoutine) showStatus('Opened folder has no visible files');
   } catch (error) {
     if (!isCurrent()) return;
     problem.value = `Explorer error: ${(error instanceof Error && error.message) || 'Unknown error'}`;

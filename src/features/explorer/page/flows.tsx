@@ -12,6 +12,7 @@ import {
   repointOpenTabsAfterRename,
   withoutSaving,
 } from '../../editor/page/documents.ts';
+import { focusEditor } from '../../editor/page/editors.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
@@ -49,7 +50,7 @@ export async function createEntryFlow(kind: Kind, base?: FolderEntry): Promise<s
   showStatus(`${kind} created`);
   revealInTree(path);
   await update(applyLocalTreeCreate(path, kind === 'folder'));
-  if (kind === 'file') await openFileByPath(path, basename(path));
+  if (kind === 'file' && (await openFileByPath(path, basename(path)))) focusEditor();
   return path;
 }
 

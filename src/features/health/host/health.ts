@@ -10,6 +10,7 @@ import { isJsonObject, textOf } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { SettingsFile } from '../../settings/host/settings.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { HEALTH_PROBE } from '../../workspace/host/tree.ts';
 import {
   type BuildInfo,
   type Check,
@@ -102,7 +103,7 @@ async function checkFolder(path: string): Promise<SystemHealth['checks']['worksp
   try {
     await access(path, constants.R_OK | constants.W_OK);
     // Rights alone do not tell of a full disk or a share that has gone.
-    const probe = join(path, `.kuv_ide_health_probe_${process.pid}.tmp`);
+    const probe = join(path, HEALTH_PROBE);
     await writeFile(probe, 'ok');
     await rm(probe);
     return { ok: true, path };

@@ -1,12 +1,13 @@
 /** The dot at the foot of the window that sums up the host's health checks, and the panel with the details. */
 import './health-footer.css';
-import { signal } from '@preact/signals';
+import { effect, signal } from '@preact/signals';
 import { useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { placeElement } from '../../../ui/place.ts';
 import { addStatusItem } from '../../layout/page/places.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { logDev } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { checkLines } from '../check-lines.ts';
 
 type State = 'checking' | 'good' | 'attention';
@@ -20,10 +21,15 @@ const state = signal<State>('checking');
 /** Lines to read. */
 const detail = signal<readonly string[]>([]);
 
+/** Probes started so far: the newest one says how things are. */
+let lastProbe = 0;
+
 export async function refreshSystemHealthUi(): Promise<void> {
+  const probe = ++lastProbe;
   detail.value = ['Running checks…'];
   try {
     const answer = await desktopIDE.probeSystemHealth();
+    if (probe !== lastProbe) return;
     if (!answer.ok) throw new Error(answer.message);
     state.value = answer.overall_ok ? 'good' : 'attention';
     detail.value = checkLines(answer.checks);
@@ -91,5 +97,9 @@ function HealthFooter() {
 
 export function installHealth(): void {
   addStatusItem({ id: 'health', label: 'System Health', order: 90, side: 'right', view: HealthFooter });
-  void refreshSystemHealthUi();
+  // Whether the open folder can be written to is one of the checks.
+  effect(() => {
+    void folder.value;
+    void refreshSystemHealthUi();
+  });
 }

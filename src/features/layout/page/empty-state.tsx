@@ -1,7 +1,7 @@
 /** What the editor area shows while no document is open: the product's mark and what can be done from here. */
 import './empty-state.css';
 import { editorEmptyStateFormatChord } from '../../commands/chords.ts';
-import { chordText, findCommand } from '../../commands/page/commands.ts';
+import { chordText, findCommand, hasBinding } from '../../commands/page/commands.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { BrandLogo } from './brand.tsx';
 
@@ -24,6 +24,9 @@ const SHORTCUTS: readonly Shortcut[] = [
   { command: 'maximize-ai-panel', label: 'Maximize / restore AI panel' },
   { command: 'new-text-file', label: 'New untitled file', chord: 'Double-click tab bar' },
 ];
+
+const chordShown = (command: string): string =>
+  hasBinding(command) ? editorEmptyStateFormatChord(chordText(command)) : chordText(command);
 
 async function run({ command, says }: Shortcut): Promise<void> {
   try {
@@ -48,9 +51,7 @@ export function EmptyState() {
               onClick={() => void run(shortcut)}
             >
               <span>{shortcut.label}</span>
-              <kbd class="key">
-                {shortcut.chord ?? editorEmptyStateFormatChord(chordText(shortcut.command))}
-              </kbd>
+              <kbd class="key">{shortcut.chord ?? chordShown(shortcut.command)}</kbd>
             </button>
           </li>
         ))}

@@ -19,7 +19,11 @@ function Overlay() {
   const dialog = useRef<HTMLDialogElement>(null);
   const text = useRef<HTMLPreElement>(null);
   const shown = devLog.value.map(entryText).join('\n---\n');
-  useLayoutEffect(() => dialog.current!.showModal(), []);
+  useLayoutEffect(() => {
+    const element = dialog.current!;
+    element.showModal();
+    return () => element.close();
+  }, []);
   useLayoutEffect(() => text.current!.scrollTo(0, text.current!.scrollHeight), [shown]);
   return (
     <dialog ref={dialog} class="dev-log" aria-label="Developer Log" onClose={() => (isOpen.value = false)}>

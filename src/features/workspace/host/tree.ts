@@ -12,11 +12,14 @@ type Node = WorkspaceTreeNode & { children?: WorkspaceTreeNode[] };
 /** What older versions kept inside projects; never shown, never searched. */
 export const isIdeInternalWorkspaceEntry = (name: string): boolean => name === KUV_IDE_META_DIR_NAME;
 
+/** The file with which the health check tries whether the open folder can be written to; it goes at once. */
+export const HEALTH_PROBE = `.kuv_ide_health_probe_${process.pid}.tmp`;
+
 /** The entries of one folder, in the order in which the file system gives them. */
 export async function listEntries(folder: string): Promise<FolderEntry[]> {
   const entries = await readdir(folder, { withFileTypes: true });
   return entries
-    .filter(({ name }) => !isIdeInternalWorkspaceEntry(name))
+    .filter(({ name }) => !isIdeInternalWorkspaceEntry(name) && name !== HEALTH_PROBE)
     .map((entry) => ({
       name: entry.name,
       isDirectory: entry.isDirectory(),
