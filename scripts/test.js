@@ -1,5 +1,4 @@
 /** `npm test`: types, lint, unit tests, then the whole system in a real browser. */
-import { build } from './build.js';
 import { installBrowser, installPackages, run, say } from './setup.js';
 
 installPackages();
@@ -10,8 +9,7 @@ for (const project of ['shared', 'page', 'test']) {
   run('tsc', ['-p', `tsconfig.${project}.json`, '--noEmit', '--incremental', 'false']);
 }
 run('biome', ['ci', '--diagnostic-level=error']);
-build();
-say('testing …');
+say('building and testing …');
 run('vitest', [
   'run',
   '--reporter=default',
