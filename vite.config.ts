@@ -1,6 +1,6 @@
 import { defineConfig } from 'vite';
 
-export default defineConfig({
+export default defineConfig(({ mode }) => ({
   root: 'src',
   base: '/',
   cacheDir: '../dist/.vite',
@@ -11,7 +11,7 @@ export default defineConfig({
     target: 'es2023',
     chunkSizeWarningLimit: 8000,
     reportCompressedSize: false,
-    sourcemap: process.env.QUORVIA_DEV === '1',
+    sourcemap: mode === 'development',
   },
   worker: { format: 'es' },
-});
+}));

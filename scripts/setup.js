@@ -77,7 +77,7 @@ const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrom
 export function installBrowser({ display = false } = {}) {
   if (process.platform !== 'linux') return;
   const wanted = [];
-  if (!process.env.QUORVIA_BROWSER && !BROWSERS.some(isOnPath)) wanted.push('chromium');
+  if (!process.env.KUV_IDE_BROWSER && !BROWSERS.some(isOnPath)) wanted.push('chromium');
   if (display && !process.env.DISPLAY && !isOnPath('Xvfb')) wanted.push('xvfb');
   if (wanted.length === 0) return;
   const command = `apt-get install -y ${wanted.join(' ')}`;

@@ -16,6 +16,7 @@ import { registerHandoff } from './features/handoff/host/handoff.ts';
 import { registerHealth } from './features/health/host/health.ts';
 import { registerExternalPages } from './features/links/host/register.ts';
 import { findKuvIdeDeepLinkInArgv, readLink } from './features/links/links.ts';
+import { DISPLAY_NAME } from './features/messages/messages.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
 import { registerReports } from './features/reports/host/register.ts';
 import { createReports, watchProcessFailures } from './features/reports/host/reports.ts';
@@ -34,6 +35,8 @@ import { registerShell } from './shell/register.ts';
 
 const script = fileURLToPath(import.meta.url);
 const appFolder = join(dirname(script), '..', '..');
+// What stops the start is told in one line.
+process.once('uncaughtException', stop);
 const config = loadConfig({ appFolder });
 
 // One application for each user: a later launch hands over what it was started with.
@@ -47,10 +50,12 @@ const account = loadAccount(settings, config.userUuid);
 
 const platform = createPlatformClient({ config, account: account.identity });
 const reports = createReports({ config, platform });
-watchProcessFailures(reports);
 const telemetry = createTelemetry({ config, platform, settings, authSource: account.source });
 
 const server = await startPageServer(join(appFolder, 'dist', 'page'), userData.folder);
+// From here on nothing ends the application by mistake.
+process.off('uncaughtException', stop);
+watchProcessFailures(reports);
 const bridge = openBridge(server, (error, scope) => console.error(scope, error));
 
 const shell = openShell({
@@ -86,8 +91,13 @@ instance.onLaunch((args) => {
 });
 void openLink(process.argv.slice(2));
 void telemetry.startSession();
-// Systems that do not allow it do without.
-registerLinks([process.execPath, script]).catch(() => {});
+// After the start, which it would only hold up. Systems that do not allow it do without.
+void opened.then(() => registerLinks([process.execPath, script])).catch(() => {});
+
+function stop(error: Error): never {
+  console.error(`${DISPLAY_NAME} cannot start: ${error.message}`);
+  process.exit(1);
+}
 
 /** Follows the `kuv-ide:` link among a launch's arguments, once there is a window to ask in. */
 async function openLink(args: readonly string[]): Promise<void> {

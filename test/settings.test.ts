@@ -25,6 +25,20 @@ test('what is set in one window holds in the next, and after a restart', async (
   const isNext = (page: Page) => page !== app.page && page.url().includes('?window=');
   const next = await eventually(() => pages().find(isNext), 'another window');
   await expect.poll(() => look(next)).toBe('light');
+
+  // Neither undoes what the other has saved.
+  await next.locator('.workbench').waitFor();
+  await openSettings(next);
+  await next.getByRole('tab', { name: 'Appearance' }).click();
+  await next.getByLabel('Tab size').fill('4');
+  await next.getByRole('button', { name: 'Save' }).click();
+  await next.getByRole('dialog').waitFor({ state: 'hidden' });
+  await openSettings(app.page);
+  await app.page.getByRole('button', { name: 'Save' }).click();
+  await app.page.getByRole('dialog').waitFor({ state: 'hidden' });
+  expect(JSON.parse(readFileSync(join(home.userData, 'ide-settings.json'), 'utf8'))).toMatchObject({
+    editorPreferences: { fontSize: 24, tabSize: 4 },
+  });
   await app.close();
 
   const again = await startApp({ home });

@@ -22,3 +22,11 @@ test.each([
   await host.stop();
   home.remove();
 });
+
+test('a start that cannot go on says why in one line', async () => {
+  const home = makeHome({ 'config/Quorvia': 'a file where the folder should be' });
+  const host = startHost(home);
+  expect(await host.ended).toBe(1);
+  expect(host.output()).toMatch(/^Quorvia cannot start: EEXIST.*\n$/);
+  home.remove();
+});

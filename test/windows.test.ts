@@ -38,7 +38,7 @@ test('a window that was made too small grows back', async () => {
   await app.page.waitForFunction(() => outerWidth === 1024 && outerHeight === 700);
 });
 
-test('a page that crashes is reported', async () => {
+test('a page that crashes is reported, and so is an engine', async () => {
   const platform = await startPlatform();
   const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_CLIENT_ERROR_TOKEN: 'token' };
   app = await startApp({ window: true, env });
@@ -50,6 +50,13 @@ test('a page that crashes is reported', async () => {
     level: 'fatal',
     layer: 'renderer',
   });
+  await app.close();
+
+  app = await startApp({ window: true, env });
+  const main = enginesOf(app).find((line) => !line.includes('--type='));
+  process.kill(Number.parseInt(main!, 10), 'SIGKILL');
+  expect(await app.host.ended).toBe(0);
+  await eventually(() => platform.requests('api/ide/client-errors')[1], 'another report');
   await platform.close();
 });
 

@@ -67,10 +67,17 @@ export interface BrowserOptions {
   readonly arguments: readonly string[];
 }
 
+export interface EngineEnd {
+  /** 0 when it ended in good order, null when a signal ended it. */
+  readonly exitCode: number | null;
+  /** The signal's name, or the engine's own words about why it ended, if it had any. */
+  readonly reason: string;
+}
+
 export interface Browser {
   readonly pipe: Pipe;
-  /** Resolves when the engine has ended, with its own words about why if it had any. */
-  readonly ended: Promise<string>;
+  /** Resolves when the engine has ended. */
+  readonly ended: Promise<EngineEnd>;
   /** Opens another window of the running engine. */
   openWindow(address: string): void;
   end(): Promise<void>;
@@ -106,8 +113,13 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       '--use-mock-keychain',
       ...options.arguments,
     ],
-    // Ctrl+C in a terminal is for the host, which then ends the engine in good order.
-    { detached: process.platform !== 'win32', stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+    {
+      // Ctrl+C in a terminal is for the host, which then ends the engine in good order.
+      detached: process.platform !== 'win32',
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // On Linux a window has this ground before the engine draws anything; light, it would flash.
+      env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
+    },
   );
   let complaint = '';
   child.stderr?.on('data', (data) => {
@@ -116,7 +128,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   child.on('error', (error) => {
     complaint = error.message;
   });
-  const ended = new Promise<string>((resolve) => child.on('close', () => resolve(complaint.trim())));
+  const ended = new Promise<EngineEnd>((resolve) =>
+    child.on('close', (exitCode, signal) => resolve({ exitCode, reason: signal ?? complaint.trim() })),
+  );
   const pipe = openPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   return {
     pipe,
@@ -161,7 +175,7 @@ function isInUse(profile: string): boolean {
   }
 }
 
-/** The windows are no browser: nothing offers to keep what is typed into a field for a secret. */
+/** The windows are no browser: nothing offers to translate a page, or to keep what is typed into a field. */
 function prepareProfile(profile: string): void {
   const settings = join(profile, 'Default', 'Preferences');
   if (existsSync(settings)) return;
@@ -173,6 +187,8 @@ function prepareProfile(profile: string): void {
       profile: { password_manager_enabled: false },
       autofill: { profile_enabled: false, credit_card_enabled: false },
       translate: { enabled: false },
+      // Dark, as the window is until its page has painted. Pages are not told of it.
+      browser: { theme: { color_scheme2: 2 } },
     }),
   );
 }

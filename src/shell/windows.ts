@@ -1,6 +1,7 @@
 /** The workbench's windows in a browser engine, driven over its pipe. */
 import type { PageWindow } from '../bridge/host/bridge.ts';
 import { type PageServer, WORKBENCH_HOST } from '../bridge/host/server.ts';
+import { DISPLAY_NAME } from '../features/messages/messages.ts';
 import { type Browser, type BrowserOptions, startBrowser } from './browser.ts';
 import { type Frames, watchFrames } from './frames.ts';
 import type { Region, ReportWindowFailure, Shell } from './shell.ts';
@@ -79,9 +80,13 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       ],
     });
     const { pipe } = browser;
-    const ended = browser.ended.then((complaint) => {
+    const ended = browser.ended.then(({ exitCode, reason }) => {
+      if (hasStarted && exitCode !== 0) {
+        const context = { type: 'browser', reason, exitCode: exitCode ?? 0, kind: 'hard_crash' };
+        options.onFailure(`${DISPLAY_NAME} child process crashed`, { level: 'fatal', context });
+      }
       if (hasStarted) options.onEnd();
-      throw new Error(complaint || 'The browser engine ended at once.');
+      throw new Error(reason || 'The browser engine ended at once.');
     });
     watch(browser);
     const origin = `http://${WORKBENCH_HOST}`;

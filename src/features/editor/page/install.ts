@@ -2,6 +2,7 @@
 
 import { effect } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
+import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { editorArea } from '../../layout/page/places.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
@@ -23,8 +24,8 @@ export function installEditor(): void {
   holdWindow({ isUnsaved: hasUnsavedUntitled, leave: mayClose });
   window.addEventListener('pagehide', () => void syncDrafts());
 
-  // the component is large: the first paint comes before it
-  requestAnimationFrame(() => setTimeout(initMonacoEditor));
+  // the component is large
+  afterFirstPaint(initMonacoEditor);
   // one that failed to load is tried again with the next file
   effect(() => {
     if (activeDocument.value) void initMonacoEditor();

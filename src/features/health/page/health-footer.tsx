@@ -3,6 +3,7 @@ import './health-footer.css';
 import { effect, signal } from '@preact/signals';
 import { useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { placeElement } from '../../../ui/place.ts';
 import { addStatusItem } from '../../layout/page/places.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
@@ -98,8 +99,10 @@ function HealthFooter() {
 export function installHealth(): void {
   addStatusItem({ id: 'health', label: 'System Health', order: 90, side: 'right', view: HealthFooter });
   // Whether the open folder can be written to is one of the checks.
-  effect(() => {
-    void folder.value;
-    void refreshSystemHealthUi();
-  });
+  afterFirstPaint(() =>
+    effect(() => {
+      void folder.value;
+      void refreshSystemHealthUi();
+    }),
+  );
 }

@@ -1,7 +1,7 @@
 /** Every request of the host to the platform: JSON in both directions, and event streams. */
 import { validateHeaderName, validateHeaderValue } from 'node:http';
 import type { Config } from '../../config/host/config.ts';
-import { USER_AGENT_PREFIX } from '../../messages/messages.ts';
+import { DEFAULT_TIMEOUT, USER_AGENT_PREFIX } from '../../messages/messages.ts';
 import {
   BackendRequestError,
   causeText,
@@ -67,9 +67,10 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       }
     },
 
-    /** Reads a JSON object with exactly these headers; for the account's own calls. */
+    /** Reads a JSON object with exactly these headers; for the account's own calls, which a person waits for. */
     async getJsonWithHeaders(url: string, headers: Headers): Promise<JsonObject> {
-      const { status, body, json } = await exchange(url, { headers: sendable(headers) });
+      const init = { headers: sendable(headers) };
+      const { status, body, json } = await exchange(url, init, 30_000, () => DEFAULT_TIMEOUT);
       const object = isJsonObject(json) ? json : undefined;
       if (status >= 400) {
         const said = textOf(object?.message) || textOf(object?.error) || body.slice(0, 500);

@@ -16,7 +16,8 @@ export const settings: ReadonlySignal<Settings> = current;
 /** Takes over what the settings file says; without an answer the defaults stay. */
 export async function loadSettings(): Promise<void> {
   const answer = await desktopIDE.getSettings().catch(() => undefined);
-  changeSettings(readSettings(recordOf(answer?.settings), current.peek()));
+  kept = readSettings(recordOf(answer?.settings), current.peek());
+  changeSettings(kept);
   keepKeybindings();
 }
 
@@ -25,16 +26,32 @@ export function changeSettings(changes: Partial<Settings>): void {
   current.value = { ...current.peek(), ...changes };
 }
 
-/**
- * Puts preferences in force and keeps them; fails, with words for the user, when they could not be stored. What
- * is not given stays as the file has it, so that two windows do not undo each other's changes.
- */
+/** Puts preferences in force and keeps them; fails, with words for the user, when they could not be stored. */
 export async function saveSettings(changes: Partial<Settings>): Promise<void> {
   changeSettings(changes);
   if (changes.keybindings) keepKeybindings();
   const answer = await desktopIDE.saveSettings({ settings: changes });
   if (!answer.ok) throw new Error(answer.message);
+  const isNew = ([name, value]: [string, unknown]) =>
+    JSON.stringify(value) !== JSON.stringify(kept[name as keyof Settings]);
+  otherWindows.postMessage(Object.fromEntries(Object.entries(changes).filter(isNew)));
+  kept = { ...kept, ...changes };
 }
+
+/** What the settings file says, as far as this window knows. */
+let kept = current.peek();
+
+/** Follows what another window has saved: this one would otherwise save its old values over them. */
+const otherWindows = new BroadcastChannel('settings');
+otherWindows.onmessage = ({ data }: MessageEvent<Partial<Settings>>) => {
+  kept = { ...kept, ...data };
+  const { primarySidebarVisible } = current.peek().uiPreferences;
+  changeSettings({
+    ...data,
+    // Each window has its own side bar.
+    ...(data.uiPreferences && { uiPreferences: { ...data.uiPreferences, primarySidebarVisible } }),
+  });
+};
 
 const keepKeybindings = () => writeText(KEYBINDINGS_KEY, JSON.stringify(current.peek().keybindings));
 
