@@ -64,6 +64,12 @@ describe('the last word of a turn', () => {
       /^No file changes were applied[\s\S]*`a.py`: Snippet not found\./,
     ],
     [
+      'tells a reason that many share only once',
+      '',
+      { problems: Array.from({ length: 40 }, (_, at) => ({ path: `${at}.py`, message: 'Disk full.' })) },
+      /\n\n`0.py`, `1.py`, `2.py`, `3.py`, `4.py` and 35 more: Disk full\.$/,
+    ],
+    [
       'names what is missing beside what is there',
       'I created both.',
       { changedPaths, missing: ['b.py'] },

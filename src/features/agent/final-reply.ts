@@ -128,12 +128,26 @@ export function finalReplyOf(base: string, outcome: ChangeOutcome, turn: Finishe
 }
 
 /** In place of words that were written before anything went wrong. */
-const factsOf = ({ changedPaths, problems, missing }: ChangeOutcome): string =>
-  [
+function factsOf({ changedPaths, problems, missing }: ChangeOutcome): string {
+  const reasons = [...new Set(problems.map(({ message }) => message))];
+  const among = (reason: string) => problems.filter(({ message }) => message === reason);
+  return [
     `${formatAppliedFilesSummary(changedPaths) || 'No file changes were applied to your workspace'}.`,
-    ...problems.map(({ path, message }) => (path ? `\`${path}\`: ${message}` : message)),
+    ...reasons.map((reason) =>
+      [named(among(reason).map(({ path }) => path)), reason].filter(Boolean).join(': '),
+    ),
     ...missing.map((path) => `\`${path}\` is not there.`),
   ].join('\n\n');
+}
+
+const MOST_NAMED = 5;
+
+function named(paths: readonly string[]): string {
+  const known = [...new Set(paths.filter(Boolean))];
+  const names = known.slice(0, MOST_NAMED).map((path) => `\`${path}\``);
+  const more = known.length - names.length;
+  return names.join(', ') + (more > 0 ? ` and ${more} more` : '');
+}
 
 export const NO_REPLY = 'No response text was returned. Please try again.';
 

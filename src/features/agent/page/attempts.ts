@@ -61,12 +61,16 @@ export function giveUpBusy(run: Run): void {
 /** A time-out is no loss: the platform was there, only slow. */
 export function isTransientAgentNetworkEvent(event: AgentErrorEvent, friendly: string): boolean {
   const text = `${event.message} ${friendly}`;
-  return event.transient_network || (!/timed out|timeout/i.test(text) && isTransientNetworkMessage(text));
+  if (event.transient_network) return true;
+  if (/timed out|timeout/i.test(text)) return false;
+  return /cannot (?:be reached|reach)/i.test(text) || isTransientNetworkMessage(text);
 }
 
 export function loseNetwork(run: Run, message: string, detail = ''): void {
   stopStreams();
-  run.note(message.trim() || DEFAULT_NETWORK, 'loading', { kind: 'connect' });
+  const text = message.trim() || DEFAULT_NETWORK;
+  run.note(text, 'loading', { kind: 'connect' });
+  run.announce(text);
   run.closeLog('error');
   if (detail) logDev({ category: 'ai_network', message: detail.slice(0, 1_200) });
   holdRequest(run, 'network');
@@ -133,6 +137,10 @@ export function retryHeld({ byPerson = false } = {}): void {
   const run = holding.run.again();
   if (byPerson) Object.assign(run.retries, { busy: 0, network: 0 });
   if (holding.reason === 'provider_busy') announceRetry(run, run.retries.busy);
-  else run.note('Retrying Agent with saved context…', 'loading', { kind: 'start' });
+  else {
+    const text = 'Retrying Agent with saved context…';
+    run.note(text, 'loading', { kind: 'start' });
+    run.announce(text);
+  }
   startStream(run);
 }
