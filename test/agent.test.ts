@@ -33,7 +33,7 @@ const network = (change: 'offline' | 'online') =>
   app.page.evaluate((change) => void window.dispatchEvent(new Event(change)), change);
 const button = (name: string) => app.page.getByRole('button', { name, exact: true });
 const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
-const isSilentOn = (text: string) => expect(app.page.getByText(text).count()).resolves.toBe(0);
+const isSilentOn = (text: string | RegExp) => expect(app.page.getByText(text).count()).resolves.toBe(0);
 const read = (path: string) => readFileSync(join(project, path), 'utf8');
 
 const final = (text: string, ...actions: StreamEvent[]): StreamEvent => ({
@@ -77,6 +77,18 @@ test('from a first prompt to an undo, in a window of its own', async () => {
     await button('Undo').click();
     await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);
     expect(read('hello.html')).toContain('<h1>Welcome</h1>');
+
+    app.home.write('site/slow.js', 'setTimeout(() => {}, 700);\n');
+    platform.script(TURN, stream(...asksToRun('node slow.js')));
+    await ask('create last.txt');
+    await button('OK').click();
+    await says('Running node slow.js');
+    const port = Number(new URL(platform.url).port);
+    await platform.close();
+    await says('tap Retry to resend your last Agent prompt');
+    platform = await startPlatform({ port });
+    await button('Retry').click();
+    await says('I created last.txt.');
   } finally {
     await app.close();
     await platform.close();
@@ -141,6 +153,26 @@ describe('a turn', () => {
     expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
     await says('Skipped command (declined): npm test');
     await isSilentOn('I updated check.js.');
+  });
+
+  test('believes no word about commands that did not run', async () => {
+    const shell = { type: 'status', kind: 'shell', command: 'npm run unit' };
+    platform.script(
+      TURN,
+      stream(
+        shell,
+        { ...shell, status: 'success', phase: 'finished', exit_code: 0 },
+        { type: 'status', kind: 'narrate', message: 'All tests passed.' },
+        ...asksToRun('node check.js'),
+      ),
+    );
+    platform.script(AFTER_COMMAND, stream(final('All tests passed. Only check.js was left out.')));
+    await ask('run the tests of check.js');
+    await says('The coding agent wants to run this');
+    await isSilentOn(/npm run unit/);
+    await button('Cancel').click();
+    await says('Only check.js was left out.');
+    await isSilentOn(/All tests passed|Verification passed|npm run unit/);
   });
 
   test('asks nothing of the agent when it is stopped before it has begun', async () => {

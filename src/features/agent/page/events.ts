@@ -94,7 +94,7 @@ function fail(run: Run, event: AgentErrorEvent): void {
 }
 
 /** Says why a run failed, where the reply would have stood. */
-export function endWithFailure(run: Run, why: string): void {
+function endWithFailure(run: Run, why: string): void {
   run.note(why, 'error');
   run.closeLog('error');
   run.end('failed');
