@@ -265,6 +265,21 @@ describe('a turn', () => {
     await says('The second answer.');
   });
 
+  test('keeps what one turn proposes while that of another is applied', async () => {
+    const second = { ...change, original_snippet: 'exitCode = 3', new_snippet: 'exitCode = 0' };
+    platform.script(TURN, stream({ pause: 300 }, final('First.', change)), stream(final('Second.', second)));
+    await ask('fix check.js');
+    await ask('fix its exit code');
+    await says('1 proposed file change');
+    for (const _ of [change, second]) {
+      await button('Review & Apply').first().click();
+      await button('Apply').click();
+      await says('Applied 1 file change');
+      await expect.poll(() => app.page.getByRole('dialog').count()).toBe(0);
+    }
+    await expect.poll(() => read('check.js')).toContain('3 of 3 passed");\nprocess.exitCode = 0');
+  });
+
   test('tries again while the provider is busy, whatever the ended stream still says', async () => {
     platform.script(
       TURN,

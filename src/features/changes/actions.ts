@@ -126,12 +126,21 @@ export interface AiApplyResult {
   applied: number;
   /** Absolute paths, each once, in the order of their first change. */
   changedPaths: string[];
+  /** The same files with what the batch did to them. */
+  changedFiles: ChangedFile[];
   /** Actions that could not be done, and why. */
   failed: FileNote[];
   /** Actions that were left out to protect what is on disk, and why. */
   kept: FileNote[];
   blocked?: true;
   message?: string;
+}
+
+/** How many lines of a file come and go. */
+export interface ChangedFile {
+  readonly name: string;
+  readonly plus: number;
+  readonly minus: number;
 }
 
 /** What the user is told about one file. */

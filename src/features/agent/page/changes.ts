@@ -6,6 +6,7 @@
 import {
   type AiApplyResult,
   actionTarget,
+  type ChangedFile,
   type FileActionRecord,
   normalizeActions,
 } from '../../changes/actions.ts';
@@ -19,7 +20,7 @@ import { reviewAndApply } from '../../changes/page/review.tsx';
 import { readNow } from '../../changes/page/safe-change.ts';
 import { whatExists } from '../../changes/page/what-exists.ts';
 import { resolveActionFilePath } from '../../changes/paths.ts';
-import { type ChangedFile, clearChanges, offerChanges, proposedChanges } from '../../chat/page/changes.ts';
+import { clearChanges, offerChanges, proposedChanges } from '../../chat/page/changes.ts';
 import { targetOf } from '../../context/page/files.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { shouldAutoApplyAgentMutations } from '../../guards/auto-apply.ts';
@@ -121,20 +122,20 @@ export async function writeChanges(run: Run, actions: readonly FileActionRecord[
     ok: false,
     applied: 0,
     changedPaths: [],
+    changedFiles: [],
     failed: actions.map((action) => ({ path: actionTarget(action), message })),
     kept: [],
     message,
   });
   const obstacle = await whyNoFolder(run);
   if (obstacle) return nothing(obstacle);
-  const files = await linesChangedBy(actions);
   try {
     const result = await applyActions(actions, optionsOf(run));
     if (!result.ok) return nothing(result.message ?? '');
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
     const isDone = (action: FileActionRecord) => !left.has(actionTarget(action).trim());
     run.written.push(...normalizeActions(actions).filter(isDone));
-    account(run, result, files);
+    account(run, result);
     if (result.applied)
       showStatus(`AI applied ${result.applied} file change${result.applied === 1 ? '' : 's'}`);
     return result;
@@ -161,22 +162,24 @@ async function whyNoFolder(run: Run): Promise<string> {
   return isPicked ? '' : 'Open a workspace folder to apply AI file changes.';
 }
 
-function account(run: Run, { applied, changedPaths }: AiApplyResult, files: readonly ChangedFile[]): void {
+function account(run: Run, { applied, changedPaths, changedFiles }: AiApplyResult): void {
   if (!applied) return;
   for (const path of changedPaths) run.changedPaths.add(path);
   run.evidence.setContext({ changedPaths: [...run.changedPaths] });
-  run.batches.push({ count: applied, files });
+  run.batches.push({ count: applied, files: changedFiles });
   offerUndo(run);
   run.bubble.review = () => showStatus('Nothing is left to review here');
 }
 
+/** Puts what another turn proposes on the card under its own reply. */
+let makeRoom = () => {};
+
 /** The card for the newest batch of the run; once that is taken back, for the one before. */
 function offerUndo(run: Run): void {
   const newest = run.folder === folder.peek() ? run.batches.at(-1) : undefined;
+  if (!newest) return;
   const card = proposedChanges.peek();
-  // What another turn proposes still waits for its answer.
-  const isTaken = card?.state === 'proposed' && card.review !== run.bubble.review;
-  if (!newest || isTaken) return;
+  if (card?.state === 'proposed' && card.review !== run.bubble.review) makeRoom();
   const undo = async () => {
     const { refused } = await undoLastApply();
     // What could not be restored can be tried again.
@@ -190,45 +193,41 @@ function offerUndo(run: Run): void {
 
 /** The card below the chat; a button in the turn's own reply when the next turn takes that place. */
 function offerReview(run: Run, actions: readonly FileActionRecord[]): void {
-  const review = async (): Promise<boolean> => {
+  const { offers } = run.bubble;
+  const review = async (): Promise<void> => {
     if (!run.canChangeFiles) offerAgentMode(run.bubble, run.prompt);
     const obstacle = run.canChangeFiles && (await whyNoFolder(run));
-    if (obstacle) {
-      showStatus(obstacle);
-      return false;
-    }
-    const files = await linesChangedBy(actions);
+    if (obstacle) return showStatus(obstacle);
     const applyInferred = settings.peek().aiAutoApplyInferredEdits;
     const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
-    if (result) account(run, result, files);
-    return !!result?.applied;
+    if (!result?.applied) return;
+    account(run, result);
+    offers.value = offers.peek().filter((other) => other !== offer);
+  };
+  const offer = { label: 'Review & Apply', run: review };
+  const offerInReply = () => {
+    offers.value = [...offers.peek(), offer];
   };
   run.bubble.review = review;
-  if (!currentRun.peek() && !queuedPrompts.peek().length) {
-    void offerChanges(async () => ({
-      state: 'proposed',
-      count: actions.length,
-      files: await linesChangedBy(actions),
-      review,
-    }));
-    return;
-  }
-  const { offers } = run.bubble;
-  const offer = {
-    label: 'Review & Apply',
-    run: async () => {
-      if (await review()) offers.value = offers.peek().filter((other) => other !== offer);
-    },
-  };
-  offers.value = [...offers.peek(), offer];
+  if (currentRun.peek() || queuedPrompts.peek().length) return offerInReply();
+  makeRoom = offerInReply;
+  void offerChanges(async () => ({
+    state: 'proposed',
+    count: actions.length,
+    files: await linesChangedBy(actions),
+    review,
+  }));
 }
 
-const linesChangedBy = async (actions: readonly FileActionRecord[]): Promise<ChangedFile[]> =>
-  (await buildAiActionsPreview(actions).catch(() => [])).map(({ basename: name, plus, minus }) => ({
-    name,
-    plus,
-    minus,
-  }));
+async function linesChangedBy(actions: readonly FileActionRecord[]): Promise<ChangedFile[]> {
+  const files = new Map<string, ChangedFile>();
+  const sections = await buildAiActionsPreview(actions).catch(() => []);
+  for (const { filePath, basename: name, plus, minus } of sections) {
+    const earlier = files.get(filePath) ?? { plus: 0, minus: 0 };
+    files.set(filePath, { name, plus: earlier.plus + plus, minus: earlier.minus + minus });
+  }
+  return [...files.values()];
+}
 
 /** A shorter file was hardly what the prompt asked for, unless the run itself wrote it so. */
 const SHORTEST_FILE = 10;

@@ -4,8 +4,7 @@
  * anywhere else. At most one run is active, and only that one hears the agent.
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import type { FileActionRecord } from '../../changes/actions.ts';
-import type { ChangedFile } from '../../chat/page/changes.ts';
+import type { ChangedFile, FileActionRecord } from '../../changes/actions.ts';
 import {
   type AgentBubble,
   continueReply,

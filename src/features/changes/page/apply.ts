@@ -25,6 +25,7 @@ import {
   type FileNote,
   normalizeActions,
 } from '../actions.ts';
+import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
 import { resolveActionFilePath } from '../paths.ts';
 import {
@@ -118,7 +119,7 @@ async function applyBatch(
   actions: readonly FileActionRecord[],
   { gate, prompt, scope, show = true, folder: root = folder.peek() }: ApplyOptions,
 ): Promise<AiApplyResult> {
-  const nothing = { applied: 0, changedPaths: [], failed: [], kept: [] };
+  const nothing = { applied: 0, changedPaths: [], changedFiles: [], failed: [], kept: [] };
   if (!canApplyAiFileMutations(gate)) {
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
@@ -174,6 +175,10 @@ async function applyBatch(
     ok: true,
     applied: appliedCountFromChangedPaths([...changedPaths]),
     changedPaths: [...changedPaths],
+    changedFiles: backups.map(({ filePath, originalContent, left = '' }) => ({
+      name: basename(filePath),
+      ...countChangedLines(alignedDiff(originalContent, left)),
+    })),
     failed,
     kept,
   };

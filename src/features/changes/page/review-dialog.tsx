@@ -104,7 +104,12 @@ function Review({ changes, close }: ReviewProps) {
         <button type="button" class={isPartial ? 'primary' : ''} onClick={() => close(chosen)}>
           Apply Selected
         </button>
-        <button type="button" class={isPartial ? '' : 'primary'} onClick={() => close('all')}>
+        <button
+          type="button"
+          class={isPartial ? '' : 'primary'}
+          data-tip={isPartial ? 'All changes, also those that are not ticked' : undefined}
+          onClick={() => close('all')}
+        >
           Apply
         </button>
       </footer>

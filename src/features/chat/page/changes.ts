@@ -1,12 +1,7 @@
 /** The card below the transcript that offers a turn's file changes, or to undo them once they are applied. */
 import { type ReadonlySignal, signal } from '@preact/signals';
+import type { ChangedFile } from '../../changes/actions.ts';
 import { running } from '../../composer/page/composer.ts';
-
-export interface ChangedFile {
-  readonly name: string;
-  readonly plus: number;
-  readonly minus: number;
-}
 
 export type ProposedChanges = {
   /** How many changes are offered, or how many files were changed. */
