@@ -13,8 +13,8 @@ export function extractAiCreateFileActionsFromResponse(reply: string): FileBlock
   for (const form of FORMS) {
     for (const { path: name, body } of form(markdown)) {
       const path = cleanPath(name);
+      if (found.has(path) || !body.trim()) continue;
       if (!isPathLike(path) || path.toLowerCase().includes('project tree')) continue;
-      if (!body.trim() || found.has(path)) continue;
       found.set(path, { type: 'create_file', path, content: body });
     }
   }
@@ -130,9 +130,9 @@ function blocksInSegments({ text, lines, blocks }: Markdown): Candidate[] {
 
 /** A heading that names a file over plain text. */
 function sectionsWithoutBlock({ text, lines }: Markdown): Candidate[] {
-  const headings = lines.flatMap((line) => {
-    const path = HEADING.exec(line.text)?.[1]?.trim();
-    return path ? { ...line, path } : [];
+  const headings = lines.flatMap(({ text, start, end }) => {
+    const path = HEADING.exec(text)?.[1]?.trim();
+    return path ? { path, start, end } : [];
   });
   return headings.flatMap(({ path, end }, index) => {
     const body = text.slice(end, headings[index + 1]?.start ?? text.length).trim();
