@@ -9,12 +9,14 @@ const LIMIT_MS = 150;
 export const repeated = (unit: string): string =>
   unit.repeat(Math.ceil(LENGTH / unit.length)).slice(0, LENGTH);
 
-/** Counts the processor's time, not that of other programs; the best of a few tries counts. */
-export function isQuick(work: () => unknown): boolean {
-  return Array.from({ length: 5 }).some(() => {
-    const before = process.cpuUsage();
-    work();
-    const { user, system } = process.cpuUsage(before);
-    return (user + system) / 1000 < LIMIT_MS;
-  });
+/** The best of a few tries counts. */
+export const isQuick = (work: () => unknown): boolean =>
+  Array.from({ length: 5 }).some(() => processorTime(work) < LIMIT_MS);
+
+/** How long the work takes, in ms, without the time that other programs take meanwhile. */
+export function processorTime(work: () => unknown): number {
+  const before = process.cpuUsage();
+  work();
+  const { user, system } = process.cpuUsage(before);
+  return (user + system) / 1000;
 }

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { processorTime } from '../../../test/quick.ts';
 import { parseReply } from './markup.ts';
 
 const blocksOf = (text: string) => parseReply(text).blocks;
@@ -127,8 +128,6 @@ describe('the markup of a reply', () => {
     'a ]',
   ])('reads a long text of %j in little time', (piece) => {
     const text = piece.repeat(200_000 / piece.length);
-    const start = performance.now();
-    parseReply(`${text}x`);
-    expect(performance.now() - start).toBeLessThan(3000);
+    expect(processorTime(() => parseReply(`${text}x`))).toBeLessThan(3000);
   });
 });

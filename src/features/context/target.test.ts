@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { isQuick, repeated } from '../../../test/quick.ts';
 import { resolvePromptTargetFilePath } from './target.ts';
 
 const known = {
@@ -22,10 +23,7 @@ test.each([
   ['improve the shopping cart', '/w/shop/buyer.html'],
 ])('"%s" is about %s', (prompt, path) => expect(resolvePromptTargetFilePath(prompt, known)).toBe(path));
 
-test('a long prompt takes no time', () => {
-  const start = performance.now();
-  for (const piece of ['a-', '/', '.', '"/', 'in file ', '@a ']) {
-    resolvePromptTargetFilePath(piece.repeat(100_000 / piece.length), known);
-  }
-  expect(performance.now() - start).toBeLessThan(4_000);
+test.each(['a-', '/', '.', '"/', 'in file ', '@a '])('a long prompt of %j takes no time', (piece) => {
+  const prompt = repeated(piece);
+  expect(isQuick(() => resolvePromptTargetFilePath(prompt, known))).toBe(true);
 });
