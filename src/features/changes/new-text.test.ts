@@ -1,11 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { FileActionRecord } from './actions.ts';
-import {
-  editHasFiniteLineRange,
-  explainSnippetReplaceFailure,
-  formatAiApplyError,
-  newTextOf,
-} from './new-text.ts';
+import { explainSnippetReplaceFailure, formatAiApplyError, lineRangeOf, newTextOf } from './new-text.ts';
 
 const edited = (text: string, fields: Partial<FileActionRecord>) =>
   newTextOf(text, { type: 'apply_edit', file: 'a', ...fields });
@@ -86,7 +81,7 @@ it.each([
   [{ start_line: '', startLine: 1, end_line: 1 }, false],
   [{ startLine: '2', endLine: '1' }, true],
   [undefined, false],
-])('knows a range of lines: %j', (range, known) => expect(editHasFiniteLineRange({ range })).toBe(known));
+])('knows a range of lines: %j', (range, known) => expect(lineRangeOf({ range }) !== null).toBe(known));
 
 it.each([
   [new Error('No space left'), 'No space left'],

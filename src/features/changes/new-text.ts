@@ -141,8 +141,6 @@ export function lineRangeOf({ range }: FileActionEdit): LineRange | null {
   return { start: Math.trunc(start), end: Math.trunc(Math.max(start, end)) };
 }
 
-export const editHasFiniteLineRange = (edit: FileActionEdit): boolean => lineRangeOf(edit) !== null;
-
 function replaceLines(text: string, { start, end }: LineRange, replacement: string): string {
   const breaks = [...text.matchAll(/\r?\n/g)];
   const count = breaks.length + 1;

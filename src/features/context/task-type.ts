@@ -32,6 +32,7 @@ const PLACEMENTS =
   'should be, must be, need to be, needs to be, has to be, same place, line up, lined up, in line';
 
 const EDIT_WORD = phrase(oneOf(EDIT_VERBS));
+/** Words for something changed or made, not only looked at. */
 const EDIT_INTENT = phrase(oneOfExactly(`${EDIT_VERBS}, ${BUILD_VERBS}, ${PLACEMENTS}`));
 const BUILD_WORD = phrase(oneOf('fix, implement, build, scaffold, deploy'));
 const IMAGE = phrase(
@@ -49,12 +50,9 @@ const YEAR_TO_YEAR = /\b(?:19|20)\d\d\b\s*(?:\bto\b|→|->)\s*\b(?:19|20)\d\d\b/
 const FIND_AND_REPLACE = phrase(oneOf('find and replace'));
 const DEBUG_TAG = '[qav_debug_mode]';
 
-/** Whether the prompt wants something changed or made, not only looked at. */
-export const promptHasActionableEditIntent = (prompt: string): boolean => EDIT_INTENT.test(prompt);
-
 /** Whether the prompt only asks what a picture shows. */
 export const isImageAnalysisPrompt = (prompt: string, hasImages: boolean): boolean =>
-  !promptHasActionableEditIntent(prompt) && (hasImages || IMAGE.test(prompt));
+  !EDIT_INTENT.test(prompt) && (hasImages || IMAGE.test(prompt));
 
 /** Whether the prompt is about a device, its firmware or its serial line. */
 export const looksLikeHardwareDebugPrompt = (prompt: string): boolean => HARDWARE.test(prompt);

@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  holdBannerMessage,
-  isProviderRateLimitMessage,
-  retryDelayMs,
-  retryStatusMessage,
-  shouldAutoRetry,
-} from './busy.ts';
+import { holdBannerMessage, isProviderRateLimitMessage, retryDelayMs, retryStatusMessage } from './busy.ts';
 
 test.each([
   ['HTTP 429 from provider', true],
@@ -16,18 +10,6 @@ test.each([
   ['Connection reset', false],
 ])('%s: busy %s', (text, busy) => {
   expect(isProviderRateLimitMessage(text)).toBe(busy);
-});
-
-test('a busy run is retried twice, and only when its request was kept', () => {
-  const busy = { hasRecoverPayload: true, providerBusy: true };
-  expect([0, 1, 2].map((retryCount) => shouldAutoRetry({ ...busy, retryCount }))).toEqual([
-    true,
-    true,
-    false,
-  ]);
-  expect(shouldAutoRetry({ ...busy, retryCount: 1, maxRetries: 0 })).toBe(true);
-  expect(shouldAutoRetry({ ...busy, hasRecoverPayload: false })).toBe(false);
-  expect(shouldAutoRetry({ ...busy, providerBusy: false })).toBe(false);
 });
 
 test('the waits grow and stay within the table', () => {

@@ -26,21 +26,6 @@ export function isProviderRateLimitMessage(text = ''): boolean {
   return /\b429\b/.test(lower) || BUSY_PHRASES.some((phrase) => lower.includes(phrase));
 }
 
-export interface RetryQuestion {
-  /** Retries already made for this prompt. */
-  retryCount?: number;
-  /** 0 counts as not given. */
-  maxRetries?: number;
-  /** Whether the request was kept, so that it can be sent again. */
-  hasRecoverPayload: boolean;
-  providerBusy: boolean;
-}
-
-export function shouldAutoRetry(question: RetryQuestion): boolean {
-  const { retryCount, maxRetries, hasRecoverPayload, providerBusy } = question;
-  return hasRecoverPayload && providerBusy && (retryCount || 0) < (maxRetries || DEFAULT_MAX_RETRIES);
-}
-
 export function retryDelayMs(retryCount = 0): number {
   const last = RETRY_DELAYS_MS.length - 1;
   return RETRY_DELAYS_MS[Math.min(Math.max(Math.trunc(retryCount) || 0, 0), last)]!;

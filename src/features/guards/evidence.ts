@@ -68,8 +68,6 @@ export interface ShellFinish {
   is_verification?: boolean;
 }
 
-export type VerificationEvidenceTracker = ReturnType<typeof createVerificationEvidenceTracker>;
-
 const MAX_TERMINAL_EVENTS = 40;
 
 /** Each run has a tracker of its own. All that it hands out are copies. */
@@ -274,8 +272,6 @@ const VERIFICATION = new RegExp(
 );
 
 const isSetup = (command: string) => !command || SETUP_START.test(command);
-
-export const isContextOrSetupCommand = (text: string): boolean => isSetup(bareCommand(text));
 
 /** Whether the command checks, tests, lints, type-checks or builds, so that its exit code is evidence. */
 export function isVerificationCommand(text: string): boolean {

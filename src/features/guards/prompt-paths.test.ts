@@ -5,7 +5,6 @@ import {
   extractOnlyMutationTargetPaths,
   filterProtectedEnvMutations,
   getExplicitMutationTargetsFromPrompt,
-  isEnvPathReadOnlyReference,
   isPlausibleExplicitFilePath,
   promptExplicitlyMutatesEnv,
 } from './prompt-paths.ts';
@@ -78,12 +77,6 @@ test.each([
   ['Fix app.py. The .env is fine', false],
 ])('%j lets environment files be changed: %j', (prompt, allowed) => {
   expect(promptExplicitlyMutatesEnv(prompt)).toBe(allowed);
-});
-
-test('an environment file may be named as something to read', () => {
-  expect(isEnvPathReadOnlyReference('Load the port from .env', '.env')).toBe(true);
-  expect(isEnvPathReadOnlyReference('Load the port from .env', 'app.py')).toBe(false);
-  expect(isEnvPathReadOnlyReference('Add the port to .env', '.env')).toBe(false);
 });
 
 test('changes of environment files need to be asked for', () => {

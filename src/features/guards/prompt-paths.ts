@@ -159,10 +159,6 @@ const ENV_SOURCES = [
 const readsEnvOnly = (prompt: string): boolean =>
   !promptExplicitlyMutatesEnv(prompt) && ENV_SOURCES.some((source) => source.test(prompt));
 
-/** Whether the path is an environment file that the prompt names only as something to read. */
-export const isEnvPathReadOnlyReference = (prompt: string, path: string): boolean =>
-  isSensitiveEnvPath(path) && readsEnvOnly(prompt);
-
 function withoutReadOnlyEnv(prompt: string, paths: string[]): string[] {
   if (!paths.some(isSensitiveEnvPath) || !readsEnvOnly(prompt)) return paths;
   return paths.filter((path) => !isSensitiveEnvPath(path));

@@ -71,6 +71,7 @@ test('a chat turn shows the reply, else the text of its actions', () => {
   expect(resolveSimpleChatResponseText('hi', 'Two', 'One')).toBe('One');
   expect(resolveSimpleChatResponseText('hi', 'Two', 'Prepared proposed changes for a.py')).toBe('Two');
   expect(resolveSimpleChatResponseText('thanks', ' ', '{')).toBe('Anytime — what next?');
+  expect(resolveSimpleChatResponseText('What is a closure?', '', '')).toMatch(/^I could not answer/);
 });
 
 describe('the facts', () => {

@@ -6,7 +6,7 @@
 import type { AgentJsonPlan, FileActionRecord } from '../changes/actions.ts';
 import { isSensitiveEnvPath } from './paths.ts';
 import { oneOf, phrase, withinSentence } from './phrases.ts';
-import { isSimpleConversationalPrompt } from './prompt-kinds.ts';
+import { isQuestionOnlyPrompt, isSimpleConversationalPrompt } from './prompt-kinds.ts';
 import {
   extractOnlyMutationTargetPaths,
   getExplicitMutationTargetsFromPrompt,
@@ -116,7 +116,11 @@ export function resolveSimpleChatResponseText(
 ): string {
   const isAnswer = (text: string) =>
     text && !/^(?:\{|prepared proposed changes)/i.test(text) && !isCannedQavAgentGreeting(text);
-  return [replyText.trim(), actionsText.trim()].find(isAnswer) ?? pickGreetingReply(prompt);
+  const answer = [replyText.trim(), actionsText.trim()].find(isAnswer);
+  if (answer) return answer;
+  return isQuestionOnlyPrompt(prompt)
+    ? 'I could not answer from the current project rules. Try asking again.'
+    : pickGreetingReply(prompt);
 }
 
 // ── Facts ───────────────────────────────────────────────────────────────────────────────────────────────────

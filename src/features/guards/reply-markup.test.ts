@@ -6,7 +6,6 @@ import {
   fileActionsFromPlan,
   fileActionToken,
   humanizeProtocolChatText,
-  LOG_RE,
   looksLikeProtocolDump,
   migrateLegacyMarkup,
 } from './reply-markup.ts';
@@ -50,12 +49,6 @@ test('a token that was written can be read', () => {
     ['CREATE', 'my app/a.py', '3', '0'],
     ['delete', 'b.py', '0', '2'],
   ]);
-});
-
-test('log lines are read with their line breaks', () => {
-  expect(
-    Array.from('[log: Reading\na.py] [LOG: x] [log: b]'.matchAll(LOG_RE), ([, message]) => message),
-  ).toEqual(['Reading\na.py', 'b']);
 });
 
 test('a plan gives a token for each file', () => {

@@ -17,9 +17,6 @@ export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
 export const FILE_ACTION_RE =
   /\[\[FILE_ACTION:\s*(CREATE|MODIFY|DELETE)\s*\|\s*([^|\s](?:[^|]*[^|\s])?)\s*\|\s*\+(\d+)\s*-(\d+)\s*\]\]/gi;
 
-/** A step that the model tells of: "[log: Reading a.py]". Captures the message. Global, like the one above. */
-export const LOG_RE = /\[log:\s*([^\]\s](?:(?!\[log:)[^\]])*)\]/g;
-
 /** What a quick look for a file action goes by. */
 export const FILE_ACTION_MARKER = '[[FILE_ACTION:';
 

@@ -3,27 +3,22 @@ import type { FileActionRecord } from '../changes/actions.ts';
 import {
   buildFlushFailureClientResult,
   decideShellAfterFlush,
-  mergeActionsPreferIncoming,
-  planShellPreflight,
+  pendingFileMutationsFromActions,
 } from './shell-flush.ts';
 
 const create = (path: string, content: string): FileActionRecord => ({ type: 'create_file', path, content });
 
 test('every kind of edit is written before a command, in the form in which it is applied', () => {
-  const plan = planShellPreflight(
-    [
-      { type: 'chat', text: 'Editing' },
-      { type: 'show_diff', path: 'a.py' },
-      create('empty.py', ''),
-      { type: 'create_multiple_files', files: [create('b.py', 'b'), create('c.py', 'c')] },
-      { type: 'edit_file', path: 'd.py', old_text: 'x', new_text: 'y' },
-      { type: 'delete_file', path: 'e.py' },
-      { type: 'apply_edit', original_snippet: 'no file' },
-    ],
-    [],
-  );
-  expect(plan.shouldFlush).toBe(true);
-  expect(plan.actionsToApply.map(({ type, path, file }) => [type, file || path])).toEqual([
+  const pending = pendingFileMutationsFromActions([
+    { type: 'chat', text: 'Editing' },
+    { type: 'show_diff', path: 'a.py' },
+    create('empty.py', ''),
+    { type: 'create_multiple_files', files: [create('b.py', 'b'), create('c.py', 'c')] },
+    { type: 'edit_file', path: 'd.py', old_text: 'x', new_text: 'y' },
+    { type: 'delete_file', path: 'e.py' },
+    { type: 'apply_edit', original_snippet: 'no file' },
+  ]);
+  expect(pending.map(({ type, path, file }) => [type, file || path])).toEqual([
     ['create_file', 'b.py'],
     ['create_file', 'c.py'],
     ['apply_edit', 'd.py'],
@@ -32,25 +27,10 @@ test('every kind of edit is written before a command, in the form in which it is
 });
 
 test('a request that only shows a diff lets its command run', () => {
-  const pending = [{ type: 'show_diff', path: 'a.py' }];
-  expect(planShellPreflight(pending, []).shouldFlush).toBe(false);
-  expect(decideShellAfterFlush(pending)).toMatchObject({
+  expect(decideShellAfterFlush([{ type: 'show_diff', path: 'a.py' }])).toMatchObject({
     executeShell: true,
     reason: 'no_pending_mutations',
   });
-});
-
-test('the later change of a file takes the place of the earlier one', () => {
-  const chat = { type: 'chat', text: 'Hi' };
-  const b = { type: 'write_full_file', path: 'b.py', content: 'b' };
-  const latest = [create('a.py', 'old'), chat, b];
-  expect(mergeActionsPreferIncoming(latest, [create('/a.py', 'new')])).toEqual([
-    chat,
-    create('/a.py', 'new'),
-    b,
-  ]);
-  const twice = [create('a.py', '1'), create('a.py', '2')];
-  expect(mergeActionsPreferIncoming(twice, [])).toEqual(twice);
 });
 
 test.each([

@@ -1,16 +1,9 @@
 /**
  * Before the agent's shell command runs, the edits that the run still holds back must be on disk, or a check
- * would judge stale files. Here is planned what to write first, and decided whether the command may run after.
+ * would judge stale files. Here is told what to write first, and decided whether the command may run after.
  */
 import { type FileActionRecord, isAiFileMutationAction, normalizeActions } from '../changes/actions.ts';
 import { mutationActionPath } from './prompt-paths.ts';
-
-export interface ShellPreflightPlan {
-  shouldFlush: boolean;
-  actionsToApply: FileActionRecord[];
-  /** The latest actions with those to apply merged in. */
-  mergedLatestActions: FileActionRecord[];
-}
 
 /** What became of writing the pending edits. */
 export interface ShellFlushOutcome {
@@ -43,42 +36,10 @@ const NOT_APPLIED = 'Pending file edits could not be applied before the shell co
 export const pendingFileMutationsFromActions = (actions: readonly FileActionRecord[]): FileActionRecord[] =>
   normalizeActions(actions).filter(
     (action) =>
-      changesNamedFile(action) &&
+      isAiFileMutationAction(action) &&
+      mutationActionPath(action) !== '' &&
       (!!action.content || (action.type !== 'create_file' && action.type !== 'write_full_file')),
   );
-
-const changesNamedFile = (action: FileActionRecord) =>
-  isAiFileMutationAction(action) && mutationActionPath(action) !== '';
-
-/**
- * One list of both: first what changes no file, then one change for each file, the later one taking the place
- * of the earlier. Without incoming actions the existing ones stay as they are.
- */
-export function mergeActionsPreferIncoming(
-  existing: readonly FileActionRecord[],
-  incoming: readonly FileActionRecord[],
-): FileActionRecord[] {
-  if (!incoming.length) return [...existing];
-  const others: FileActionRecord[] = [];
-  const changes = new Map<string, FileActionRecord>();
-  for (const action of normalizeActions([...existing, ...incoming])) {
-    if (changesNamedFile(action)) changes.set(mutationActionPath(action), action);
-    else others.push(action);
-  }
-  return [...others, ...changes.values()];
-}
-
-export function planShellPreflight(
-  pending: readonly FileActionRecord[],
-  latest: readonly FileActionRecord[],
-): ShellPreflightPlan {
-  const actionsToApply = pendingFileMutationsFromActions(pending);
-  return {
-    shouldFlush: actionsToApply.length > 0,
-    actionsToApply,
-    mergedLatestActions: mergeActionsPreferIncoming(latest, actionsToApply),
-  };
-}
 
 /** The command runs only when nothing had to be written, or when something was. */
 export function decideShellAfterFlush(

@@ -69,7 +69,6 @@ const RULES: Record<string, (prompt: string) => unknown> = {
   extractOnlyMutationTargetPaths: promptPaths.extractOnlyMutationTargetPaths,
   promptExplicitlyMutatesEnv: promptPaths.promptExplicitlyMutatesEnv,
   isPlausibleExplicitFilePath: promptPaths.isPlausibleExplicitFilePath,
-  isEnvPathReadOnlyReference: (prompt) => promptPaths.isEnvPathReadOnlyReference(prompt, '.env'),
   getTargetedMutationScope: scope.getTargetedMutationScope,
   promptAsksForVerification: scope.promptAsksForVerification,
   promptModifiesNamedFiles: (prompt) =>
@@ -89,7 +88,6 @@ const RULES: Record<string, (prompt: string) => unknown> = {
   extractJsonPlan: markup.extractJsonPlan,
   migrateLegacyMarkup: markup.migrateLegacyMarkup,
   FILE_ACTION_RE: (text) => text.replace(markup.FILE_ACTION_RE, ''),
-  LOG_RE: (text) => text.replace(markup.LOG_RE, ''),
   buildReplyDisplay: (rawText) =>
     display.buildReplyDisplay({ promptText: rawText, rawText, actions: [], hasAttachedImages: false }),
   buildNoFileAppliedHonestMessage: display.buildNoFileAppliedHonestMessage,
