@@ -8,12 +8,23 @@ import { followAltKey } from '../src/features/chat/page/FileLink.tsx';
 import * as kept from '../src/features/chat/page/kept-transcript.ts';
 import * as transcript from '../src/features/chat/page/transcript.ts';
 import { NO_TURN } from '../src/features/chat/reply.ts';
+import * as statusLog from '../src/features/chat/status-log.ts';
 import { promptText, running } from '../src/features/composer/page/composer.ts';
 import { statusText } from '../src/features/status/page/status.ts';
 import { adoptFolder } from '../src/features/workspace/page/folder.ts';
 import { installTips } from '../src/ui/tips.ts';
 
-const api = { ...transcript, ...kept, ...changes, running, promptText, statusText, adoptFolder, NO_TURN };
+const api = {
+  ...statusLog,
+  ...transcript,
+  ...kept,
+  ...changes,
+  running,
+  promptText,
+  statusText,
+  adoptFolder,
+  NO_TURN,
+};
 
 declare global {
   var column: typeof api;

@@ -49,9 +49,8 @@ it('tells what the agent does in lines, and shows neither output nor markup in t
   await page.evaluate(() => {
     column.running.value = true;
     column.startReply({ ...column.NO_TURN, prompt: 'fix the parser' });
-    column.startShell('make **all**');
-    column.addShellOutput('secret output');
-    column.endShell({ ok: false, exit_code: 2 });
+    const log = column.appendShellOutput(column.beginShellRow([], 'make **all**'), 'secret output');
+    column.statusLog.value = column.finishShellRow(log, { ok: false, exit_code: 2 });
     column.showReply('Make **all** failed.\n<img src=x onerror=alert(1)>');
   });
   await settled();

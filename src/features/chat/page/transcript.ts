@@ -9,13 +9,7 @@ import { promptText, running } from '../../composer/page/composer.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { collectLiveTalkLines } from '../progress.ts';
 import { isNormalAssistantChatTurn, NO_TURN, shapeReply, type Turn } from '../reply.ts';
-import {
-  appendShellOutput,
-  beginShellRow,
-  finishShellRow,
-  type ShellOutcome,
-  type StatusLogEntry,
-} from '../status-log.ts';
+import type { StatusLogEntry } from '../status-log.ts';
 import { afterQuiet } from './after-quiet.ts';
 
 export interface UserBubble {
@@ -211,12 +205,6 @@ export function ensureReply(): AgentBubble {
   return bubble;
 }
 
-/** Puts a button under the current reply. */
-export function offerInReply(offer: Offer): void {
-  const { offers } = ensureReply();
-  offers.value = [...offers.peek().filter(({ label }) => label !== offer.label), offer];
-}
-
 const paintReply = afterQuiet(110, () => {
   const text = latestReply.peek();
   if (text.trim()) ensureReply().reply.value = text;
@@ -248,14 +236,3 @@ effect(() => {
   paintReply.flush();
   paintLog.now();
 });
-
-/** The agent's command has started, has printed something, has ended: its row in the log follows. */
-export const startShell = (command: string): void => {
-  statusLog.value = beginShellRow(statusLog.peek(), command);
-};
-export const addShellOutput = (chunk: string): void => {
-  statusLog.value = appendShellOutput(statusLog.peek(), chunk);
-};
-export const endShell = (outcome: ShellOutcome): void => {
-  statusLog.value = finishShellRow(statusLog.peek(), outcome);
-};
