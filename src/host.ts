@@ -24,6 +24,7 @@ import { createTelemetry } from './features/reports/host/telemetry.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
 import { registerImport } from './features/settings/host/import.ts';
 import { openSettingsFile, registerSettings } from './features/settings/host/settings.ts';
+import { registerTerminals } from './features/terminal/host/shells.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
 import { registerFiles } from './features/workspace/host/files.ts';
 import { registerWorkspace } from './features/workspace/host/workspace.ts';
@@ -79,6 +80,7 @@ registerFiles({ bridge, userData });
 registerWorkspace({ bridge, userData, shell, telemetry });
 registerDrafts({ bridge, userData });
 registerAgent({ bridge, config, platform, reports, telemetry });
+registerTerminals({ bridge });
 registerReports({ bridge, reports });
 registerHealth({ bridge, config, platform, settings });
 

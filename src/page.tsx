@@ -24,6 +24,7 @@ import { installSecrets } from './features/secrets/page/install.ts';
 import { installSettings } from './features/settings/page/install.ts';
 import { DevLog, installDevLogKey } from './features/status/page/dev-log.tsx';
 import { showFailure, showStatus } from './features/status/page/status.ts';
+import { installTerminals } from './features/terminal/page/install.ts';
 import { installWorkspace } from './features/workspace/page/install.tsx';
 import { installShellDialogs } from './shell/page/dialogs.tsx';
 import { installWindow } from './shell/page/window.ts';
@@ -47,6 +48,7 @@ const features: readonly (() => unknown)[] = [
   installKeys,
   installEditor,
   installExplorer,
+  installTerminals,
   installComposer,
   installHandoff,
   installWorkspace,

@@ -8,6 +8,7 @@ import { linkChannels } from '../features/links/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
 import { secretChannels } from '../features/secrets/channels.ts';
 import { settingsChannels } from '../features/settings/channels.ts';
+import { terminalChannels } from '../features/terminal/channels.ts';
 import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
 import { shellChannels } from '../shell/channels.ts';
 import type { Method } from './channel.ts';
@@ -25,6 +26,7 @@ export const table = {
   ...secretChannels,
   ...settingsChannels,
   ...shellChannels,
+  ...terminalChannels,
   ...fileChannels,
   ...workspaceChannels,
 };

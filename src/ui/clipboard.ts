@@ -11,3 +11,11 @@ export async function copyText(text: string): Promise<boolean> {
     return answer.ok;
   }
 }
+
+/** The text on the clipboard; empty when there is none or it cannot be read. */
+export async function readClipboard(): Promise<string> {
+  const own = await navigator.clipboard?.readText().catch(() => '');
+  if (own) return own;
+  const answer = await desktopIDE.clipboardReadText().catch(() => undefined);
+  return answer?.ok ? answer.text : '';
+}

@@ -22,6 +22,9 @@ interface MenuOptions {
   readonly place?: PlaceRule;
 }
 
+/** The button whose press has just closed its menu: the click that follows must not open it again. */
+let dismissed: unknown;
+
 /**
  * Opens a menu beside an element or at a point, and gives the focus back when it closes. Until then what it
  * belongs to carries `data-has-menu`.
@@ -31,6 +34,7 @@ export function openMenu(
   entries: readonly MenuEntry[],
   { label = 'Menu', place = 'below' }: MenuOptions = {},
 ): void {
+  if (at === dismissed) return;
   const before = document.activeElement as HTMLElement | null;
   const host = at instanceof Element ? at : document.elementFromPoint(at.x, at.y);
   const menu = document.createElement('div');
@@ -39,7 +43,9 @@ export function openMenu(
   menu.setAttribute('role', 'menu');
   menu.setAttribute('aria-label', label);
 
+  let isChosen = false;
   const choose = (item: MenuItem) => {
+    isChosen = true;
     menu.hidePopover();
     item.run();
   };
@@ -68,8 +74,11 @@ export function openMenu(
     menu.remove();
   });
   menu.addEventListener('beforetoggle', (event) => {
-    if ((event as ToggleEvent).newState === 'closed' && menu.contains(document.activeElement))
-      before?.focus();
+    if ((event as ToggleEvent).newState === 'open') return;
+    if (menu.contains(document.activeElement)) before?.focus();
+    if (isChosen) return;
+    dismissed = at;
+    setTimeout(() => (dismissed = undefined));
   });
 
   host?.setAttribute('data-has-menu', '');

@@ -260,6 +260,7 @@ function BottomPanel() {
               type="button"
               role="tab"
               class="panel-tab"
+              data-term-tab={id}
               aria-selected={id === shown}
               onClick={() => showPanel(id)}
             >
@@ -268,7 +269,7 @@ function BottomPanel() {
           ))}
         </div>
         <div class="panel-actions">{Actions && <Actions />}</div>
-        <IconButton icon={X} label="Hide panel" onClick={hidePanel} />
+        <IconButton id="terminalCloseBtn" icon={X} label="Close terminal panel" onClick={hidePanel} />
       </header>
       <Kept places={tabs} shown={shown} />
     </section>

@@ -1,0 +1,32 @@
+/** Puts the terminals into the bottom panel. */
+import { effect, untracked } from '@preact/signals';
+import { addCommands } from '../../commands/page/commands.ts';
+import { bottomPanel, hidePanel } from '../../layout/page/panel.ts';
+import { addPanelTab } from '../../layout/page/places.ts';
+import { TerminalActions } from './actions.tsx';
+import { TerminalStage } from './stage.tsx';
+import { closeAllTerminals, ensureTerminal, openTerminal, showTerminal } from './terminals.ts';
+
+export function installTerminals(): void {
+  addPanelTab({
+    id: 'terminal',
+    label: 'Terminal',
+    order: 30,
+    view: TerminalStage,
+    actions: TerminalActions,
+  });
+  addCommands(
+    {
+      id: 'toggle-terminal',
+      label: 'Toggle Terminal Panel',
+      run: () => (bottomPanel.peek() ? hidePanel() : showTerminal()),
+    },
+    { id: 'new-terminal', label: 'New Terminal', run: () => openTerminal() },
+    { id: 'show-terminal', label: 'Show Terminal Panel', run: showTerminal },
+  );
+
+  effect(() => {
+    if (bottomPanel.value) untracked(ensureTerminal);
+    else untracked(closeAllTerminals);
+  });
+}

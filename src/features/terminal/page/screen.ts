@@ -1,0 +1,141 @@
+/** The screen of one terminal: the terminal component with the workbench's colours, keys and clipboard. */
+import '@xterm/xterm/css/xterm.css';
+import { effect } from '@preact/signals';
+import { FitAddon } from '@xterm/addon-fit';
+import { Unicode11Addon } from '@xterm/addon-unicode11';
+import { type ITheme, Terminal } from '@xterm/xterm';
+import { copyText, readClipboard } from '../../../ui/clipboard.ts';
+import { openMenu } from '../../../ui/menu.tsx';
+import { theme, themeColors } from '../../../ui/theme.ts';
+import { showStatus } from '../../status/page/status.ts';
+
+export interface Screen {
+  /** Resolves once the text is on the screen. */
+  write(text: string): Promise<void>;
+  /** Moves the screen into an element, or takes over a new size of the one it is in. */
+  fitInto(element: HTMLElement): void;
+  /** Takes the keyboard; a screen that does not show cannot. */
+  focus(): void;
+  hasFocus(): boolean;
+  close(): void;
+}
+
+export interface ScreenEvents {
+  /** Keys, pasted text and what programs hear of the mouse. `isBinary`: each character is one byte. */
+  readonly onInput: (data: string, isBinary: boolean) => void;
+  readonly onSize: (cols: number, rows: number) => void;
+}
+
+/** Its font must be there: the component measures it. */
+export function createScreen({ onInput, onSize }: ScreenEvents): Screen {
+  const terminal = new Terminal({
+    allowProposedApi: true,
+    cursorBlink: true,
+    fontFamily: themeColors('mono').mono,
+    fontSize: 13,
+    minimumContrastRatio: 4.5,
+    // The scroll bar's, in px.
+    overviewRuler: { width: 10 },
+    scrollback: 5000,
+  });
+  const fit = new FitAddon();
+  terminal.loadAddon(fit);
+  terminal.loadAddon(new Unicode11Addon());
+  terminal.unicode.activeVersion = '11';
+  const stopFollowing = effect(() => {
+    void theme.value;
+    terminal.options.theme = colours();
+  });
+  terminal.onData((data) => onInput(data, false));
+  terminal.onBinary((data) => onInput(data, true));
+  terminal.onResize(({ cols, rows }) => onSize(cols, rows));
+  terminal.attachCustomKeyEventHandler((event) => !usesClipboard(terminal, event));
+
+  return {
+    write: (text) => new Promise((resolve) => terminal.write(text, resolve)),
+    fitInto(element) {
+      if (!terminal.element) {
+        terminal.open(element);
+        terminal.element!.addEventListener(
+          'contextmenu',
+          (event) => openClipboardMenu(terminal, event),
+          true,
+        );
+      } else if (terminal.element.parentElement !== element) element.append(terminal.element);
+      fit.fit();
+    },
+    focus: () => terminal.focus(),
+    hasFocus: () => terminal.textarea !== undefined && document.activeElement === terminal.textarea,
+    close() {
+      stopFollowing();
+      terminal.dispose();
+    },
+  };
+}
+
+/** Handles the clipboard's keys. What it takes reaches neither the shell nor the browser, which would paste too. */
+function usesClipboard(terminal: Terminal, event: KeyboardEvent): boolean {
+  if (event.type !== 'keydown' || event.altKey) return false;
+  const hasCtrl = event.ctrlKey || event.metaKey;
+  const key = event.key.toLowerCase();
+  if (hasCtrl && key === 'c') {
+    // With Shift the browser would open its tools.
+    if (event.shiftKey || terminal.hasSelection()) event.preventDefault();
+    if (!terminal.hasSelection()) return false;
+    void copySelection(terminal);
+    return true;
+  }
+  if (hasCtrl ? key !== 'v' : !(event.shiftKey && key === 'insert')) return false;
+  event.preventDefault();
+  void pasteClipboard(terminal);
+  return true;
+}
+
+function openClipboardMenu(terminal: Terminal, event: MouseEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+  const hasSelection = terminal.hasSelection();
+  openMenu({ x: event.clientX, y: event.clientY }, [
+    { label: 'Copy', disabled: !hasSelection, run: () => copySelection(terminal) },
+    { label: 'Paste', run: () => pasteClipboard(terminal) },
+  ]);
+}
+
+async function copySelection(terminal: Terminal): Promise<void> {
+  const text = terminal.getSelection();
+  if (!text) return;
+  if (!(await copyText(text))) return showStatus('Terminal copy failed');
+  terminal.clearSelection();
+  showStatus('Copied terminal selection');
+}
+
+async function pasteClipboard(terminal: Terminal): Promise<void> {
+  const text = await readClipboard();
+  if (text) terminal.paste(text);
+  else showStatus('Clipboard is empty');
+}
+
+const ANSI = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const;
+
+function colours(): ITheme {
+  const of = themeColors('panel', 'text', 'line-strong', 'text-faint', 'terminal-selection');
+  const plain = themeColors(...ANSI.map((name) => `terminal-${name}` as const));
+  const bright = themeColors(...ANSI.map((name) => `terminal-bright-${name}` as const));
+  return {
+    background: of.panel,
+    foreground: of.text,
+    cursor: of.text,
+    cursorAccent: of.panel,
+    selectionBackground: of['terminal-selection'],
+    overviewRulerBorder: of.panel,
+    scrollbarSliderBackground: of['line-strong'],
+    scrollbarSliderHoverBackground: of['text-faint'],
+    scrollbarSliderActiveBackground: of['text-faint'],
+    ...Object.fromEntries(
+      ANSI.flatMap((name) => [
+        [name, plain[`terminal-${name}`]],
+        [`bright${name[0]!.toUpperCase()}${name.slice(1)}`, bright[`terminal-bright-${name}`]],
+      ]),
+    ),
+  };
+}

@@ -1,0 +1,120 @@
+/** One terminal: its screen, and the shell that runs behind it from when it first shows. */
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { themeColors } from '../../../ui/theme.ts';
+import { labelForProfile } from '../profiles.ts';
+import type { createScreen, Screen } from './screen.ts';
+
+export interface Terminal {
+  /** "t-1", "t-2" …; counted anew once the panel was hidden. */
+  readonly id: string;
+  readonly profile: string;
+  readonly label: string;
+  readonly isRunning: ReadonlySignal<boolean>;
+  /** Types a text as the person would; "\r" is Enter. */
+  type(text: string): void;
+  /** Takes the keyboard, at once or when it next shows. */
+  focus(): void;
+  /** Shows its screen in an element and takes over the element's size. */
+  fitInto(element: HTMLElement): void;
+}
+
+/** What only the list of terminals does with one. */
+export interface Session extends Terminal {
+  /** Number of its shell; 0 until it has had one. */
+  run(): number;
+  hasFocus(): boolean;
+  /** Resolves once the screen shows it. */
+  show(output: string): Promise<void> | undefined;
+  /** The shell has ended; tells whether that was at once, so that another would do the same. */
+  onShellEnd(): { isFailure: boolean };
+  /** Says that the shell has ended; Enter starts another. */
+  waitForEnter(): void;
+  close(): void;
+}
+
+const create = signal<typeof createScreen | undefined>(undefined);
+export const canShowTerminals = computed(() => create.value !== undefined);
+
+/** The terminal component is large: it comes with the first terminal. */
+export async function loadScreens(): Promise<void> {
+  if (create.peek()) return;
+  const font = document.fonts.load(`13px ${themeColors('mono').mono}`);
+  const screens = await import('./screen.ts');
+  await font.catch(() => {});
+  create.value = screens.createScreen;
+}
+
+/** A shell that ends sooner, in ms, and with nothing typed into it, could not start. */
+const AT_ONCE = 2000;
+
+/** Counts every shell that this page starts. */
+let lastRun = 0;
+
+export function createSession(sessionId: string, profile: string): Session {
+  const isRunning = signal(false);
+  let screen: Screen | undefined;
+  let wantsFocus = false;
+  let size = { cols: 80, rows: 24 };
+  let run = 0;
+  let startedAt = 0;
+  let isTypedInto = false;
+  /** Typed before there was a shell. */
+  const unsent: string[] = [];
+
+  function start(): void {
+    run = ++lastRun;
+    startedAt = Date.now();
+    isTypedInto = unsent.length > 0;
+    isRunning.value = true;
+    desktopIDE.startTerminal({ sessionId, profile, run });
+    desktopIDE.resizeTerminal({ sessionId, ...size });
+    for (const data of unsent.splice(0)) desktopIDE.sendTerminalInput({ sessionId, data });
+  }
+
+  function onInput(data: string, isBinary: boolean): void {
+    // A sequence may be the terminal's own answer to what a program asks of it.
+    isTypedInto ||= !data.startsWith('\x1b');
+    if (isRunning.peek()) desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
+    else if (data === '\r') start();
+  }
+
+  function onSize(cols: number, rows: number): void {
+    size = { cols, rows };
+    if (isRunning.peek()) desktopIDE.resizeTerminal({ sessionId, ...size });
+  }
+
+  const session: Session = {
+    id: sessionId,
+    profile,
+    label: labelForProfile(profile),
+    isRunning,
+    run: () => run,
+    type(text) {
+      if (isRunning.peek()) onInput(text, false);
+      else unsent.push(text);
+    },
+    focus() {
+      screen?.focus();
+      wantsFocus = !session.hasFocus();
+    },
+    hasFocus: () => screen?.hasFocus() ?? false,
+    fitInto(element) {
+      screen ??= create.peek()!({ onInput, onSize });
+      screen.fitInto(element);
+      if (run === 0) start();
+      if (wantsFocus) session.focus();
+    },
+    show: (output) => screen?.write(output),
+    onShellEnd() {
+      isRunning.value = false;
+      return { isFailure: !isTypedInto && Date.now() - startedAt < AT_ONCE };
+    },
+    waitForEnter: () => void screen?.write('\r\nShell ended\r\nPress Enter to start a new one.\r\n'),
+    close() {
+      desktopIDE.stopTerminal({ sessionId, silent: true });
+      screen?.close();
+    },
+  };
+  return session;
+}

@@ -1,0 +1,118 @@
+/**
+ * The terminals of this page: which are open and which one shows. While the bottom panel is open there is at
+ * least one; hiding the panel ends them all.
+ */
+import { batch, computed, type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { readText, writeText } from '../../../ui/storage.ts';
+import { bottomPanel, showPanel } from '../../layout/page/panel.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { PROFILES } from '../profiles.ts';
+import { createSession, loadScreens, type Session, type Terminal } from './session.ts';
+
+const all = signal<readonly Session[]>([]);
+const activeId = signal('');
+const active = computed(() => all.value.find(({ id }) => id === activeId.value));
+
+/** In the order in which they were opened. */
+export const terminals: ReadonlySignal<readonly Terminal[]> = all;
+export const activeTerminal: ReadonlySignal<Terminal | undefined> = active;
+
+const TERMINAL_DEFAULT_PROFILE_KEY = 'kuv.ide.terminalDefaultProfile';
+const stored = readText(TERMINAL_DEFAULT_PROFILE_KEY);
+const profileInUse = signal(PROFILES.find(({ id }) => id === stored)?.id ?? 'bash');
+/** The profile of a terminal for which none is asked. */
+export const defaultProfile: ReadonlySignal<string> = profileInUse;
+
+export function setDefaultProfile(id: string): void {
+  profileInUse.value = id;
+  writeText(TERMINAL_DEFAULT_PROFILE_KEY, id);
+}
+
+/** Opens a terminal and shows it. */
+export function openTerminal(profile = profileInUse.peek()): Terminal {
+  const terminal = add(profile);
+  showPanel('terminal');
+  terminal.focus();
+  return terminal;
+}
+
+/** Shows the active terminal; opens one when there is none. */
+export function showTerminal(): Terminal {
+  const terminal = ensureTerminal();
+  showPanel('terminal');
+  terminal.focus();
+  return terminal;
+}
+
+export function selectTerminal({ id }: Terminal): void {
+  activeId.value = id;
+  active.peek()?.focus();
+}
+
+/** Shows the active terminal and types into it. Without "\r" at its end a command waits for the person. */
+export function typeIntoTerminal(text: string): void {
+  showTerminal().type(text);
+}
+
+/** Ends a terminal with its shell. The first of the others shows then, a new one after the last. */
+export function closeTerminal(terminal = activeTerminal.peek()): void {
+  const session = all.peek().find((one) => one === terminal);
+  if (!session) return;
+  leave(session);
+  active.peek()?.focus();
+}
+
+export function closeAllTerminals(): void {
+  for (const session of all.peek()) session.close();
+  all.value = [];
+  lastNumber = 0;
+}
+
+export const ensureTerminal = (): Terminal => active.peek() ?? add(profileInUse.peek());
+
+let lastNumber = 0;
+
+function add(profile: string): Terminal {
+  loadScreens().catch(() => {
+    closeAllTerminals();
+    showStatus('Terminal runtime missing');
+  });
+  const session = createSession(`t-${++lastNumber}`, profile);
+  batch(() => {
+    all.value = [...all.peek(), session];
+    activeId.value = session.id;
+  });
+  return session;
+}
+
+function leave(session: Session): void {
+  session.close();
+  batch(() => {
+    all.value = all.peek().filter((other) => other !== session);
+    if (!active.peek()) activeId.value = all.peek()[0]?.id ?? '';
+    if (bottomPanel.peek()) ensureTerminal();
+  });
+}
+
+const MOST_REPLACEMENTS = 3;
+/** So many shells in a row have ended at once. */
+let failures = 0;
+
+function onShellEnd(session: Session): void {
+  failures = session.onShellEnd().isFailure ? failures + 1 : 0;
+  if (failures > MOST_REPLACEMENTS && all.peek().length === 1) return session.waitForEnter();
+  const hadFocus = session.hasFocus();
+  leave(session);
+  if (hadFocus) active.peek()?.focus();
+}
+
+/** The terminal that a shell belongs to; none when the terminal was closed meanwhile. */
+const ofShell = (sessionId: string, run: number | undefined) =>
+  all.peek().find((session) => session.id === sessionId && session.run() === run);
+
+desktopIDE.onTerminalData(({ sessionId, run, chunk }) => ofShell(sessionId, run)?.show(chunk));
+desktopIDE.onTerminalExit(({ sessionId, run }) => {
+  const session = ofShell(sessionId, run);
+  if (session) onShellEnd(session);
+});
