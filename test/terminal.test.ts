@@ -1,0 +1,218 @@
+/** Terminals as a person meets them: a real shell in the panel. */
+import { spawnSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+/** A program that takes the whole screen: it draws its size and says what it hears. */
+const FULL_SCREEN = String.raw`
+const { stdin, stdout } = process;
+stdin.setRawMode(true);
+const draw = (said) => stdout.write('\x1b[2J\x1b[Hsize ' + stdout.columns + 'x' + stdout.rows + '\r\n' + said);
+stdout.write('\x1b[?1049h\x1b[?1000h\x1b[?1006h');
+stdout.on('resize', () => draw('resized'));
+stdin.on('data', (data) => {
+  if (String(data) !== 'q') return draw('heard ' + JSON.stringify(String(data)));
+  stdout.write('\x1b[?1000l\x1b[?1006l\x1b[?1049l');
+  process.exit();
+});
+draw('ready');
+`;
+
+let app: App;
+let page: Page;
+
+beforeAll(async () => {
+  const files = { 'shop/full.mjs': FULL_SCREEN, 'shop/a.txt': '' };
+  app = await startApp({ files, env: { SHELL: '/bin/sh', PS1: '$ ', ENV: '$HOME/rc' } });
+  page = app.page;
+});
+beforeEach(async () => {
+  await page.reload();
+  await openShop();
+});
+afterAll(() => app.close());
+
+async function openShop(): Promise<void> {
+  await page.evaluate(
+    (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
+    join(app.home.folder, 'shop'),
+  );
+  await page.locator('#terminalPanel').waitFor({ state: 'attached' });
+}
+
+const screen = () => page.locator('.terminal-screen:visible .xterm-rows');
+/** What takes the pointer; it lies over the text. */
+const surface = () => page.locator('.terminal-screen:visible .xterm-screen');
+const shows = (text: string | RegExp) =>
+  expect.poll(async () => (await screen().allInnerTexts()).join('\n'), { timeout: 15_000 }).toMatch(text);
+const rows = () => page.locator('#terminalSessionList li');
+
+/** Opens the panel and waits for the shell's prompt. */
+async function openPanel(): Promise<void> {
+  await page.keyboard.press('Control+`');
+  await shows('$ ');
+}
+
+async function enter(command: string): Promise<void> {
+  await page.keyboard.type(command);
+  await page.keyboard.press('Enter');
+}
+
+async function shellPid(): Promise<number> {
+  await enter('echo "<$$>"');
+  await shows(/<\d+>/);
+  return Number(/<(\d+)>/.exec(await screen().innerText())![1]);
+}
+
+/** A process that has ended may still wait for its parent to ask. */
+function isAlive(pid: number): boolean {
+  const { stdout } = spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' });
+  return stdout.trim() !== '' && !stdout.startsWith('Z');
+}
+
+test('what is typed runs in the open folder, and its output shows', async () => {
+  await openPanel();
+  await enter('ls; echo "漢字 🚀 $((40 + 2))"');
+  await shows(/a\.txt.*full\.mjs\s[\s\S]*漢字 ?🚀 ?42/);
+});
+
+test('a program that takes the whole screen gets keys, mouse and size, and leaves the screen as it was', async () => {
+  await openPanel();
+  await enter(`${process.execPath} full.mjs`);
+  await shows('ready');
+  for (const [key, sequence] of [
+    ['ArrowUp', '\\\\u001b\\[A'],
+    ['F10', '\\\\u001b\\[21~'],
+    ['Control+s', '\\\\u0013'],
+    ['Control+w', '\\\\u0017'],
+    ['Alt+f', '\\\\u001bf'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await shows(new RegExp(`heard "${sequence}"`));
+  }
+  await surface().click({ position: { x: 60, y: 40 } });
+  await shows(/heard "\\u001b\[<0;\d+;\d+m"/);
+
+  const size = async () =>
+    /size (\d+)x(\d+)/
+      .exec(await screen().innerText())!
+      .slice(1)
+      .map(Number);
+  const [columns, lines] = await size();
+  await page.getByRole('separator', { name: 'Height of the panel' }).dblclick();
+  await shows('resized');
+  await expect.poll(async () => (await size())[1]).toBeGreaterThan(lines! + 5);
+  await page.setViewportSize({ width: 1100, height: 900 });
+  await expect.poll(async () => (await size())[0]).toBeLessThan(columns! - 20);
+
+  await page.keyboard.type('q');
+  await shows(/\$ .*full\.mjs\s+\$/);
+});
+
+test('Ctrl+C stops a flood of output at once', async () => {
+  await openPanel();
+  await enter('yes 0123456789012345678901234567890123456789');
+  await shows(/(\d{40}\s+){5}/);
+  await page.waitForTimeout(1000);
+  const start = Date.now();
+  await page.keyboard.press('Control+c');
+  await shows(/\^C\s+\$\s*$/);
+  expect(Date.now() - start).toBeLessThan(2000);
+  await enter('echo still $((1 + 1)) here');
+  await shows('still 2 here');
+});
+
+describe('terminals', () => {
+  test('stand in a list, and the oldest shows when the active one ends', async () => {
+    await openPanel();
+    await enter('name=first');
+    await page.getByRole('button', { name: 'Split terminal' }).click();
+    await expect.poll(() => rows().count()).toBe(2);
+    await shows('$ ');
+    await page.getByRole('button', { name: 'New terminal', exact: true }).click();
+    await page.getByRole('menuitem', { name: 'JavaScript Debug Terminal' }).click();
+    await expect.poll(() => rows().allInnerTexts()).toEqual(['bash', 'bash', 'JavaScript Debug…']);
+    await shows('$ ');
+    await enter('exit');
+    await expect.poll(() => rows().count()).toBe(2);
+    await enter('echo this is $name');
+    await shows('this is first');
+    await rows().nth(1).getByRole('button', { name: 'Kill' }).click();
+    await expect.poll(() => rows().count()).toBe(0);
+    await enter('echo again $name');
+    await shows('again first');
+  });
+
+  test('the last one is replaced; hiding the panel ends them all, and nothing of them comes back', async () => {
+    await openPanel();
+    const pid = await shellPid();
+    await enter('exit');
+    await expect.poll(() => isAlive(pid)).toBe(false);
+    await expect.poll(async () => (await screen().innerText()).trim()).toBe('$');
+    const next = await shellPid();
+    await enter('yes old output');
+    await shows(/(old output\s+){5}/);
+    await page.keyboard.press('Control+`');
+    await page.keyboard.press('Control+`');
+    await shows('$ ');
+    await enter('echo new $((1 + 1))');
+    await shows('new 2');
+    expect(await screen().innerText()).not.toContain('old output');
+    await expect.poll(() => isAlive(next)).toBe(false);
+  });
+});
+
+test('the clipboard: copies with a selection, interrupts without, and pastes once', async () => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await openPanel();
+  await enter('echo $((11111 * 5))');
+  await shows('55555');
+  const status = page.locator('.status-bar');
+  const line = page.locator('.xterm-rows > div', { hasText: /^55555/ });
+  const { x, y } = (await line.boundingBox())!;
+  await page.mouse.dblclick(x + 10, y + 8);
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => status.innerText()).toContain('Copied terminal selection');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('55555');
+
+  await page.keyboard.type('one ');
+  for (const chord of ['Control+v', 'Control+Shift+v', 'Shift+Insert']) await page.keyboard.press(chord);
+  await shows(/\$ one 555555555555555\s*$/);
+  await page.keyboard.press('Control+c');
+  await shows(/\^C\s+\$\s*$/);
+
+  await surface().click({ button: 'right' });
+  expect(await page.getByRole('menuitem', { name: 'Copy' }).isDisabled()).toBe(true);
+  await page.getByRole('menuitem', { name: 'Paste' }).click();
+  await shows(/\$ 55555\s*$/);
+});
+
+test('a shell that ends at once is replaced three times, then the terminal waits for Enter', async () => {
+  app.home.write('rc', 'echo >> "$HOME/starts"; echo no luck; exit 3');
+  const starts = () => readFileSync(join(app.home.folder, 'starts'), 'utf8').length;
+  await page.keyboard.press('Control+`');
+  await shows(/no luck\s+Shell ended/);
+  expect(starts()).toBe(4);
+  await page.keyboard.type('x');
+  app.home.write('rc', '');
+  await page.keyboard.press('Enter');
+  await shows(/Shell ended[\s\S]*\n\$/);
+  await enter('exit');
+  await expect.poll(async () => (await screen().innerText()).trim()).toBe('$');
+});
+
+test('shells end with their page, and with the application', async () => {
+  await openPanel();
+  const pid = await shellPid();
+  await page.reload();
+  await expect.poll(() => isAlive(pid)).toBe(false);
+  await openShop();
+  await openPanel();
+  const next = await shellPid();
+  await enter('sleep 1000');
+  await app.host.stop();
+  await expect.poll(() => isAlive(next)).toBe(false);
+});
