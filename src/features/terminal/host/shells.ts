@@ -10,6 +10,7 @@ import { getTerminalLaunch } from './launch.ts';
 
 /** So much output on its way to the page, in characters, lets a shell wait. */
 const MOST_UNCONFIRMED = 1024 * 1024;
+const PIECE = 64 * 1024;
 
 interface Shell {
   readonly pty: IPty;
@@ -94,26 +95,26 @@ function startShell({ profile = '', run }: ShellStart, { onOutput, onExit }: She
   const pty = loadPty().spawn(shell, args, { name: 'xterm-256color', cols: 120, rows: 30, cwd, env });
 
   let unsent = '';
-  let unconfirmed = 0;
+  let onItsWay = 0;
   const send = () => {
     const chunk = unsent;
     unsent = '';
-    if (!chunk) return;
+    onItsWay += chunk.length;
     void onOutput(chunk).then(() => {
-      unconfirmed -= chunk.length;
-      if (unconfirmed <= MOST_UNCONFIRMED) pty.resume();
+      onItsWay -= chunk.length;
+      if (onItsWay + unsent.length <= MOST_UNCONFIRMED) pty.resume();
+      if (unsent && onItsWay === 0) send();
     });
   };
   const listeners = [
     pty.onData((data) => {
-      // What comes in one go is sent in one piece.
-      if (!unsent) setImmediate(send);
       unsent += data;
-      unconfirmed += data.length;
-      if (unconfirmed > MOST_UNCONFIRMED) pty.pause();
+      if (onItsWay + unsent.length > MOST_UNCONFIRMED) pty.pause();
+      // What follows closely is put together: the page takes a few large pieces far quicker than many small ones.
+      if (onItsWay === 0 || unsent.length >= PIECE) send();
     }),
     pty.onExit(({ exitCode }) => {
-      send();
+      if (unsent) send();
       onExit(exitCode ?? 0);
     }),
   ];

@@ -1,0 +1,112 @@
+/** A shell that prints 50 MB: how soon it is on the screen, whether Ctrl+C still stops it, what it costs the host. */
+import { spawnSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, test } from 'vitest';
+import { type App, startApp } from '../test/app.ts';
+import { atMost, median } from './limit.ts';
+
+const LINE = 'src/features/terminal/page/screen.ts:42  \x1b[32mconst\x1b[0m terminal = new Terminal();  ok';
+const LINES = 1000 * Math.ceil((50 * 1024) / (LINE.length + 1));
+
+let app: App;
+beforeAll(async () => {
+  app = await startApp({ env: { SHELL: '/bin/sh', PS1: '$ ' } });
+  const folderPath = join(app.home.folder, 'shop');
+  app.home.write('shop/flood.txt', '');
+  writeFileSync(join(folderPath, 'flood.txt'), `${LINE}\n`.repeat(LINES));
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await app.page.locator('#terminalPanel').waitFor({ state: 'attached' });
+  await app.page.keyboard.press('Control+`');
+  await app.page.locator('.xterm-rows', { hasText: '$' }).waitFor();
+});
+afterAll(() => app.close());
+
+/** Runs a command and gives back, in ms and characters, how long it took to show and how much came. */
+async function run(command: string): Promise<{ time: number; length: number }> {
+  const shown = app.page.evaluate(
+    () =>
+      new Promise<{ time: number; length: number }>((resolve) => {
+        const start = performance.now();
+        let length = 0;
+        const stop = window.desktopIDE.onTerminalData(({ chunk }) => {
+          length += chunk.length;
+          if (!chunk.includes('the end')) return;
+          stop();
+          // By then the terminal has written it.
+          setTimeout(() => requestAnimationFrame(() => resolve({ time: performance.now() - start, length })));
+        });
+      }),
+  );
+  await app.page.keyboard.type(`${command}; echo the" "end`);
+  await app.page.keyboard.press('Enter');
+  return shown;
+}
+
+type Screens = typeof import('../src/features/terminal/page/screen.ts');
+
+/** The same text, given to the terminal component in the page itself; in ms. */
+async function feed(): Promise<number> {
+  // As text: the test runner would replace an import.
+  const screens = await app.page.evaluateHandle<Record<string, Screens['createScreen']>>(
+    "import(performance.getEntriesByType('resource').find(({ name }) => /screen-[^/]+js$/.test(name)).name)",
+  );
+  return app.page.evaluate(
+    async ({ screens, line, lines }) => {
+      const screen = Object.values(screens)[0]!({ onInput() {}, onSize() {} });
+      screen.fitInto(document.querySelector<HTMLElement>('.terminal-screen')!);
+      const piece = `${line}\r\n`.repeat(1000);
+      const start = performance.now();
+      for (let left = lines; left > 0; left -= 10_000) {
+        await Promise.all(Array.from({ length: Math.min(10, left / 1000) }, () => screen.write(piece)));
+      }
+      const time = performance.now() - start;
+      screen.close();
+      return time;
+    },
+    { screens, line: LINE, lines: LINES },
+  );
+}
+
+test('arrives whole, at most twice as slow as the terminal component alone', async () => {
+  const { length } = await run('cat flood.txt');
+  const wanted = LINES * (LINE.length + 2);
+  if (length < wanted) throw new Error(`Of ${wanted} characters only ${length} arrived.`);
+  const ratio = await median(5, async () => {
+    const alone = await feed();
+    const { time } = await run('cat flood.txt');
+    process.stdout.write(`${Math.round(time)} ms, the component alone ${Math.round(alone)} ms\n`);
+    return time / alone;
+  });
+  atMost('50 MB from a shell against the same fed to the component', ratio, 2);
+});
+
+test('Ctrl+C stops it at once', async () => {
+  const time = await median(5, async () => {
+    await app.page.keyboard.type('cat flood.txt flood.txt flood.txt flood.txt');
+    await app.page.keyboard.press('Enter');
+    await app.page.waitForTimeout(700);
+    const start = performance.now();
+    await app.page.keyboard.press('Control+c');
+    await app.page.locator('.xterm-rows > div', { hasText: /^\$ / }).waitFor();
+    return performance.now() - start;
+  });
+  atMost('from Ctrl+C to the next prompt', time, 300, 'ms');
+});
+
+test('the host does not keep it', async () => {
+  const before = memory();
+  let most = before;
+  const watch = setInterval(() => (most = Math.max(most, memory())), 50);
+  for (let time = 0; time < 3; time++) await run('cat flood.txt');
+  clearInterval(watch);
+  atMost('memory that the host takes for 150 MB of output', most - before, 50, 'MB');
+});
+
+/** What the host's process holds, in MB. */
+function memory(): number {
+  const { stdout } = spawnSync('ps', ['-o', 'rss=', '-p', String(app.host.process.pid)], {
+    encoding: 'utf8',
+  });
+  return Number(stdout) / 1024;
+}
