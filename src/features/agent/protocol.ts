@@ -5,8 +5,8 @@
  * the stream pauses and ends; the page asks the person and sends a resume request, the host does the tool's
  * work, and the agent's stream goes on. What goes to or comes from the platform is in snake_case.
  */
+import { isJsonObject, type JsonObject } from '../../json.ts';
 import { type FileActionRecord, readActions } from '../changes/actions.ts';
-import { isJsonObject, type JsonObject } from '../platform/failures.ts';
 
 /**
  * A number of the page's for what one of its runs has asked; the host gives it back beside every push that

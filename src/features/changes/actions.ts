@@ -6,6 +6,7 @@
  * them, and which of the two applies differs by field: `firstSet` stops at an empty text, `firstNonEmpty`
  * goes on past it.
  */
+import { isJsonObject } from '../../json.ts';
 
 /** What an action of each type does; any other type is passed along and has no effect on files. */
 export type FileActionType =
@@ -201,9 +202,6 @@ const EDIT_TEXTS = [
 
 type Json = Record<string, unknown>;
 
-const isObject = (value: unknown): value is Json =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /**
  * Reads actions that came from outside: from the service, a saved chat, a checkpoint. Never fails: what is
  * no object is dropped, a field of the wrong kind counts as absent, and fields unknown here are kept.
@@ -211,23 +209,23 @@ const isObject = (value: unknown): value is Json =>
 export function readActions(json: unknown): FileActionRecord[] {
   return objectsIn(json).map((raw) => {
     const action = withTexts(raw, ACTION_TEXTS);
-    keepIf(action, 'meta', isObject);
+    keepIf(action, 'meta', isJsonObject);
     keepIf(action, 'full_file', (value) => typeof value === 'boolean');
     if (action.files !== undefined) {
       action.files = objectsIn(action.files).map((row) =>
-        keepIf(withTexts(row, ROW_TEXTS), 'meta', isObject),
+        keepIf(withTexts(row, ROW_TEXTS), 'meta', isJsonObject),
       );
     }
     if (action.edits !== undefined) {
       action.edits = objectsIn(action.edits).map((edit) =>
-        keepIf(withTexts(edit, EDIT_TEXTS), 'range', isObject),
+        keepIf(withTexts(edit, EDIT_TEXTS), 'range', isJsonObject),
       );
     }
     return { ...action, type: typeof raw.type === 'string' ? raw.type.trim() : '' };
   });
 }
 
-const objectsIn = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isObject) : []);
+const objectsIn = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isJsonObject) : []);
 
 function withTexts(raw: Json, fields: readonly string[]): Json {
   const read = { ...raw };

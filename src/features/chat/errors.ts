@@ -1,4 +1,5 @@
 /** What the user reads when a run or a request of the agent fails, whatever the backend or the network said. */
+import { isJsonObject, type JsonObject, parseJson } from '../../json.ts';
 import { isProviderRateLimitMessage } from '../guards/busy.ts';
 import { DEFAULT_GENERIC, DISPLAY_NAME, sanitizeUserFacingMessage } from '../messages/messages.ts';
 
@@ -41,31 +42,22 @@ export const stripAiUserMessagePrefixes = (text: string): string =>
 const withOurName = (text: string): string =>
   text.replace(/\bsorvik\b( runs\b)?/gi, (_, runs) => DISPLAY_NAME + (runs ? ' AI runs' : ''));
 
-type Json = Record<string, unknown>;
-
-const isObject = (value: unknown): value is Json =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-function jsonIn(text: string): Json | null {
+function jsonIn(text: string): JsonObject | null {
   const start = text.indexOf('{');
   const end = text.lastIndexOf('}') + 1;
-  try {
-    const value = JSON.parse(start >= 0 && end > start ? text.slice(start, end) : text);
-    return isObject(value) ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseJson(start >= 0 && end > start ? text.slice(start, end) : text);
+  return isJsonObject(value) ? value : null;
 }
 
 const wordsOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** Of a form's errors by field, the first of the first field. */
 function firstDetail(errors: unknown): string {
-  const first = isObject(errors) ? Object.values(errors)[0] : undefined;
+  const first = isJsonObject(errors) ? Object.values(errors)[0] : undefined;
   return wordsOf(Array.isArray(first) ? first[0] : first);
 }
 
-function messageOf({ message, error, requires_login }: Json): string {
+function messageOf({ message, error, requires_login }: JsonObject): string {
   const text = stripAiUserMessagePrefixes(wordsOf(message)) || stripAiUserMessagePrefixes(wordsOf(error));
   if (!text) return '';
   if (UNCLEAR_TARGET_IN_ANSWER.test(text)) return CLARIFY_TARGET;

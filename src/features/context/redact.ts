@@ -3,6 +3,7 @@
  * addresses in other texts are replaced by marks. The way back, from marks to the file's own text, is in
  * `restore-redacted.ts`.
  */
+import { isJsonObject } from '../../json.ts';
 import { sendableImages } from '../composer/images.ts';
 import { isSensitiveEnvPath } from '../guards/paths.ts';
 
@@ -122,15 +123,12 @@ export interface FileText {
 
 type Json = Record<string, unknown>;
 
-const isObject = (value: unknown): value is Json =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
 /** The file as it may be sent; null when it may not. */
 export function sanitizeFileRecord<F extends { path?: string; content?: string }>(
   file: F | null | undefined,
   audit?: RedactionAudit,
 ): (F & FileText) | null {
-  if (!isObject(file)) return null;
+  if (!isJsonObject(file)) return null;
   const path = typeof file.path === 'string' ? file.path.trim() : '';
   if (!path || isBlockedPath(path)) {
     noteBlockedPath(audit, path);
@@ -203,10 +201,10 @@ function scrubDeep(value: unknown, audit?: RedactionAudit): unknown {
   if (typeof value === 'string') return scrubText(value, audit);
   if (Array.isArray(value)) {
     return value
-      .filter((entry) => !(isObject(entry) && isBlockedAndNoted(entry.path, audit)))
+      .filter((entry) => !(isJsonObject(entry) && isBlockedAndNoted(entry.path, audit)))
       .map((entry) => scrubDeep(entry, audit));
   }
-  if (!isObject(value)) return value;
+  if (!isJsonObject(value)) return value;
   const clean: Json = {};
   for (const [key, field] of Object.entries(value)) {
     clean[key] = NOT_SCRUBBED.has(key) ? field : scrubDeep(field, audit);

@@ -3,6 +3,7 @@
  * the tokens, finding a plan, and getting back the words that the JSON carries.
  */
 
+import { isJsonObject, type JsonObject, parseJson } from '../../json.ts';
 import type { AgentJsonPlan, FileActionRecord } from '../changes/actions.ts';
 import { alignedDiff, countChangedLines } from '../changes/aligned-diff.ts';
 import { linesOf, newTextIfItFits, searchTextsOf } from '../changes/new-text.ts';
@@ -89,7 +90,7 @@ const PROTOCOL_KEYS = [
 ];
 
 /** Tells our own JSON from code that the reply shows and that happens to have "actions" too. */
-const isActionWrapper = ({ actions }: Json): boolean =>
+const isActionWrapper = ({ actions }: JsonObject): boolean =>
   Array.isArray(actions) && (!actions.length || actions.some((action) => isActionType(action?.type)));
 
 const isActionType = (type: unknown): boolean =>
@@ -185,22 +186,12 @@ export function extractJsonPlanFromActions(actions: unknown): AgentJsonPlan | nu
   return null;
 }
 
-type Json = Record<string, unknown>;
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
-function parseObject(text: string): Json | null {
+function parseObject(text: string): JsonObject | null {
   const value = parseJson(text);
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Json) : null;
+  return isJsonObject(value) ? value : null;
 }
 
-const isPlan = (object: Json | null): object is AgentJsonPlan =>
+const isPlan = (object: JsonObject | null): object is AgentJsonPlan =>
   [object?.files_to_create, object?.files_to_modify, object?.env_updates].some(Array.isArray);
 
 const chatTextsOf = (actions: unknown): unknown[] =>

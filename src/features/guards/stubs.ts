@@ -3,6 +3,7 @@
  * tests by which such files, a canned sample site and generic boilerplate are recognised in a reply. A made-up
  * file never takes the place of one that exists.
  */
+import { parseJson } from '../../json.ts';
 import { type FileActionRecord, firstNonEmpty } from '../changes/actions.ts';
 import { basenameToken } from './paths.ts';
 import { oneOf, phrase, withinLine } from './phrases.ts';
@@ -180,16 +181,7 @@ export function actionsLookLikeGenericBoilerplateScaffold(actions: readonly File
 export function isKeepableExtraScaffoldFile(action: FileActionRecord): boolean {
   const text = contentOf(action);
   if (!writesWholeFile(action) || isPlaceholderWebStubContent(text)) return false;
-  return !fileName(action).endsWith('.json') || isJson(text);
-}
-
-function isJson(text: string): boolean {
-  try {
-    JSON.parse(text);
-    return true;
-  } catch {
-    return false;
-  }
+  return !fileName(action).endsWith('.json') || parseJson(text) !== undefined;
 }
 
 const WEB_FILE = /\.(?:html?|css|m?js)$/i;

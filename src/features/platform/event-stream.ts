@@ -4,6 +4,8 @@
  * Each `data:` line is a JSON event of its own, also where one block holds several. A block counts once a
  * blank line has closed it, so a stream that breaks off never yields half an event.
  */
+import { parseJson } from '../../json.ts';
+
 export function createEventReader(onEvent: (event: unknown) => void): (text: string) => void {
   let unfinishedLine = '';
   let block: string[] = [];
@@ -20,18 +22,9 @@ export function createEventReader(onEvent: (event: unknown) => void): (text: str
       const closed = block;
       block = [];
       for (const data of closed) {
-        const event = parseEvent(data);
+        const event = parseJson(data);
         if (event !== undefined) onEvent(event);
       }
     }
   };
-}
-
-/** Undefined for what is no JSON, like the closing marks that some servers send. */
-function parseEvent(data: string): unknown {
-  try {
-    return JSON.parse(data);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,12 +1,11 @@
 /** What goes wrong between the host and the platform, and how it is told to the user and to the page. */
+import { isJsonObject, type JsonObject } from '../../json.ts';
 import {
   DEFAULT_GENERIC,
   DEFAULT_NETWORK,
   DEFAULT_TIMEOUT,
   sanitizeUserFacingMessage,
 } from '../messages/messages.ts';
-
-export type JsonObject = Readonly<Record<string, unknown>>;
 
 interface FailureDetails {
   readonly status?: number;
@@ -148,9 +147,6 @@ export function summarizeNonApiBody(body: string, status = 0): string {
     ? `Server returned a non-JSON response (HTTP ${status}).`
     : 'Server returned a non-JSON response.';
 }
-
-export const isJsonObject = (value: unknown): value is JsonObject =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Text as it stands, numbers as text, nothing for the rest. */
 export const textOf = (value: unknown): string =>

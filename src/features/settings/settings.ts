@@ -2,6 +2,7 @@
  * The workbench's preferences: their shape, their defaults, and how a stored record is read, so that a damaged
  * field costs that field and nothing else.
  */
+import { isJsonObject, recordOf } from '../../json.ts';
 import { DEFAULT_KEYBINDINGS, type Keybindings, readKeybindings } from '../commands/chords.ts';
 
 /** What the page owns in the settings file. */
@@ -63,7 +64,7 @@ export function readSettings(stored: unknown, base: Settings = DEFAULT_SETTINGS)
   const record = recordOf(stored);
   return {
     ...overlay(base, record),
-    keybindings: isRecord(record.keybindings) ? readKeybindings(record.keybindings) : base.keybindings,
+    keybindings: isJsonObject(record.keybindings) ? readKeybindings(record.keybindings) : base.keybindings,
     editorPreferences: overlay(base.editorPreferences, recordOf(record.editorPreferences)),
     uiPreferences: overlay(base.uiPreferences, recordOf(record.uiPreferences)),
   };
@@ -78,10 +79,6 @@ function overlay<T extends object>(base: T, record: Readonly<Record<string, unkn
   });
   return { ...base, ...Object.fromEntries(fitting) };
 }
-
-export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-export const recordOf = (value: unknown): Readonly<Record<string, unknown>> => (isRecord(value) ? value : {});
 
 interface Range {
   readonly least: number;

@@ -2,9 +2,9 @@
  * The token that speaks for the account. It is stored only as the system's keychain encrypts it; without a
  * keychain it lives in memory until the application ends.
  */
+import { recordOf } from '../../../json.ts';
 import type { Keychain } from '../../../shell/shell.ts';
 import type { SettingsFile } from '../../settings/host/settings.ts';
-import { recordOf } from '../../settings/settings.ts';
 
 export interface TokenStore {
   /** Empty when there is none, or none that can be read. */

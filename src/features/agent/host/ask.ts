@@ -1,9 +1,8 @@
 /** Single questions to a model: one request, one answer, no stream and no tools. */
 import type { Answer } from '../../../bridge/channel.ts';
+import { isJsonObject, type JsonObject } from '../../../json.ts';
 import {
-  isJsonObject,
   isTimeoutLikeError,
-  type JsonObject,
   packIdeAiFailureResponse,
   textOf,
   toAiFailure,

@@ -4,6 +4,7 @@
  */
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { isJsonObject } from '../../../json.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/files.ts';
 import { normalizeGuardPath, type UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
@@ -35,7 +36,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
 
   function read(workspace: string): EditorDraftsFile {
     const stored = readJsonFile<Partial<EditorDraftsFile> | null>(fileOf(workspace), null);
-    const files = stored?.files && isRecord(stored.files) ? stored.files : {};
+    const files = stored?.files && isJsonObject(stored.files) ? stored.files : {};
     return { version: 1, savedAt: Number(stored?.savedAt) || 0, files };
   }
 
@@ -51,7 +52,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
   bridge.handle(editorChannels.monacoDraftsSync, (sync: DraftSync) => {
     if (!activeWorkspace()) throw new Refusal('No workspace loaded');
     const changed = new Map<string, EditorDraftsFile>();
-    for (const [path, draft] of Object.entries(isRecord(sync) ? sync : {})) {
+    for (const [path, draft] of Object.entries(isJsonObject(sync) ? sync : {})) {
       const realPath = normalizeGuardPath(path);
       const workspace = workspaceOf(path, realPath);
       if (!workspace || typeof draft?.value !== 'string') continue;
@@ -93,6 +94,3 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
 
   return { remove };
 }
-
-const isRecord = (value: unknown): boolean =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

@@ -1,5 +1,6 @@
 /** Every request of the host to the platform: JSON in both directions, and event streams. */
 import { validateHeaderName, validateHeaderValue } from 'node:http';
+import { isJsonObject, type JsonObject, parseJson } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
 import { DEFAULT_TIMEOUT, USER_AGENT_PREFIX } from '../../messages/messages.ts';
 import {
@@ -7,9 +8,7 @@ import {
   causeText,
   describeNetworkError,
   firstFieldError,
-  isJsonObject,
   isProbablyHtml,
-  type JsonObject,
   summarizeNonApiBody,
   textOf,
   validateAiEndpointUrl,
@@ -166,14 +165,6 @@ async function exchange(
 const shapeNetworkError = (endpoint: string) => (error: unknown) => {
   throw error instanceof BackendRequestError ? error : describeNetworkError(error, endpoint);
 };
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 /** Leaves out what HTTP cannot carry, like a name in letters of another script: the request matters more. */
 function sendable(headers: Headers): Headers {

@@ -6,6 +6,7 @@
  */
 import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
+import { isJsonObject, type JsonObject, parseJson } from '../../../json.ts';
 import { DEFAULT_SERVER, DEFAULT_TIMEOUT, sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { createEventReader } from '../event-stream.ts';
 import {
@@ -13,9 +14,7 @@ import {
   causeText,
   describeNetworkError,
   firstFieldError,
-  isJsonObject,
   isProbablyHtml,
-  type JsonObject,
   summarizeNonApiBody,
   textOf,
 } from '../failures.ts';
@@ -119,10 +118,6 @@ const describeBreak = (error: Error, endpoint: string): BackendRequestError =>
   });
 
 function parseObject(text: string): JsonObject | null {
-  try {
-    const value = JSON.parse(text);
-    return isJsonObject(value) ? value : null;
-  } catch {
-    return null;
-  }
+  const value = parseJson(text);
+  return isJsonObject(value) ? value : null;
 }

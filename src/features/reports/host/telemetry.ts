@@ -4,11 +4,10 @@
  */
 import { randomBytes } from 'node:crypto';
 import { release } from 'node:os';
+import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
-import { isJsonObject, type JsonObject } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { SettingsFile } from '../../settings/host/settings.ts';
-import { recordOf } from '../../settings/settings.ts';
 
 export type Telemetry = ReturnType<typeof createTelemetry>;
 

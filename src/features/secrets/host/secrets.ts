@@ -3,8 +3,8 @@
  * the host's own features read them again.
  */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { recordOf } from '../../../json.ts';
 import type { Keychain } from '../../../shell/shell.ts';
-import { recordOf } from '../../settings/settings.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { SECURE_CREDENTIAL_KEYS, type SecretKey, type SecretsState, secretChannels } from '../channels.ts';
 

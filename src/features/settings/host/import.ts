@@ -3,10 +3,11 @@ import { readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type ParseError, parse } from 'jsonc-parser';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { recordOf } from '../../../json.ts';
 import { homeFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { type ImportedSettings, settingsChannels } from '../channels.ts';
-import { type EditorPreferences, recordOf } from '../settings.ts';
+import type { EditorPreferences } from '../settings.ts';
 
 const VARIANTS = ['Code', 'Code - Insiders', 'VSCodium'];
 

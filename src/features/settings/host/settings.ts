@@ -4,9 +4,9 @@
  */
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { isJsonObject, recordOf } from '../../../json.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { type StoredSettings, settingsChannels } from '../channels.ts';
-import { isRecord, recordOf } from '../settings.ts';
 
 const FILE = 'ide-settings.json';
 type HostField = 'auth' | 'telemetry';
@@ -39,7 +39,7 @@ export function openSettingsFile(userData: UserData): SettingsFile {
 /** Without the account's token. */
 export function sanitizeSettingsForRenderer(settings: StoredSettings): StoredSettings {
   const { secureCredentials: _, auth, ...rest } = settings;
-  if (!isRecord(auth)) return auth === undefined ? rest : { ...rest, auth };
+  if (!isJsonObject(auth)) return auth === undefined ? rest : { ...rest, auth };
   const { desktopTokenEnc: _token, ...account } = auth;
   return { ...rest, auth: account };
 }

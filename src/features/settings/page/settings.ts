@@ -4,8 +4,9 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { recordOf } from '../../../json.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
-import { readSettings, recordOf, type Settings } from '../settings.ts';
+import { readSettings, type Settings } from '../settings.ts';
 
 /** Chords stand here too: they are needed before the host has answered. */
 const KEYBINDINGS_KEY = 'kuv_ide_keybindings';

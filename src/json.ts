@@ -1,0 +1,18 @@
+/** Reading JSON that others wrote: a file, a service, a model. */
+
+export type JsonObject = Readonly<Record<string, unknown>>;
+
+export const isJsonObject = (value: unknown): value is JsonObject =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The value itself, or an empty object in place of anything else. */
+export const recordOf = (value: unknown): JsonObject => (isJsonObject(value) ? value : {});
+
+/** Undefined for what is no JSON. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
