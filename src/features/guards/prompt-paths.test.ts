@@ -28,6 +28,7 @@ test.each([
   ['Add the key to deploy/.env and to .env.local.', ['deploy/.env', '.env.local']],
   ['Fix größe.py, Überblick/отчёт.md and b.py', ['größe.py', 'Überblick/отчёт.md', 'b.py']],
   ['修复main.py和b.py', []],
+  ["Can you fix a.py's header, b.py, and c.py?", ['a.py', 'b.py', 'c.py']],
   ['Fix these linter/compiler errors introduced by your last edit:\nsrc/a.py:3:1', []],
 ])('%j names %j', (prompt, paths) => {
   expect(extractExplicitFilePathsFromText(prompt)).toEqual(paths);
@@ -43,6 +44,8 @@ test.each([
   ['Create only db/connection.py', ['db/connection.py']],
   ["Edit only 'main.py'.", ['main.py']],
   ['Edit only größe.py.', ['größe.py']],
+  ['Create only main.c, main.h and README.md.', ['main.c', 'main.h', 'README.md']],
+  ['Update only example.com', null],
   ['Create only a.py, b.py and c.py. d.py stays.', ['a.py', 'b.py', 'c.py']],
   ['Touch only src/a.test.ts and update only b.py', ['b.py', 'src/a.test.ts']],
   ['Create only these:\n1. a.py\n2. b.py', ['a.py', 'b.py']],

@@ -65,10 +65,10 @@ const QUOTE = '["\'`]?';
 
 /**
  * A path where a word may begin, perhaps behind a list number and an opening quote. What follows it is no part
- * of it: a closing quote, ":line:column", the period that ends the sentence.
+ * of it: a closing quote, ":line:column", the mark that ends the sentence, the "'s" of "a.py's header".
  */
 const NAMED_PATH = new RegExp(
-  String.raw`(?<![^\s(,;])(?:\d+\.)?${QUOTE}((?:[${LETTER}.\-]+/)*(?:\.env(?:\.[\w\-]+)*|[${LETTER}.\-]+\.[a-z][\w\-]*))${QUOTE}(?=[\s,;)\].:]|$)`,
+  String.raw`(?<![^\s(,;])(?:\d+\.)?${QUOTE}((?:[${LETTER}.\-]+/)*(?:\.env(?:\.[\w\-]+)*|[${LETTER}.\-]+\.[a-z][\w\-]*))${QUOTE}(?=[\s,;)\].:!?]|['’]s\b|$)`,
   'giu',
 );
 
@@ -79,6 +79,21 @@ export function extractExplicitFilePathsFromText(prompt: string): string[] {
   return withoutReadOnlyEnv(prompt, [...new Set(named)].filter(isPlausibleExplicitFilePath));
 }
 
+/** Runs of letters as they stand in paths, without the periods that end a sentence. */
+const wordsIn = (text: string): string[] =>
+  (text.match(PATH_WORD) ?? []).map((word) => word.replace(/(?<!\.)\.+$/, ''));
+const PATH_WORD = new RegExp(String.raw`[${LETTER}./\-]+`, 'gu');
+
+/** Whether a word may name a file, though it does not look like one of a kind that is known here. */
+const mayBeFile = (word: string): boolean =>
+  (/\.[a-z][\w-]*$/i.test(word) || SPECIAL_BASENAME_RE.test(fileNameOf(word))) &&
+  !word.includes('..') &&
+  !isSensitiveEnvPath(word) &&
+  !isRuntimeOrVersionPathToken(word);
+
+/** All that the prompt may name as a file: "main.c", "Dockerfile", "@notes.txt", the address of a page. */
+export const possibleFilesIn = (prompt: string): string[] => [...new Set(wordsIn(prompt))].filter(mayBeFile);
+
 const LIMITED_VERBS =
   'create, write, add, generate, scaffold, build, make, update, edit, modify, change, fix';
 const LISTING_VERBS = 'create, write, add, generate, scaffold, build, make';
@@ -88,7 +103,6 @@ const ONLY_FILES = new RegExp(
   String.raw`(${oneOf(LIMITED_VERBS)}\s+)?\bonly\s+(${FILE}(?:(?:\s*,\s*(?:and\s+)?|\s+(?:and|&)\s+)${FILE})*)(?![${LETTER}./\-])`,
   'giu',
 );
-const LISTED = new RegExp(String.raw`[${LETTER}./\-]+`, 'gu');
 const ONLY_A_LIST = phrase(oneOf(LISTING_VERBS), '\\s+only\\b');
 
 /**
@@ -102,12 +116,12 @@ export function extractOnlyMutationTargetPaths(prompt: string): string[] | null 
     const [whole, verb, list] = match as unknown as [string, string | undefined, string];
     const next = prompt[match.index + whole.length] ?? ' ';
     if (!verb && !/[\s!?]/.test(next)) continue;
-    const files = (list.match(LISTED) ?? []).filter((word) => word.includes('.'));
-    (verb ? behindVerb : others).push(...files.map((file) => file.replace(/(?<!\.)\.+$/, '')));
+    (verb ? behindVerb : others).push(...wordsIn(list).filter((word) => word.includes('.')));
   }
   const targets = [...new Set([...behindVerb, ...others].map(stripDiagnosticLocationSuffix))];
   const plausible = withoutReadOnlyEnv(prompt, targets.filter(isPlausibleExplicitFilePath));
-  if (plausible.length) return plausible;
+  // Beside a file of a known kind, the others in the list are files too.
+  if (plausible.length) return targets.filter((file) => plausible.includes(file) || mayBeFile(file));
 
   const listed = ONLY_A_LIST.test(prompt) ? extractExplicitFilePathsFromText(prompt) : [];
   return listed.length ? listed : null;

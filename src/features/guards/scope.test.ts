@@ -23,6 +23,12 @@ test.each([
   ['the user required verification of the fix. Run a.py', false, 'synthetic_verification_follow_up', []],
   ['Run npm test and tell me what happens', true, 'shell_observation_zero_mutations', []],
   ['Fix the null check in src/app.py', true, 'targeted_explicit_paths', ['src/app.py']],
+  [
+    'Create blink.ino, the Dockerfile and README.md as in @notes.txt',
+    true,
+    'targeted_explicit_paths',
+    ['README.md', 'blink.ino', 'Dockerfile', 'notes.txt'],
+  ],
   ['Create only db/connection.py', true, 'create_only_targets', ['db/connection.py']],
   ['Create only app.py for the dashboard', true, 'create_only_targets', ['app.py']],
   ['Build an ecommerce website with index.php', false, 'unbounded_broad_task', []],

@@ -12,6 +12,7 @@ import {
   isAgentLintFixPromptText,
   isFileMutationActionType,
   mutationActionPath,
+  possibleFilesIn,
   startsWith,
 } from './prompt-paths.ts';
 
@@ -57,7 +58,9 @@ export function getTargetedMutationScope(prompt: string): MutationScope {
   if (!only && isUnboundedBroadAgentTask(prompt, paths)) return unlimited('unbounded_broad_task');
   if (!paths.length) return unlimited('no_explicit_paths');
   if (!hasExplicitFileMutationIntent(prompt)) return unlimited('no_mutation_intent');
-  return limited(only ? 'create_only_targets' : 'targeted_explicit_paths', paths);
+  if (only) return limited('create_only_targets', only);
+  // What only may be a file sets no limit, but must not fall to the one that the others set.
+  return limited('targeted_explicit_paths', [...new Set([...paths, ...possibleFilesIn(prompt)])]);
 }
 
 const CONTINUED_BUILD = phrase(
