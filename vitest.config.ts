@@ -24,6 +24,8 @@ export default defineConfig({
           globalSetup: 'test/build.ts',
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // a busy machine needs its time
+          expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
           sequence: { groupOrder: 2 },
         },

@@ -65,3 +65,17 @@ export function placeElement(
   element.style.left = `${left}px`;
   element.style.top = `${top}px`;
 }
+
+/** Keeps a fixed element at its place while its size changes, until the function given back is called. */
+export function keepPlaced(
+  element: HTMLElement,
+  anchor: Element,
+  rule: PlaceRule,
+  options?: { gap?: number },
+): () => void {
+  const put = () => placeElement(element, anchor.getBoundingClientRect(), rule, options);
+  put();
+  const watch = new ResizeObserver(put);
+  watch.observe(element);
+  return () => watch.disconnect();
+}

@@ -144,9 +144,10 @@ function isTextKey(event: KeyboardEvent): boolean {
   return moves || key === 'Insert' || (/^y$/i.test(key) && !shiftKey);
 }
 
-/** These two open the browser's developer tools. */
+/** Developer tools, and the menu of what has the focus. */
+const BROWSER_CHORDS = ['F12', 'Ctrl+Shift+I', 'Shift+F10'];
 const isForBrowser = (event: KeyboardEvent) =>
-  event.key === 'F12' || isShortcutPressed(event, 'Ctrl+Shift+I') || isTextKey(event);
+  BROWSER_CHORDS.some((chord) => isShortcutPressed(event, chord)) || isTextKey(event);
 
 export function installKeys(): void {
   window.addEventListener(

@@ -5,7 +5,7 @@ import { ChevronRight } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { focusUnderPointer, MenuRow, moveInMenu } from '../../../ui/menu.tsx';
-import { type PlaceRule, placeElement } from '../../../ui/place.ts';
+import { keepPlaced, type PlaceRule } from '../../../ui/place.ts';
 import { formatShortcutHint } from '../chords.ts';
 import { type CommandRow, MENUS, type MenuRow as Row, type SubmenuRow, visibleRows } from '../menus.ts';
 import {
@@ -145,15 +145,8 @@ function Panel({ id, label, rule, children }: PanelProps) {
   const panel = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const element = panel.current!;
-    const put = () => {
-      const anchor = element.previousElementSibling!.getBoundingClientRect();
-      placeElement(element, anchor, rule, { gap: rule === 'beside' ? 2 : 4 });
-    };
     element.showPopover();
-    put();
-    const watch = new ResizeObserver(put);
-    watch.observe(element);
-    return () => watch.disconnect();
+    return keepPlaced(element, element.previousElementSibling!, rule, { gap: rule === 'beside' ? 2 : 4 });
   }, [rule]);
   return (
     <div

@@ -1,10 +1,10 @@
 /** The dot at the foot of the window that sums up the host's health checks, and the panel with the details. */
 import './health-footer.css';
-import { effect, signal } from '@preact/signals';
+import { effect, signal, useSignal } from '@preact/signals';
 import { useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
-import { placeElement } from '../../../ui/place.ts';
+import { keepPlaced } from '../../../ui/place.ts';
 import { addStatusItem } from '../../layout/page/places.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { logDev } from '../../status/page/status.ts';
@@ -45,11 +45,13 @@ export async function refreshSystemHealthUi(): Promise<void> {
 function HealthFooter() {
   const button = useRef<HTMLButtonElement>(null);
   const panel = useRef<HTMLDivElement>(null);
-  const isOpen = useRef(signal(false)).current;
+  const isOpen = useSignal(false);
+  const letGo = useRef(() => {});
   const follow = ({ newState }: ToggleEvent) => {
+    letGo.current();
     isOpen.value = newState === 'open';
     if (!isOpen.value) return;
-    placeElement(panel.current!, button.current!.getBoundingClientRect(), 'above-end', { gap: 8 });
+    letGo.current = keepPlaced(panel.current!, button.current!, 'above-end', { gap: 8 });
     void refreshSystemHealthUi();
   };
   return (
