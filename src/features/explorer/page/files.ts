@@ -5,7 +5,7 @@
 import { computed, effect, type ReadonlySignal, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 import {
@@ -61,7 +61,7 @@ export async function refreshTree({ isRoutine = false } = {}): Promise<void> {
     if (!answer.ok) {
       const reason = sanitizeUserFacingMessage(answer.message, { fallback: 'Tree load failed' });
       problem.value = `Unable to open folder tree\n${reason}`;
-      return showStatus(reason);
+      return showFailure(reason);
     }
     problem.value = '';
     const isSame = isSameTree(tree.peek(), answer.tree);

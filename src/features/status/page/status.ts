@@ -21,10 +21,14 @@ export function showStatus(text: string, hold = HOLD): void {
   if (hold > 0) timer = setTimeout(() => (statusText.value = IDLE), hold);
 }
 
+/** A reason that goes before it has been read helps nobody: ms for each letter. */
+const READING = 50;
+
 /** Says why something failed, in words fit for the user; the text may come from anywhere. */
 export function showFailure(error: unknown, fallback?: string, hold?: number): void {
   const text = error instanceof Error ? error.message : String(error ?? '');
-  showStatus(sanitizeUserFacingMessage(text, fallback ? { fallback } : {}), hold);
+  const reason = sanitizeUserFacingMessage(text, fallback ? { fallback } : {});
+  showStatus(reason, hold ?? Math.max(HOLD, reason.length * READING));
 }
 
 /** The log keeps only its newest lines. */
