@@ -155,6 +155,13 @@ describe('a turn', () => {
     await isSilentOn('I updated check.js.');
   });
 
+  test('says why an approved command did not run', async () => {
+    platform.script(TURN, stream(...asksToRun('node check.js | sort')));
+    await ask('sort the output of check.js');
+    await button('OK').click();
+    await says('node check.js | sort did not run: Shell chaining/operators are not allowed');
+  });
+
   test('believes no word about commands that did not run', async () => {
     const shell = { type: 'status', kind: 'shell', command: 'npm run unit' };
     platform.script(

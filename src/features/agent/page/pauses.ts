@@ -13,7 +13,7 @@ import {
   type ShellFlushOutcome,
 } from '../../guards/shell-flush.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { shellBlockReason } from '../command-rules.ts';
+import { shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
 import type { AgentPause } from '../protocol.ts';
 import { withoutAnnouncedCommands } from '../status.ts';
 import { isWritten, writeChanges } from './changes.ts';
@@ -110,7 +110,11 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     showStatus('Shell skipped — pending edits were not applied.');
     return resume({ skip_shell: true, result });
   }
-  run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
+  // The host refuses such a command and tells the agent why; here the person reads it.
+  const refusal = validateAgentTerminalCommand(command);
+  if (refusal)
+    run.note(`${shown} did not run: ${refusal}`, 'error', { ...step, phase: 'failed', executed: false });
+  else run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
   resume({});
 }
 

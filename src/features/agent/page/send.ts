@@ -49,7 +49,10 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   const emptyComposer = () => {
     if (!options.fromQueue) promptText.value = '';
   };
-  if (currentRun.peek()) return void (queueBehindRun(text) && emptyComposer());
+  if (currentRun.peek()) {
+    if (queueBehindRun(text)) emptyComposer();
+    return;
+  }
   if (!account.peek().authenticated) return answerWithSignIn(text, () => send(prompt, options));
   if (refusedByMode(text)) return;
   if (listed.length && !images.length) return refuseImages(text);
