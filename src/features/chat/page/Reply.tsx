@@ -81,7 +81,7 @@ function RunLines({ lines, isWaiting }: { lines: readonly string[]; isWaiting: b
 }
 
 function RunLine({ text, isAtWork }: { text: string; isAtWork: boolean }) {
-  const outcome = isAtWork ? 'open' : text.startsWith('✗') ? 'failed' : 'done';
+  const outcome = text.startsWith('✗') ? 'failed' : isAtWork ? 'open' : 'done';
   return <li data-outcome={outcome}>{text.replace(/^[✓✗]\s*/, '')}</li>;
 }
 
