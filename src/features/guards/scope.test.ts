@@ -39,6 +39,10 @@ test.each([
     ['index.php', 'styles.scss'],
   ],
   ['Continue building phase 2 in app.py', false, 'unbounded_broad_task', []],
+  ['Add some unit tests for a.py', false, 'unbounded_broad_task', []],
+  ['Move the login from a.py into a new module', false, 'unbounded_broad_task', []],
+  ['Add a new class to a.py and run the tests', true, 'targeted_explicit_paths', ['a.py']],
+  ['Add tests for a.py to a_test.py', true, 'targeted_explicit_paths', ['a.py', 'a_test.py']],
   ['Explain src/app.py', false, 'no_mutation_intent', []],
   ['What does this project do?', false, 'no_explicit_paths', []],
 ])('the scope of %j', (prompt, active, reason, paths) => {

@@ -5,7 +5,7 @@
 
 import type { FileActionRecord, NewFileRow } from '../changes/actions.ts';
 import { fileNameOf, normalizeActionFilePath } from './paths.ts';
-import { NEGATION, oneOf, phrase } from './phrases.ts';
+import { NEGATION, oneOf, phrase, withinSentence } from './phrases.ts';
 import {
   extractExplicitFilePathsFromText,
   extractOnlyMutationTargetPaths,
@@ -75,9 +75,25 @@ const BROAD_VERB = phrase(oneOf('build, scaffold, generate, clone, mirror, imple
 const PROJECT_VERB = phrase(oneOf('build, create, scaffold, generate'));
 const PROJECT_NOUN = phrase(oneOf('project, app, system, platform'));
 
-/** Whether the prompt asks for a whole product, so that the few files it names are no limit. */
+/** "Write some unit tests for a.py", but not "fix a.py and run the tests". */
+const NEW_TESTS = phrase(
+  oneOf('add, write, create, generate, implement, make'),
+  '(?:\\s+(?!(?:and|then|so|run)\\b)[\\w-]+){0,4}\\s+',
+  oneOf('test, tests, spec, specs'),
+);
+/** "Move it from a.py into a module of its own", but not "add a new class to a.py". */
+const NEW_FILE = phrase(
+  '(?:\\b(?:new|separate|own)\\s+',
+  oneOf('file, files, module, modules, component, components, page, pages, class, classes, script, scripts'),
+  '|',
+  oneOf('file of its own, module of its own, files of their own, modules of their own'),
+  `)(?!${withinSentence(24)}\\.[a-z])`,
+);
+
+/** Whether the prompt asks for more than the files that it names, so that they are no limit. */
 export function isUnboundedBroadAgentTask(prompt: string, namedPaths: readonly string[]): boolean {
-  if (CONTINUED_BUILD.test(prompt)) return true;
+  if (CONTINUED_BUILD.test(prompt) || NEW_FILE.test(prompt)) return true;
+  if (NEW_TESTS.test(prompt) && !namedPaths.some((path) => /test|spec/i.test(path))) return true;
   if (namedPaths.length < 2 && BROAD_NOUN.test(prompt) && BROAD_VERB.test(prompt)) return true;
   return namedPaths.length === 0 && PROJECT_VERB.test(prompt) && PROJECT_NOUN.test(prompt);
 }
