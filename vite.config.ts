@@ -1,10 +1,16 @@
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
+
+const reloadWhenRebuilt: Plugin = {
+  name: 'reload-when-rebuilt',
+  transformIndexHtml: () => [{ tag: 'script', attrs: { type: 'module', src: '/dev-reload.js' } }],
+};
 
 export default defineConfig(({ mode }) => ({
   root: 'src',
   base: '/',
   cacheDir: '../dist/.vite',
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
+  plugins: mode === 'development' ? [reloadWhenRebuilt] : [],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,

@@ -1,5 +1,5 @@
 /** Builds what is stale: the host with `tsc`, the page with Vite. */
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, run, say } from './setup.js';
 
@@ -15,11 +15,15 @@ export function build() {
     'tsconfig.base.json',
     'tsconfig.host.json',
   ]);
-  if (existsSync(HOST) && existsSync(PAGE) && Math.min(builtAt(HOST), builtAt(PAGE)) > changed) return;
+  const isBuilt = existsSync(HOST) && existsSync(PAGE) && !isForDevelopment();
+  if (isBuilt && Math.min(builtAt(HOST), builtAt(PAGE)) > changed) return;
   say('building …');
   run('tsc', ['-p', 'tsconfig.host.json', '--incremental', 'false']);
   run('vite', ['build', '--logLevel', 'warn']);
 }
+
+/** What `npm run dev` leaves behind is larger and watches for changes. */
+const isForDevelopment = () => readFileSync(PAGE, 'utf8').includes('dev-reload.js');
 
 const builtAt = (file) => statSync(file).mtimeMs;
 

@@ -1,49 +1,58 @@
 /** `npm run dev`: like `npm start`, and rebuilds while one works; the page reloads, the host starts anew. */
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { watch } from 'node:fs';
 import { join } from 'node:path';
 import { startHost } from './app.js';
-import { build } from './build.js';
-import { binary, installBrowser, installPackages, root } from './setup.js';
+import { binary, installBrowser, installPackages, root, run, say } from './setup.js';
+
+// Both write only what comes out differently from the last time.
+const HOST = ['-p', 'tsconfig.host.json'];
+const PAGE = ['build', '--mode', 'development', '--logLevel', 'warn'];
 
 installPackages();
 installBrowser();
-build();
+say('building …');
+run('tsc', HOST);
+run('vite', PAGE);
 
-const watcher = (command, args) =>
-  spawn(process.execPath, [binary(command), ...args], { cwd: root, stdio: 'inherit' });
-const watchers = [
-  watcher('tsc', ['-p', 'tsconfig.host.json', '--watch', '--preserveWatchOutput']),
-  watcher('vite', ['build', '--watch', '--mode', 'development', '--logLevel', 'warn']),
-];
+const options = { cwd: root, stdio: 'inherit' };
+const page = spawn(process.execPath, [binary('vite'), ...PAGE, '--watch'], options);
+const compile = () => spawnSync(process.execPath, [binary('tsc'), ...HOST], options);
 
 const args = process.argv.slice(2);
 let host = await startHost(args);
-let restarting;
+let isRestarting = false;
 const end = (code) => {
-  for (const child of watchers) child.kill();
+  page.kill();
   host.kill();
   process.exit(code);
 };
-const endWithHost = (code) => restarting || end(code ?? 0);
+const endWithHost = (code) => isRestarting || end(code ?? 0);
 host.on('exit', endWithHost);
 
 for (const folder of ['src', 'dev']) {
-  watch(join(root, 'dist', folder), { recursive: true }, (_, file) => {
-    if (!file?.endsWith('.js')) return;
-    clearTimeout(restarting);
-    restarting = setTimeout(restart, 300);
+  whenChanged(join(root, folder), /(?<!\.test)\.ts$/, compile);
+  whenChanged(join(root, 'dist', folder), /\.js$/, restart);
+}
+
+/** Runs once a folder has come to rest. */
+function whenChanged(folder, files, run) {
+  let rest;
+  watch(folder, { recursive: true }, (_, file) => {
+    if (!files.test(file ?? '')) return;
+    clearTimeout(rest);
+    rest = setTimeout(run, 200);
   });
 }
 
 async function restart() {
-  if (host.exitCode === null && host.signalCode === null) {
-    host.kill();
-    await new Promise((resolve) => host.once('exit', resolve));
-  }
+  if (isRestarting) return;
+  isRestarting = true;
+  host.kill();
+  if (host.exitCode === null && host.signalCode === null) await new Promise((end) => host.once('exit', end));
   host = await startHost(args);
   host.on('exit', endWithHost);
-  restarting = undefined;
+  isRestarting = false;
 }
 
 process.on('SIGINT', () => end(130));

@@ -38,11 +38,13 @@ const script = fileURLToPath(import.meta.url);
 const appFolder = join(dirname(script), '..', '..');
 // What stops the start is told in one line.
 process.once('uncaughtException', stop);
-const config = loadConfig({ appFolder });
 
-// One application for each user: a later launch hands over what it was started with.
+// One application for each user: a later launch hands over what it was started with. The system starts one for a
+// link, and that knows nothing of this one's environment.
 const instance = await claimInstance(userDataFolder(), process.argv.slice(2));
 if (!instance) process.exit(0);
+
+const config = loadConfig({ appFolder });
 const credentials = takeCredentials();
 
 const userData = openUserData(userDataFolder());
@@ -90,6 +92,7 @@ const opened = shell.openWindow();
 instance.onLaunch((args) => {
   void shell.focusNewest();
   void openLink(args);
+  return shell.invitation();
 });
 void openLink(process.argv.slice(2));
 void telemetry.startSession();

@@ -5,6 +5,12 @@ test('without a window of its own the workbench opens once at the printed addres
   const app = await startApp();
   const [address] = await app.host.says(/http:\S+\/open\/\S+/);
   expect((await fetch(address)).status).toBe(403);
+
+  // The system starts the application for a link without what the first one found in its environment.
+  const again = startHost(app.home, { env: { KUV_IDE_APP_URL: '' } });
+  const [next] = await again.says(/http:\S+\/open\/\S+/);
+  expect(await again.ended).toBe(0);
+  expect((await fetch(next, { redirect: 'manual' })).status).toBe(303);
   await app.close();
 });
 

@@ -113,6 +113,7 @@ export function openShell(options: ShellOptions): Shell {
       const window = bridge.newest();
       if (window) await windows.show(window);
     },
+    invitation: () => windows.invitation(),
     async quit() {
       for (const page of bridge.windows()) if (!(await mayLeave(page))) return;
       options.onEnd();

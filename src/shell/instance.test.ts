@@ -15,7 +15,7 @@ test('later launches hand over their command lines, also early ones; after the e
   const first = await claimInstance(folder, []);
   expect(await claimInstance(folder, ['kuv-ide:a b', 'ä'])).toBeUndefined();
   const taken: (readonly string[])[] = [];
-  first?.onLaunch((args) => taken.push(args));
+  first?.onLaunch((args) => String(taken.push(args)));
   expect(await claimInstance(folder, [])).toBeUndefined();
   expect(taken).toEqual([['kuv-ide:a b', 'ä'], []]);
 

@@ -1,6 +1,7 @@
 /**
  * One running application for each user-data folder. The first holds a socket in that folder; a later launch
- * hands its command line over to it and ends. What a crash leaves behind keeps nobody out.
+ * hands its command line over to it, prints what it answers, and ends. What a crash leaves behind keeps nobody
+ * out.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { chmodSync, mkdirSync, openSync, renameSync, rmSync, statSync } from 'node:fs';
@@ -9,8 +10,11 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 export interface Instance {
-  /** Takes the command lines of later launches, also of those that came before this was called. */
-  onLaunch(take: (args: readonly string[]) => void): void;
+  /**
+   * Takes the command lines of later launches, also of those that came before this was called. What `take` gives
+   * back is for whoever launched; it may be empty.
+   */
+  onLaunch(take: (args: readonly string[]) => string): void;
   /** Lets the next launch start an application of its own. */
   release(): void;
 }
@@ -29,7 +33,9 @@ export async function claimInstance(folder: string, args: readonly string[]): Pr
     // A socket stands for a moment before anyone listens on it.
     for (const pause of [0, 50]) {
       await sleep(pause);
-      if (await handOver(path, args)) return undefined;
+      const answer = await handOver(path, args);
+      if (answer) console.log(answer);
+      if (answer !== undefined) return undefined;
     }
     removeDead(path, standing);
   }
@@ -49,7 +55,10 @@ function socketPath(folder: string): string {
 /** Nothing when the socket is there already. */
 async function hold(path: string): Promise<Instance | undefined> {
   const early: string[][] = [];
-  let take = (args: string[]): void => void early.push(args);
+  let take = (args: string[]): string => {
+    early.push(args);
+    return '';
+  };
   const server = createServer((connection) => {
     let text = '';
     connection.setEncoding('utf8');
@@ -57,8 +66,7 @@ async function hold(path: string): Promise<Instance | undefined> {
     connection.on('data', (data) => {
       text += data;
       if (!text.endsWith('\n')) return;
-      connection.end('taken\n');
-      take(JSON.parse(text) as string[]);
+      connection.end(`${take(JSON.parse(text) as string[])}\n`);
     });
   });
   if (!(await listen(server, path))) return undefined;
@@ -83,20 +91,21 @@ function listen(server: Server, path: string): Promise<boolean> {
   });
 }
 
-/** False when nobody listens. */
-function handOver(path: string, args: readonly string[]): Promise<boolean> {
+/** Gives the answer, or nothing when nobody listens. */
+function handOver(path: string, args: readonly string[]): Promise<string | undefined> {
   return new Promise((resolve, reject) => {
+    let answer = '';
     const connection = createConnection(path, () => connection.write(`${JSON.stringify(args)}\n`));
     connection.setTimeout(PATIENCE, () => {
       connection.destroy();
       reject(new Error('Quorvia is already running but does not answer.'));
     });
-    connection.on('data', () => {
-      connection.destroy();
-      resolve(true);
+    connection.setEncoding('utf8');
+    connection.on('data', (data) => {
+      answer += data;
     });
-    connection.on('error', () => resolve(false));
-    connection.on('end', () => resolve(false));
+    connection.on('error', () => resolve(undefined));
+    connection.on('end', () => resolve(answer.endsWith('\n') ? answer.trim() : undefined));
   });
 }
 

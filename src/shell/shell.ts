@@ -12,6 +12,8 @@ export interface Shell {
   closeWindow(window: PageWindow, options?: { force?: boolean }): Promise<void>;
   /** Brings the newest window to the front. */
   focusNewest(): Promise<void>;
+  /** How to get to the workbench, for whoever launches it again; empty where it has windows to show. */
+  invitation(): string;
   /** Asks every window for leave, then ends the application; it stays when one of them refuses. */
   quit(): Promise<void>;
   /** Closes every window without asking. */

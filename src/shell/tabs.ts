@@ -9,17 +9,17 @@ export function openTabs(
   { bridge, server }: { bridge: Bridge; server: PageServer },
   reason: string,
 ): Windows {
+  const invitation = () =>
+    `Open the workbench in a browser on this machine, once:\n${server.oneTimeAddress()}`;
   return {
+    invitation,
     async open(name) {
       const newest = bridge.newest();
       if (newest) {
         const opened = await bridge.ask(newest, OPEN_TAB, `/?window=${name}`);
         if (!opened) throw new Error('Your browser did not allow another window.');
       } else {
-        const address = server.oneTimeAddress();
-        console.log(
-          `${reason && `${reason} `}Open the workbench in a browser on this machine, once:\n${address}`,
-        );
+        console.log(`${reason && `${reason} `}${invitation()}`);
       }
       return true;
     },

@@ -39,6 +39,7 @@ export interface Windows {
   /** A PNG, as base64. */
   capture(window: PageWindow, region: Region): Promise<string>;
   readonly watchWebView: Shell['watchWebView'];
+  readonly invitation: Shell['invitation'];
   end(): Promise<void>;
 }
 
@@ -275,6 +276,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
         await frames.watch(session, view, tell);
         return true;
       }),
+    invitation: () => '',
     async end() {
       const browser = await started.catch(() => undefined);
       hasStarted = false;

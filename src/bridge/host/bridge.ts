@@ -51,7 +51,6 @@ export interface Bridge {
   windows(): readonly PageWindow[];
   newest(): PageWindow | undefined;
   onOpened(run: (window: PageWindow) => void): void;
-  onLastClosed(run: () => void): void;
 }
 
 export function openBridge(server: PageServer, onFailure: (error: unknown, scope: string) => void): Bridge {
@@ -59,7 +58,6 @@ export function openBridge(server: PageServer, onFailure: (error: unknown, scope
   const sends = new Map<string, (payload: unknown, from: PageWindow) => void>();
   const open = new Set<ConnectedPage>();
   const openedListeners: ((window: PageWindow) => void)[] = [];
-  const lastClosedListeners: (() => void)[] = [];
   const sockets = new WebSocketServer({
     noServer: true,
     maxPayload: 256 * 1024 * 1024,
@@ -80,7 +78,6 @@ export function openBridge(server: PageServer, onFailure: (error: unknown, scope
     connection.on('close', () => {
       open.delete(page);
       page.end();
-      if (open.size === 0) for (const run of lastClosedListeners) run();
     });
     for (const run of openedListeners) run(page);
   }
@@ -130,7 +127,6 @@ export function openBridge(server: PageServer, onFailure: (error: unknown, scope
     windows: () => [...open],
     newest: () => [...open].at(-1),
     onOpened: (run) => void openedListeners.push(run),
-    onLastClosed: (run) => void lastClosedListeners.push(run),
   };
 }
 

@@ -36,14 +36,16 @@ function moveOnto(temporary: string, target: string): void {
 }
 
 /**
- * What a JSON file holds, or the fallback when it is missing. A file that is there but does not parse is set
- * aside under another name first, so that the next write does not destroy what a person could still mend.
+ * What a JSON file holds, or the fallback when it is missing. A file that is there but may not be read, or does
+ * not parse, is set aside under another name first, so that the next write does not destroy what a person could
+ * still mend.
  */
 export function readJsonFile<T>(path: string, fallback: T): T {
   let text: string;
   try {
     text = readFileSync(path, 'utf8');
-  } catch {
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EACCES') setAside(path);
     return fallback;
   }
   try {
