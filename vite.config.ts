@@ -13,7 +13,8 @@ export default defineConfig(({ mode }) => ({
   plugins: mode === 'development' ? [reloadWhenRebuilt] : [],
   build: {
     outDir: '../dist/page',
-    emptyOutDir: true,
+    // While one works the last page stays until the next is there.
+    emptyOutDir: mode !== 'development',
     target: 'es2023',
     chunkSizeWarningLimit: 8000,
     reportCompressedSize: false,
