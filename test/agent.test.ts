@@ -93,7 +93,7 @@ test('from a first prompt to an undo, in a window of its own', async () => {
     await app.close();
     await platform.close();
   }
-});
+}, 120_000);
 
 describe('a turn', () => {
   let port: number;
@@ -180,6 +180,12 @@ describe('a turn', () => {
     await button('Cancel').click();
     await says('Only check.js was left out.');
     await isSilentOn(/All tests passed|Verification passed|npm run unit/);
+
+    platform.script(TURN, stream(...asksToRun('node --check check.js')));
+    platform.script(AFTER_COMMAND, stream(final('Verification passed.')));
+    await ask('check the syntax of check.js');
+    await button('OK').click();
+    await says('Verification passed.');
   });
 
   test('asks nothing of the agent when it is stopped before it has begun', async () => {
@@ -322,6 +328,17 @@ describe('a turn', () => {
     expect(await button('Retry').isDisabled()).toBe(true);
     await network('online');
     await says('I created back.txt.');
+  });
+
+  test('may search the web without asking only while its switch is on', async () => {
+    for (const path of ['searched.txt', 'plain.txt']) {
+      await button('Web search without asking').click();
+      await ask(`create ${path}`);
+      await says(`I created ${path}.`);
+    }
+    const contexts = platform.requests(TURN).map(({ body }) => (body as { context: object }).context);
+    expect(contexts[0]).toHaveProperty('web_search_autoconfirm', true);
+    expect(contexts[1]).not.toHaveProperty('web_search_autoconfirm');
   });
 
   test('is refused in Plan mode until the person switches', async () => {

@@ -1,5 +1,5 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
-import { model } from '../../composer/page/composer.ts';
+import { model, webSearch } from '../../composer/page/composer.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
 import { auditReport, sanitizeContext } from '../../context/redact.ts';
@@ -32,6 +32,7 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
     run.note('Context capture failed; continuing with minimal context.');
     return minimalContext(run);
   });
+  if (webSearch.peek()) context.web_search_autoconfirm = true;
   const keptBack = auditReport(run.audit);
   if (keptBack) run.note(keptBack.text, 'done');
   return { message, context, history, agent: model.peek() };

@@ -1,6 +1,6 @@
 /** The card at the foot of the AI column in which prompts are written and sent. */
 import './composer.css';
-import { ArrowUp, ChevronDown, Image as ImageIcon, Square, X } from 'lucide-preact';
+import { ArrowUp, ChevronDown, Globe, Image as ImageIcon, Square, X } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { composerItems } from '../../layout/page/places.ts';
@@ -15,6 +15,7 @@ import {
   sendPrompt,
   setModel,
   stopRun,
+  webSearch,
 } from './composer.ts';
 import { acceptDroppedImages } from './drop.ts';
 import { ImageThumb } from './image-preview.tsx';
@@ -45,6 +46,7 @@ export function Composer() {
         <ModePicker />
         <ModelPicker />
         <AttachButton />
+        <WebSwitch />
         <IndexChip />
         <SendButton />
       </div>
@@ -174,6 +176,15 @@ function AttachButton() {
     </>
   );
 }
+
+const WebSwitch = () => (
+  <IconButton
+    icon={Globe}
+    label="Web search without asking"
+    aria-pressed={webSearch.value}
+    onClick={() => (webSearch.value = !webSearch.peek())}
+  />
+);
 
 function SendButton() {
   const isLocked = demoRunning.value;

@@ -65,6 +65,9 @@ export function sendPrompt(): void {
 
 export const stopRun = (status: string): void => void stop(status);
 
+/** The agent may search the web without asking each time. */
+export const webSearch = signal(false);
+
 // ---- the mode
 
 const chosenMode = signal<ComposerMode>('agent');
