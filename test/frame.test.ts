@@ -266,7 +266,7 @@ describe('questions', () => {
         frame.confirm({ title: 'Third?', message: '' }),
       ]),
     );
-    await page.getByRole('heading', { name: 'First?' }).waitFor();
+    await page.getByRole('dialog', { name: 'First?' }).waitFor();
     expect(await page.getByRole('dialog').count()).toBe(1);
     await page.keyboard.press('Escape');
     await page.getByRole('heading', { name: 'Second?' }).waitFor();

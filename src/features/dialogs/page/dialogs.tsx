@@ -232,6 +232,11 @@ function Shown({ open }: { open: Open }) {
   const isPressedBeside = useRef(false);
   useLayoutEffect(() => {
     const element = dialog.current!;
+    const heading = element.querySelector('h2');
+    if (heading && !open.label) {
+      heading.id = `dialog-${open.key}`;
+      element.setAttribute('aria-labelledby', heading.id);
+    }
     element.showModal();
     // Closed before it is taken away: only then does the focus go back to where it was.
     return () => element.close();

@@ -271,7 +271,7 @@ function BottomPanel() {
         <div class="panel-actions">{Actions && <Actions />}</div>
         <IconButton id="terminalCloseBtn" icon={X} label="Close terminal panel" onClick={hidePanel} />
       </header>
-      <Kept places={tabs} shown={shown} />
+      <Kept places={tabs} shown={shown} role="tabpanel" />
     </section>
   );
 }
@@ -313,7 +313,7 @@ function StatusBar() {
 }
 
 /** Draws a place once it has been shown, and from then on keeps it, so that it stays as it was left. */
-function Kept({ places, shown }: { places: readonly Place[]; shown: string }) {
+function Kept({ places, shown, role }: { places: readonly Place[]; shown: string; role?: 'tabpanel' }) {
   const seen = useRef(new Set<string>());
   if (shown) seen.current.add(shown);
   return (
@@ -321,7 +321,7 @@ function Kept({ places, shown }: { places: readonly Place[]; shown: string }) {
       {places
         .filter(({ id }) => seen.current.has(id))
         .map(({ id, label, view }) => (
-          <div key={id} class="place" hidden={id !== shown}>
+          <div key={id} class="place" hidden={id !== shown} {...(role && { role, 'aria-label': label })}>
             <Part view={view} label={label} />
           </div>
         ))}

@@ -21,6 +21,7 @@ import { fileChannels, type WorkspaceTreeNode, workspaceChannels } from '../chan
 import { activeWorkspace, openWorkspace } from './active.ts';
 import { registerFiles } from './files.ts';
 import { requireWorkspacePath } from './guard.ts';
+import { HEALTH_PROBE } from './tree.ts';
 import { registerWorkspace } from './workspace.ts';
 
 const windows = [1, 2].map((id) => ({ id }) as PageWindow) as [PageWindow, PageWindow];
@@ -178,8 +179,9 @@ describe('entries', () => {
   const names = (nodes: readonly WorkspaceTreeNode[] = []): unknown[] =>
     nodes.map((node) => (node.children ? [node.name, names(node.children)] : node.name));
 
-  it('lists the tree with folders first and names as people count, without the legacy folder', async () => {
-    for (const path of ['b', 'A', 'file10', 'file2', '.git/x', 'z/y', '.kuv_ide/draft']) write(path);
+  it('lists the tree with folders first and names as people count, without what is ours', async () => {
+    for (const path of ['b', 'A', 'file10', 'file2', '.git/x', 'z/y', '.kuv_ide/draft', HEALTH_PROBE])
+      write(path);
     symlinkSync(home, at('loop'));
     const { tree } = await ask(fileChannels.listFolderTree, folder);
     expect(names(tree)).toEqual([['.git', ['x']], ['z', ['y']], 'A', 'b', 'file2', 'file10', 'loop']);
