@@ -38,8 +38,9 @@ export function saveAiHistory(list: readonly AiHistoryEntry[], of = folder.peek(
 export function pushAiHistory(prompt: string, response: string, of = folder.peek()): void {
   const entry = { ts: Date.now(), prompt, response, title: '', archived: false, pinned: false };
   const stored = loadAiHistory(of);
-  // Without storage the list in memory is all there is.
-  const earlier = stored.length || of !== folder.peek() ? stored : entries.peek();
+  // What found no room in the storage is in memory alone.
+  const isBehind = of === folder.peek() && (stored[0]?.ts ?? 0) < (entries.peek()[0]?.ts ?? 0);
+  const earlier = isBehind ? entries.peek() : stored;
   saveAiHistory([entry, ...earlier], of);
 }
 
