@@ -34,11 +34,14 @@ export async function readTextFile(path: string): Promise<string> {
   }
 }
 
+const notAllowed = (name: string) =>
+  `You are not allowed to use "${name}". Change its permissions, or those of its folder, and try again.`;
+
 const REASONS: Readonly<Record<string, (name: string) => string>> = {
   ENOENT: (name) => `"${name}" no longer exists.`,
   ENOTDIR: (name) => `"${name}" cannot be reached: part of its path is a file.`,
-  EACCES: (name) => `You are not allowed to use "${name}". Change its permissions and try again.`,
-  EPERM: (name) => `You are not allowed to use "${name}". Change its permissions and try again.`,
+  EACCES: notAllowed,
+  EPERM: notAllowed,
   EROFS: (name) => `"${name}" is on a disk that can only be read.`,
   ENOSPC: () => 'The disk is full. Free some space and try again.',
   EDQUOT: () => 'Your disk quota is used up. Free some space and try again.',
