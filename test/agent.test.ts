@@ -155,6 +155,15 @@ describe('a turn', () => {
     await isSilentOn('I updated check.js.');
   });
 
+  test('says which changes it left out because the prompt names other files', async () => {
+    const change = { type: 'create_file', path: 'other.txt', content: 'unasked\n' };
+    platform.script(TURN, stream(final('I created other.txt.', change)));
+    await ask('only create wanted.txt');
+    await says('your prompt limits the changes to other files.');
+    expect(existsSync(join(project, 'other.txt'))).toBe(false);
+    await isSilentOn('I created other.txt.');
+  });
+
   test('says why an approved command did not run', async () => {
     platform.script(TURN, stream(...asksToRun('node check.js | sort')));
     await ask('sort the output of check.js');

@@ -8,6 +8,8 @@ import {
   actionTarget,
   type ChangedFile,
   type FileActionRecord,
+  type FileNote,
+  isAiFileMutationAction,
   normalizeActions,
 } from '../../changes/actions.ts';
 import { extractAiCreateFileActionsFromResponse } from '../../changes/file-blocks.ts';
@@ -25,6 +27,8 @@ import { targetOf } from '../../context/page/files.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { shouldAutoApplyAgentMutations } from '../../guards/auto-apply.ts';
 import { collectActionableAiActions } from '../../guards/collect.ts';
+import { filterActionsByActiveMutationScope } from '../../guards/hydrate.ts';
+import { isSensitiveEnvPath } from '../../guards/paths.ts';
 import {
   isBuildContinuationPrompt,
   isChatOnlyPrompt,
@@ -55,8 +59,11 @@ const mayChangeFiles = ({ prompt, chat, isGuidance }: Run): boolean =>
 export async function landChanges(run: Run, reply: string): Promise<ChangeOutcome> {
   const changed = () => ({ ...NO_CHANGES, changedPaths: [...run.changedPaths] });
   const { actions, mayWrite } = mayChangeFiles(run) ? await proposedBy(run, reply) : NOTHING;
+  const beyond = mayChangeFiles(run) ? beyondScope(run) : [];
+  for (const { path, message } of beyond) run.note(`Left out ${path}: ${message}`, 'error', { kind: 'edit' });
   if (!actions.length) {
     offerUndo(run);
+    if (beyond.length) return { ...changed(), problems: beyond };
     return { ...changed(), missing: await missingOnDisk(run) };
   }
   if (!mayWrite) {
@@ -65,6 +72,21 @@ export async function landChanges(run: Run, reply: string): Promise<ChangeOutcom
   }
   const { failed, kept } = await writeChanges(run, actions);
   return { ...changed(), problems: [...failed, ...kept], missing: await missingOnDisk(run) };
+}
+
+/** Changes to files that the prompt keeps the agent from. */
+function beyondScope(run: Run): FileNote[] {
+  const isLeftOut = (action: FileActionRecord) => !filterActionsByActiveMutationScope([action], run).length;
+  const paths = normalizeActions(run.actions)
+    .filter(isAiFileMutationAction)
+    .filter(isLeftOut)
+    .map(actionTarget);
+  return [...new Set(paths)].map((path) => ({
+    path,
+    message: isSensitiveEnvPath(path)
+      ? 'it may hold secrets, and your prompt does not ask to change it.'
+      : 'your prompt limits the changes to other files.',
+  }));
 }
 
 interface Proposal {

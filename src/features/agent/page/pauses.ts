@@ -81,7 +81,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     'Agent shell command',
     `The coding agent wants to run this in your open workspace:\n\n${shown}\n\nOK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.`,
     'agent_terminal_command_prompt',
-    { allowRemember: false, skipStoredChoice: true, signal: run.ended },
+    { subject: shown, allowRemember: false, skipStoredChoice: true, signal: run.ended },
   );
   if (!run.isActive) return;
   const step = { tool: 'run_terminal_command', command: shown, detail: shown };
@@ -150,7 +150,7 @@ async function answerWebSearch(run: Run, { id, query }: PauseFor<'web'>): Promis
     'Web search permission',
     `Allow a one-time web search (DuckDuckGo) for this request?\n\n${query || '(query not shown)'}\n\nOK = allow, Cancel = deny. Tip: enable the Web toggle in the composer to skip this prompt when possible.`,
     'agent_web_search_ddg_prompt',
-    { signal: run.ended },
+    { subject: query, signal: run.ended },
   );
   if (!run.isActive) return;
   run.note(approved ? 'Resuming with web access…' : 'Continuing without web access…', 'loading', {

@@ -9,6 +9,8 @@ const DIALOG_SUPPRESS_PREFIX = 'kuv_ide_dialog_suppress_';
 const EARLIER_PREFIX = 'kuv_ide_suppress_';
 
 interface RememberOptions {
+  /** The command or query in the message that the answer is about: it stands out, as it is. */
+  readonly subject?: string;
   /** Offers the box that remembers the answer. Default true. */
   readonly allowRemember?: boolean;
   /** Asks even though an answer is remembered. */
@@ -24,7 +26,7 @@ export async function confirmWithRemember(
   title: string,
   message: string,
   key: string,
-  { allowRemember = true, skipStoredChoice = false, signal }: RememberOptions = {},
+  { subject = '', allowRemember = true, skipStoredChoice = false, signal }: RememberOptions = {},
 ): Promise<boolean> {
   const id = key.trim();
   const stored = skipStoredChoice ? undefined : readSuppressedDialogChoice(id);
@@ -39,7 +41,7 @@ export async function confirmWithRemember(
         <h2 tabIndex={-1} autofocus class="dialog-title">
           {title.trim() || 'Confirm'}
         </h2>
-        <div class="dialog-message">{message}</div>
+        <div class="dialog-message">{subject ? withSubject(message, subject) : message}</div>
         {allowRemember && id && (
           <label class="dialog-remember">
             <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
@@ -61,6 +63,17 @@ export async function confirmWithRemember(
   const isYes = answer ?? false;
   if (isTicked && !signal?.aborted) persistSuppressedChoiceForDialog(id, isYes);
   return isYes;
+}
+
+function withSubject(message: string, subject: string) {
+  const at = message.indexOf(subject);
+  return (
+    <>
+      {message.slice(0, at).trim()}
+      <code class="dialog-subject">{subject}</code>
+      {message.slice(at + subject.length).trim()}
+    </>
+  );
 }
 
 /** The remembered answer to a question; undefined when there is none. */
