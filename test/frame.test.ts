@@ -140,10 +140,14 @@ test('a part that fails leaves the rest usable, and can be tried again', async (
 
 describe('menus', () => {
   test('open by click, change by hover, and close by a click beside them', async () => {
+    await openAssistant();
+    await page.locator('#prompt').focus();
     await menu('File').click();
+    await row('Save All').hover();
     await menu('View').hover();
     await row('Toggle Split Editor').click();
     expect(await ran()).toEqual(['toggle-split']);
+    expect(await page.evaluate(() => document.activeElement?.id), 'typing goes on').toBe('prompt');
     await menu('File').click();
     await page.mouse.click(900, 500);
     expect(await page.getByRole('menu').count()).toBe(0);

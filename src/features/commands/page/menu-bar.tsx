@@ -35,9 +35,12 @@ function openIdeMenuById(id: string, { focusFirstItem = false } = {}): void {
 }
 
 export function closeIdeMenuDropdown(): void {
-  const hadFocus = dropdown()?.contains(document.activeElement);
+  if (!activeIdeMenu.peek()) return;
+  // A row that had the focus may have gone with an earlier menu.
+  const { activeElement, body } = document;
+  const hasFocus = activeElement === body || dropdown()?.contains(activeElement);
   activeIdeMenu.value = '';
-  if (hadFocus) focusBefore?.focus();
+  if (hasFocus) focusBefore?.focus();
 }
 
 const dropdown = () => document.querySelector('#ideMenuDropdown');
@@ -62,7 +65,14 @@ export function MenuBar({ isWelcome }: { isWelcome: boolean }) {
     };
   }, [isWelcome]);
   return (
-    <div class="menu-bar" ref={bar} role="menubar" aria-label="Main menu">
+    <div
+      class="menu-bar"
+      ref={bar}
+      role="menubar"
+      aria-label="Main menu"
+      // A press leaves the focus, and what is selected there, to the editor.
+      onMouseDown={(event) => event.preventDefault()}
+    >
       {menus.map(({ id, label, rows }) => {
         const isOpen = activeIdeMenu.value === id;
         return (
