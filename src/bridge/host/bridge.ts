@@ -3,7 +3,7 @@
  * windows things with `push`; the types come from the channel's line in the feature's `channels.ts`.
  */
 import type { IncomingMessage } from 'node:http';
-import { type WebSocket, WebSocketServer } from 'ws';
+import type { WebSocket } from 'ws';
 import { sanitizeUserFacingMessage } from '../../features/messages/messages.ts';
 import type { Answer, PushChannel, PushNote, RequestChannel, SendChannel } from '../channel.ts';
 import type { ToHost, ToPage } from '../messages.ts';
@@ -58,15 +58,15 @@ export function openBridge(server: PageServer, onFailure: (error: unknown, scope
   const sends = new Map<string, (payload: unknown, from: PageWindow) => void>();
   const open = new Set<ConnectedPage>();
   const openedListeners: ((window: PageWindow) => void)[] = [];
-  const sockets = new WebSocketServer({
-    noServer: true,
-    maxPayload: 256 * 1024 * 1024,
-    perMessageDeflate: false,
-  });
+  // Loads while the first window opens.
+  const sockets = import('ws').then(
+    ({ WebSocketServer }) =>
+      new WebSocketServer({ noServer: true, maxPayload: 256 * 1024 * 1024, perMessageDeflate: false }),
+  );
   let lastId = 0;
 
-  server.onSocket((request, socket, head) => {
-    sockets.handleUpgrade(request, socket, head, (connection) => connect(connection, request));
+  server.onSocket(async (request, socket, head) => {
+    (await sockets).handleUpgrade(request, socket, head, (connection) => connect(connection, request));
   });
 
   function connect(connection: WebSocket, request: IncomingMessage): void {

@@ -11,7 +11,7 @@ export interface AccountState {
   source(): Account['source'];
   /** What the page gets to know. */
   describe(): AuthState;
-  /** Puts an account in force and keeps it for the next start. */
+  /** Puts an account in force and keeps it for the next start; fails, and changes nothing, when it cannot. */
   change(account: Account): void;
 }
 
@@ -42,10 +42,11 @@ export function loadAccount(settings: SettingsFile, envUser: string): AccountSta
       auth: { ...account, userUuid: userUuid(), updatedAt },
     }),
     change(next) {
-      account = next;
-      updatedAt = new Date().toISOString();
+      const now = new Date().toISOString();
       const { source: _, ...kept } = next;
-      settings.write('auth', { ...recordOf(settings.read().auth), ...kept, updatedAt });
+      settings.write('auth', { ...recordOf(settings.read().auth), ...kept, updatedAt: now });
+      account = next;
+      updatedAt = now;
     },
   };
 }

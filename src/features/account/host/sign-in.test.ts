@@ -60,6 +60,10 @@ const signInAs =
     await done.text();
   };
 
+const fullDisk = () => {
+  throw new Error('ENOSPC: no space left on device');
+};
+
 const file = () => readFileSync(join(folder, 'ide-settings.json'), 'utf8');
 
 test('a sign-in in the browser lasts beyond a restart, its token only encrypted', async () => {
@@ -74,6 +78,16 @@ test('a sign-in in the browser lasts beyond a restart, its token only encrypted'
   restarted.signOut();
   expect(file()).not.toMatch(/desktopToken|Ada/);
   expect(start().who()).toBe('');
+});
+
+test('a sign-in that cannot be stored leaves the account with its own token', async () => {
+  await start().signIn();
+  const app = start({ browser: signInAs(EVE) });
+  Object.assign(app.settings, { write: fullDisk });
+  await expect(app.signIn()).rejects.toThrow('ENOSPC');
+  expect(app.who()).toBe('Ada');
+  await app.refreshProfile();
+  expect(platform.requests('api/user-profile').at(-1)!.headers.authorization).toBe(`Bearer ${tokenOf(ADA)}`);
 });
 
 test('without a keychain the token lives until the application ends', async () => {

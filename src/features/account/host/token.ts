@@ -9,6 +9,7 @@ import type { SettingsFile } from '../../settings/host/settings.ts';
 export interface TokenStore {
   /** Empty when there is none, or none that can be read. */
   read(): Promise<string>;
+  /** Fails, and keeps the old one, when the settings cannot be written. */
   keep(token: string): Promise<void>;
   forget(): void;
 }
@@ -39,9 +40,9 @@ export function openTokenStore(settings: SettingsFile, keychain: Keychain): Toke
       return held;
     },
     async keep(token) {
-      held = token;
       const sealed = await keychain.encrypt(token).catch(() => undefined);
       write(sealed ? { desktopTokenEnc: sealed.toString('base64'), desktopTokenSafeStorage: true } : {});
+      held = token;
     },
     forget() {
       held = '';

@@ -102,7 +102,7 @@ test('the tracking service gets failures with their context and says which event
   expect(await reports.testService({ message: 'Hello' })).toEqual({ eventId: '7', mode: 'message' });
   expect(told).toEqual([
     expect.objectContaining({ dsn: 'https://key@tracking.example/1', release: 'quorvia@0.0.0' }),
-    ['line', '3'],
+    ['line', 3],
     ['error_kind', 'ai_timeout'],
     'The request timed out',
     ['mode', 'message'],

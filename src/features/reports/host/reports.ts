@@ -38,7 +38,7 @@ export function createReports({ config, platform, loadService = importService }:
     const tracking = await service;
     let id = '';
     tracking?.withScope((scope) => {
-      for (const [name, value] of Object.entries(context)) scope.setExtra(name, String(value));
+      for (const [name, value] of Object.entries(context)) scope.setExtra(name, value);
       for (const [name, value] of Object.entries(tags)) scope.setTag(name, value);
       id = how(tracking);
     });
@@ -169,7 +169,7 @@ export interface TrackingService {
 }
 
 interface Scope {
-  setExtra(name: string, value: string): unknown;
+  setExtra(name: string, value: unknown): unknown;
   setTag(name: string, value: string): unknown;
 }
 

@@ -17,7 +17,7 @@ function read(text: string) {
   return readEditorSettings(path);
 }
 
-test('comments and trailing commas are no obstacle, and patterns are no comments', () => {
+test('comments and trailing commas are no obstacle, and patterns are no comments', async () => {
   const text = `\uFEFF{
     // looks
     "files.exclude": { "**/*.pyc": true }, /* why not */
@@ -27,7 +27,7 @@ test('comments and trailing commas are no obstacle, and patterns are no comments
     "editor.wordWrap": "bounded",
     "workbench.colorTheme": "Default Light+",
   }`;
-  expect(read(text)).toEqual({
+  expect(await read(text)).toEqual({
     fileLabel: 'settings.json (VSCodium)',
     editorPartial: { tabSize: 4, fontSize: 30, wordWrap: 'on', theme: 'vs' },
   });
@@ -37,6 +37,6 @@ test.each([
   ['{ "editor.tabSize": ', 'Could not parse this file'],
   ['null', 'Could not parse this file'],
   ['{ "files.eol": "x", "editor.tabSize": "4" }', 'No transferable fields found'],
-])('%s: %s', (text, problem) => {
-  expect(() => read(text)).toThrow(problem);
+])('%s: %s', async (text, problem) => {
+  await expect(read(text)).rejects.toThrow(problem);
 });

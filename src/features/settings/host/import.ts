@@ -1,7 +1,7 @@
 /** Reads what another editor's settings have in common with ours. Its file is never written. */
 import { readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { type ParseError, parse } from 'jsonc-parser';
+import type { ParseError } from 'jsonc-parser';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import { homeFolder } from '../../../shell/folders.ts';
@@ -42,7 +42,9 @@ function settingsBase(appData: string): string {
   return join(homeFolder(), '.config');
 }
 
-export function readEditorSettings(path: string): ImportedSettings {
+export async function readEditorSettings(path: string): Promise<ImportedSettings> {
+  // Few ever need it, and it would hold up every start.
+  const { parse } = await import('jsonc-parser');
   const errors: ParseError[] = [];
   const text = readFileSync(path, 'utf8').replace(/^\uFEFF/, '');
   const value: unknown = parse(text, errors, { allowTrailingComma: true });
