@@ -11,6 +11,10 @@ export default defineConfig(({ mode }) => ({
   cacheDir: '../dist/.vite',
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
   plugins: mode === 'development' ? [reloadWhenRebuilt] : [],
+  resolve: {
+    // the editor component's own command palette stays out: the workbench has one
+    alias: [{ find: /^.*\/standaloneCommandsQuickAccess\.js$/, replacement: 'data:text/javascript,' }],
+  },
   build: {
     outDir: '../dist/page',
     // While one works the last page stays until the next is there.

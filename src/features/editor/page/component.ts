@@ -57,7 +57,7 @@ import {
   ScriptTarget,
   typescriptDefaults,
 } from 'monaco-editor/languages/features/typescript/register.js';
-import TypeScriptWorker from 'monaco-editor/languages/features/typescript/ts.worker.js?worker';
+import TypeScriptWorker from './typescript.worker.ts?worker';
 
 export { monaco };
 
@@ -97,6 +97,13 @@ for (const service of [javascriptDefaults, typescriptDefaults]) {
 }
 
 jsonDefaults.setDiagnosticsOptions({ ...jsonDefaults.diagnosticsOptions, comments: 'ignore' });
+
+/** The files whose model has the address of an earlier name: by address, the name in a list of one. */
+export function nameFiles(names: Readonly<Record<string, [string]>>): void {
+  for (const service of [javascriptDefaults, typescriptDefaults]) {
+    service.setCompilerOptions({ ...service.getCompilerOptions(), names });
+  }
+}
 
 type HtmlFormat = NonNullable<typeof htmlDefaults.options.format>;
 htmlDefaults.setOptions({

@@ -16,7 +16,7 @@ import {
   type Pane,
   splitDocument,
 } from './documents.ts';
-import { documentOf, modelOf } from './models.ts';
+import { documentOf, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { applyEditorTheme } from './theme.ts';
 
@@ -51,8 +51,9 @@ let loading: Promise<boolean> | undefined;
 /** Loads the component and makes the editors, once; false when that fails, and the next call tries again. */
 export function initMonacoEditor(): Promise<boolean> {
   loading ??= Promise.all([import('./component.ts'), loadFont()]).then(
-    ([{ monaco }]) => {
+    ([{ monaco, nameFiles }]) => {
       const both = makeEditors(monaco);
+      effect(() => nameFiles(JSON.parse(renamedScripts.value)));
       made.value = both;
       announce(both);
       return true;

@@ -1,4 +1,5 @@
 /** One editor model for each document: undo, markers and marks belong to the file, whichever pane shows it. */
+import { computed } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import type { OpenDocument, TextHolder } from './document.ts';
 import { documents } from './documents.ts';
@@ -20,6 +21,23 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
 
 export const documentOf = (model: Model | null): OpenDocument | undefined =>
   documents.peek().find((document) => model && models.get(document) === model);
+
+/**
+ * Scripts whose ending is another than that of their model's address: their names by address, for `nameFiles`.
+ * In JSON, so that what follows it runs only when something is different.
+ */
+export const renamedScripts = computed(() => {
+  const names: Record<string, [string]> = {};
+  for (const document of documents.value) {
+    const { name, language } = document;
+    const address = models.get(document)?.uri.toString();
+    if (!address || !/^(java|type)script$/.test(language)) continue;
+    if (endingOf(address) !== endingOf(name)) names[address] = [name];
+  }
+  return JSON.stringify(names);
+});
+
+const endingOf = (name: string) => /\.(\w+)$/.exec(name)?.[1];
 
 /** The language services go by this address. After a rename another document may still hold it. */
 function addressOf({ Uri, editor }: typeof Monaco, { path, isUntitled, id }: OpenDocument): Monaco.Uri {
@@ -49,14 +67,19 @@ function textOf(model: Model): TextHolder {
   };
 }
 
-/** The one stretch that differs: cursors, marks and folded parts outside it stay where they are. */
+/**
+ * The one stretch that differs: cursors, marks and folded parts outside it stay where they are. It never begins
+ * or ends within a surrogate pair, which the component would replace whole.
+ */
 function difference(model: Model, text: string): Monaco.editor.IIdentifiedSingleEditOperation {
   const old = model.getValue();
   const shorter = Math.min(old.length, text.length);
   let start = 0;
   while (start < shorter && old.charCodeAt(start) === text.charCodeAt(start)) start++;
+  if (/[\uD800-\uDBFF]/.test(old.charAt(start - 1))) start--;
   let end = 0;
   while (end < shorter - start && old.at(-1 - end) === text.at(-1 - end)) end++;
+  if (/[\uDC00-\uDFFF]/.test(old.charAt(old.length - end))) end--;
   const from = model.getPositionAt(start);
   const to = model.getPositionAt(old.length - end);
   return {
