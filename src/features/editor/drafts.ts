@@ -12,10 +12,15 @@ export interface EditorDraftEntry {
 /** By the file's real path. */
 export type DraftSnapshot = Readonly<Record<string, EditorDraftEntry>>;
 
-/** What the page sends, by the path under which the document is open. Blank text drops the file's draft. */
+/**
+ * What the page sends, by the path under which the document is open; the path of an untitled one has to differ
+ * from those of every other window. Blank text drops the draft.
+ */
 export type DraftSync = Readonly<
   Record<string, { readonly value: string; readonly language?: string; readonly savedMs?: number }>
 >;
+
+export const isUntitledPath = (path: string): boolean => path.startsWith('untitled://');
 
 /** The draft of a file, by the path that reading it gave or else by the one that was asked for. */
 export function findMonacoDraftEntry(

@@ -36,6 +36,14 @@ export interface SaveFileRequest {
   /** Leaves the search index as it is. */
   readonly skipRagIndex?: boolean;
   readonly byAgent?: ByAgent;
+  /** When the file was last changed as far as the page knows: a newer one is not replaced. 0 replaces any. */
+  readonly mtimeMs?: number;
+}
+
+export interface SaveFileResult {
+  readonly mtimeMs: number;
+  /** On a refusal: someone else has changed the file since `mtimeMs`. */
+  readonly changed?: boolean;
 }
 
 export interface CreateEntryRequest {
@@ -64,7 +72,9 @@ export const fileChannels = {
   listFolder: request<string, { entries: FolderEntry[] }>('ide:list-folder', 'as is'),
   listFolderTree: request<string, { tree: WorkspaceTreeNode[] }>('ide:list-folder-tree', 'as is'),
   readFile: request<string, ReadFileResult>('ide:read-file', 'as is'),
-  saveFile: request<SaveFileRequest>('ide:save-file', 'as is'),
+  saveFile: request<SaveFileRequest, SaveFileResult>('ide:save-file', 'as is'),
+  /** When a file was last changed; 0 where there is none. */
+  getFileTime: request<string, { mtimeMs: number }>('ide:get-file-time', 'as is'),
   createEntry: request<CreateEntryRequest, { fullPath: string }>('ide:create-entry', 'as is'),
   renameEntry: request<{ targetPath: string; newName: string; byAgent?: ByAgent }, { fullPath: string }>(
     'ide:rename-entry',
@@ -95,7 +105,8 @@ export const workspaceChannels = {
   clearRecentWorkspaces: request('ide:clear-recent-workspaces'),
   pickWorkspace: request<void, { folderPath: string }>('ide:pick-workspace'),
   pickFolderPath: request<void, { folderPath: string }>('ide:pick-folder-path'),
-  pickSaveFile: request<{ defaultName?: string } | undefined, { filePath: string }>(
+  /** `anywhere`: no folder is open in this window, whatever the host has open for others. */
+  pickSaveFile: request<{ defaultName?: string; anywhere?: boolean } | undefined, { filePath: string }>(
     'ide:pick-save-file',
     'as is',
   ),

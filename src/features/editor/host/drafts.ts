@@ -1,9 +1,10 @@
 /**
- * Keeps the drafts of unsaved text: one file for each workspace, in its private folder. The page files what it
- * holds for a folder while it leaves it, when the host has the next one open already.
+ * Keeps the drafts of unsaved text: one file for each workspace, in its private folder, and one for all untitled
+ * texts. The page files what it holds for a folder while it leaves it, when the host has the next one open
+ * already.
  */
 import { join } from 'node:path';
-import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/files.ts';
 import { normalizeGuardPath, type UserData } from '../../userdata/host/userdata.ts';
@@ -11,7 +12,9 @@ import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.
 import { onFileSaved } from '../../workspace/host/files.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
-import type { DraftSync, EditorDraftEntry } from '../drafts.ts';
+import { type DraftSync, type EditorDraftEntry, isUntitledPath } from '../drafts.ts';
+
+const UNTITLED_FILE = 'untitled-drafts.json';
 
 interface EditorDraftsFile {
   version: 1;
@@ -49,10 +52,36 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       (workspace) => isWithin(workspace, path) || isWithin(normalizeGuardPath(workspace), realPath),
     );
 
-  bridge.handle(editorChannels.monacoDraftsSync, (sync: DraftSync) => {
-    if (!activeWorkspace()) throw new Refusal('No workspace loaded');
+  /** The window that sent an untitled text last, for as long as it is open. */
+  const owners = new Map<string, PageWindow>();
+  const readUntitled = () => userData.readJson<Record<string, { value: string }>>(UNTITLED_FILE, {});
+
+  function syncUntitled(drafts: [string, DraftSync[string]][], from: PageWindow): void {
+    const stored = readUntitled();
+    for (const [path, { value }] of drafts) {
+      owners.set(path, from);
+      if (value.trim()) stored[path] = { value };
+      else delete stored[path];
+    }
+    userData.writeJson(UNTITLED_FILE, stored);
+  }
+
+  bridge.handle(editorChannels.takeUntitledDrafts, (_, from) => {
+    const left = Object.entries(readUntitled()).filter(([path]) => !owners.get(path)?.isOpen);
+    for (const [path] of left) owners.set(path, from);
+    return { drafts: Object.fromEntries(left) };
+  });
+
+  bridge.handle(editorChannels.monacoDraftsSync, (sync: DraftSync, from) => {
+    const drafts = Object.entries(isJsonObject(sync) ? sync : {});
+    const untitled = drafts.filter(
+      ([path, draft]) => isUntitledPath(path) && typeof draft?.value === 'string',
+    );
+    if (untitled.length) syncUntitled(untitled, from);
+    else if (!activeWorkspace()) throw new Refusal('No workspace loaded');
     const changed = new Map<string, EditorDraftsFile>();
-    for (const [path, draft] of Object.entries(isJsonObject(sync) ? sync : {})) {
+    for (const [path, draft] of drafts) {
+      if (isUntitledPath(path)) continue;
       const realPath = normalizeGuardPath(path);
       const workspace = workspaceOf(path, realPath);
       if (!workspace || typeof draft?.value !== 'string') continue;

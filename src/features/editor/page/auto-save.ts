@@ -1,8 +1,7 @@
 /** Auto Save: a document saves itself shortly after the last edit. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { showStatus } from '../../status/page/status.ts';
 import type { OpenDocument } from './document.ts';
-import { documents, onEdited, saveDocument } from './documents.ts';
+import { documents, onEdited, saveDocument, showNotSaved } from './documents.ts';
 
 const KEY = 'kuv.ide.autoSaveEnabled';
 const QUIET_MS = 700;
@@ -31,7 +30,8 @@ export function installAutoSave(): void {
 async function save(document: OpenDocument): Promise<void> {
   timers.delete(document);
   if (!document.isDirty || !documents.peek().includes(document)) return;
-  if (!(await saveDocument(document))) showStatus(`Auto Save failed: ${document.name}`);
+  if (!(await saveDocument(document, { asks: false })))
+    showNotSaved(`Auto Save failed: ${document.name}`, document);
 }
 
 export function setAutoSaveEnabled(on: boolean): void {

@@ -15,6 +15,7 @@ import {
   saveCurrentFileAs,
   saveDocument,
   setSplitMode,
+  showNotSaved,
 } from './documents.ts';
 import { focusEditor, focusedDocument, resolveFocusedMonacoEditor, whenEditorsExist } from './editors.ts';
 
@@ -53,7 +54,7 @@ async function save(): Promise<void> {
   const document = focusedDocument();
   if (!document) return showStatus('No active file');
   if (await saveDocument(document)) showStatus('Saved');
-  else if (!document.isUntitled) showStatus('Save failed');
+  else showNotSaved('Save failed', document);
 }
 
 function toggleAutoSave(): void {

@@ -4,6 +4,7 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { basename } from '../../workspace/paths.ts';
+import { isUntitledPath } from '../drafts.ts';
 import { detectLanguage } from '../language.ts';
 
 /** What the editor's model gives a document in place of the plain string. */
@@ -30,6 +31,10 @@ export class OpenDocument {
   mark = '';
   /** The path with its links resolved, as last heard from the host: tells one file reached in two ways. */
   realPath = '';
+  /** When the file was last changed, as far as this page knows; 0 while it knows nothing. */
+  mtimeMs = 0;
+  /** Why the last save failed, in the host's words. */
+  problem = '';
   /** Untitled documents have no file yet; their `path` is "untitled://N". */
   readonly #path = signal('');
   readonly #name = signal('');
@@ -161,9 +166,10 @@ export class OpenDocument {
   }
 }
 
+/** Its versions are negative, so that none is taken for one of the model that follows. */
 class PlainText implements TextHolder {
   #text: string;
-  version = 1;
+  version = -1;
   constructor(text: string) {
     this.#text = text;
   }
@@ -175,9 +181,7 @@ class PlainText implements TextHolder {
   }
   replace(text: string): void {
     this.#text = text;
-    this.version++;
+    this.version--;
   }
   dispose(): void {}
 }
-
-const isUntitledPath = (path: string): boolean => path.startsWith('untitled://');

@@ -4,8 +4,8 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
-import { showFailure, showStatus } from '../../status/page/status.ts';
+import { askUnsaved, confirm } from '../../dialogs/page/dialogs.tsx';
+import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
@@ -145,6 +145,7 @@ export async function openFileByPath(
   const document = new OpenDocument(key, text, displayName || basename(key), edited.tell);
   document.realPath = realPath;
   document.mark = mark;
+  document.mtimeMs = file.mtimeMs ?? 0;
   if (draft !== undefined) document.replace(fileText(draft).text);
   tabs.value = [...tabs.peek(), document];
   return present(document);
@@ -212,7 +213,7 @@ export function moveTab(document: OpenDocument, to: OpenDocument): void {
 // ---- saving
 
 const underWay = new Map<OpenDocument, Promise<boolean>>();
-const moving = new Map<string, Promise<unknown>>();
+const moving = new Set<{ readonly path: string; readonly end: Promise<unknown> }>();
 
 /**
  * Brings a document to disk; false when it did not get there. An untitled one asks for its file, and says by
@@ -223,53 +224,80 @@ export function saveFileByPath(path: string): Promise<boolean> {
   return document ? saveDocument(document) : Promise.resolve(false);
 }
 
-/** One save of a document follows another, so that the newest text is the one that stays. */
-export function saveDocument(document: OpenDocument): Promise<boolean> {
+/**
+ * One save of a document follows another, so that the newest text is the one that stays. Before it replaces what
+ * another program has written it asks; without `asks` it fails.
+ */
+export function saveDocument(document: OpenDocument, { asks = true } = {}): Promise<boolean> {
+  document.problem = '';
   const save = (underWay.get(document) ?? Promise.resolve())
-    .then(() => (document.isUntitled ? saveUntitled(document) : saveFile(document)))
+    .then(() => (document.isUntitled ? saveUntitled(document) : saveFile(document, asks)))
     .catch(() => false)
     .finally(() => underWay.get(document) === save && underWay.delete(document));
   underWay.set(document, save);
   return save;
 }
 
-async function saveFile(document: OpenDocument): Promise<boolean> {
-  for (const [path, move] of moving) if (isWithin(path, document.path)) await move;
-  const snapshot = document.snapshot();
-  const answer = await desktopIDE.saveFile({
-    filePath: document.path,
-    content: document.mark + snapshot.text,
-  });
-  if (!answer.ok) return false;
-  document.markSaved(snapshot);
-  saved.tell(document);
-  return true;
+/** Says that a document was not saved, and why; an untitled one has said so itself. */
+export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument): void {
+  if (problem) showStatus(`${text}. ${problem}`, 8_000);
+  else if (!isUntitled) showStatus(text);
+}
+
+async function saveFile(document: OpenDocument, asks: boolean): Promise<boolean> {
+  for (const { path, end } of moving) if (isWithin(path, document.path)) await end;
+  const write = async (mtimeMs: number) => {
+    const snapshot = document.snapshot();
+    const content = document.mark + snapshot.text;
+    const answer = await desktopIDE.saveFile({ filePath: document.path, content, mtimeMs });
+    if (answer.ok) {
+      document.mtimeMs = answer.mtimeMs;
+      document.markSaved(snapshot);
+    }
+    return answer;
+  };
+  let answer = await write(document.mtimeMs);
+  if (!answer.ok && answer.changed && (await mayReplace(document, asks))) answer = await write(0);
+  if (answer.ok) saved.tell(document);
+  else document.problem = answer.message;
+  return answer.ok;
+}
+
+/** Whether a save may go over a file that was written by someone else since the page read it. */
+async function mayReplace(document: OpenDocument, asks: boolean): Promise<boolean> {
+  const now = await desktopIDE.readFile(document.path);
+  if (now.ok && [document.savedText, document.read()].includes(fileText(now.content).text)) return true;
+  const message = `"${document.name}" has been changed by another program since you opened it. Replace it with your text?`;
+  return asks && confirm({ title: 'File changed on disk', message, confirmLabel: 'Replace', danger: true });
 }
 
 async function saveUntitled(document: OpenDocument): Promise<boolean> {
   const target = await pickTarget(document);
-  if (!target.picked) showStatus('Save cancelled');
-  if (!target.path) return false;
+  if (!target) return false;
   const snapshot = document.snapshot();
-  const answer = await writePicked(target.path, snapshot.text);
+  const answer = await writePicked(target, snapshot.text);
   if (!answer.ok) {
     showFailure(answer.message, 'Save failed');
     return false;
   }
-  const replaced = documentAt(target.path);
-  if (replaced && replaced !== document) drop(replaced);
-  document.saveAs(target.path);
+  const replaced = documentAt(target);
+  if (replaced) drop(replaced);
+  document.saveAs(target);
+  document.mtimeMs = answer.mtimeMs;
   document.markSaved(snapshot);
   // With no folder open, the folder of a new file becomes the open one.
-  if (!folder.peek()) await adoptFolderOf(target.path);
+  if (!folder.peek()) await adoptFolderOf(target);
   saved.tell(document);
   savedAs.tell(document);
   return true;
 }
 
-async function pickTarget(document: OpenDocument): Promise<{ picked: boolean; path: string }> {
-  const answer = await desktopIDE.pickSaveFile({ defaultName: defaultUntitledSaveFileName(document.name) });
-  return { picked: answer.ok, path: (answer.ok && answer.filePath) || '' };
+/** Where the person wants a document to go; empty when the question was called off. */
+async function pickTarget(document: OpenDocument): Promise<string> {
+  const defaultName = defaultUntitledSaveFileName(document.name);
+  const answer = await desktopIDE.pickSaveFile({ defaultName, anywhere: !folder.peek() });
+  if (!answer.ok && document.isUntitled) showStatus('Save cancelled');
+  return report(answer, { failed: 'Save cancelled' }) ? (answer.filePath ?? '') : '';
 }
 
 const writePicked = (filePath: string, content: string) =>
@@ -282,16 +310,21 @@ export async function saveCurrentFileAs(): Promise<boolean> {
     showStatus('No active file');
     return false;
   }
-  const { path } = await pickTarget(source);
+  const path = await pickTarget(source);
   if (!path) return false;
-  const content = source.mark + source.read();
+  const snapshot = source.snapshot();
+  const content = source.mark + snapshot.text;
   const answer = await writePicked(path, content);
   if (!answer.ok) {
     showFailure(answer.message, 'Save As failed');
     return false;
   }
-  const document = await openFileByPath(path, basename(path), { contentOverride: content });
+  // into its own file, this is a save like any other
+  const isSame = documentAt(path) === source;
+  if (isSame) source.markSaved(snapshot);
+  const document = isSame ? source : await openFileByPath(path, basename(path), { contentOverride: content });
   if (document) {
+    document.mtimeMs = answer.mtimeMs;
     saved.tell(document);
     savedAs.tell(document);
   }
@@ -304,7 +337,8 @@ export async function saveAllOpenFiles(): Promise<boolean> {
   if (!unsaved.length) showStatus('No unsaved files');
   for (const document of unsaved.sort((a, b) => a.id - b.id)) {
     if (await saveDocument(document)) continue;
-    showStatus(`Save All stopped at ${document.name}`);
+    if (document.isUntitled) showStatus(`Save All stopped at ${document.name}`);
+    else showNotSaved(`Save All stopped at ${document.name}`, document);
     return false;
   }
   if (unsaved.length) showStatus(`Saved ${unsaved.length} ${unsaved.length === 1 ? 'file' : 'files'}`);
@@ -333,12 +367,12 @@ export async function closeDocument(document: OpenDocument): Promise<boolean> {
     const answer = await askUnsaved(document.name);
     if (answer === 'cancel') return false;
     if (answer === 'save' && !(await saveDocument(document))) {
-      if (!document.isUntitled) showStatus('Save failed');
+      showNotSaved('Save failed', document);
       return false;
     }
+    drop(document);
     if (answer === 'discard') discarded.tell(document);
-  }
-  drop(document);
+  } else drop(document);
   return true;
 }
 
@@ -366,15 +400,13 @@ export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = 
  */
 export async function withoutSaving<T>(path: string, run: () => Promise<T>): Promise<T> {
   await Promise.allSettled(documentsUnder(path).map((document) => underWay.get(document)));
-  const move = run();
-  moving.set(
-    path,
-    move.catch(() => {}),
-  );
+  const running = run();
+  const move = { path, end: running.catch(() => {}) };
+  moving.add(move);
   try {
-    return await move;
+    return await running;
   } finally {
-    moving.delete(path);
+    moving.delete(move);
   }
 }
 
@@ -396,10 +428,12 @@ export function repointOpenTabsAfterRename(oldPath: string, newPath: string): vo
 export async function reloadOpenEditorsAfterAiDiskChange(paths: readonly string[]): Promise<void> {
   for (const document of new Set(paths.map(documentAt))) {
     if (!document || document.isUntitled) continue;
+    const edits = document.edits.peek();
     const answer = await desktopIDE.readFile(document.path);
     if (answer.ok) {
       const { text, mark } = fileText(answer.content);
-      document.takeFromDisk(text, mark);
+      // what is typed while the file is read stays; the next save asks
+      if (document.edits.peek() === edits) document.takeFromDisk(text, mark);
     } else if (!document.isDirty) {
       const wasBeside = beside.peek() === document;
       drop(document);

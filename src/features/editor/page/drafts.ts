@@ -1,13 +1,13 @@
 /**
- * Keeps what was typed safe until it is saved: the text of changed files goes to the host as drafts while the
- * user types, that of untitled documents into page storage, where files go too once the host is lost.
+ * Keeps what was typed safe until it is saved: the text of changed and of untitled documents goes to the host
+ * as drafts while the user types, and into page storage once the host is lost.
  */
 import { effect } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { askUnsaved, confirm } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import { type DraftSync, findMonacoDraftEntry } from '../drafts.ts';
+import { type DraftSync, findMonacoDraftEntry, isUntitledPath } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
   closeFilesOutside,
@@ -16,7 +16,7 @@ import {
   offerDraftsWith,
   onDiscarded,
   onEdited,
-  onSaved,
+  onSavedAs,
   saveDocument,
 } from './documents.ts';
 
@@ -40,11 +40,8 @@ export function installDrafts(): void {
     unsent.add(document);
     schedule(document.length);
   });
-  onDiscarded((document) => {
-    if (document.isUntitled) keepUntitled();
-    else void desktopIDE.monacoDraftsSync({ [document.path]: { value: '' } }).catch(() => {});
-  });
-  onSaved(keepUntitled);
+  onDiscarded((document) => void forget(draftPath(document)));
+  onSavedAs((document) => void forget(untitledPath(document)));
   offerDraftsWith(offerDraft);
   beforeFolderChange(async ({ to }) => {
     let filed = await syncDrafts();
@@ -53,6 +50,8 @@ export function installDrafts(): void {
     closeFilesOutside(to, { keepUnsaved: !filed });
     asked.clear();
   });
+  // what the host could not take is offered again
+  setInterval(() => unsent.size && void syncDrafts(), LONGEST_WAIT_MS);
   effect(() => {
     if (!hostIsThere.value) rescue();
   });
@@ -66,17 +65,25 @@ function schedule(length: number): void {
   timer = setTimeout(() => void syncDrafts(), length < LONG_TEXT ? soonMs : PAUSE_MS);
 }
 
+const pageId = crypto.randomUUID();
+const untitledPath = ({ id }: OpenDocument) => `untitled://${pageId}/${id}`;
+const draftPath = (document: OpenDocument) => (document.isUntitled ? untitledPath(document) : document.path);
+
+const forget = (...paths: string[]) =>
+  desktopIDE
+    .monacoDraftsSync(Object.fromEntries(paths.map((path) => [path, { value: '' }])))
+    .catch(() => undefined);
+
 /** Sends the drafts of what has changed since the last time; false when the host did not take them. */
 export async function syncDrafts(): Promise<boolean> {
   clearTimeout(timer);
   timer = undefined;
   const changed = [...unsent];
   unsent.clear();
-  if (changed.some((document) => document.isUntitled)) keepUntitled();
   if (!hostIsThere.peek()) rescue();
   const start = performance.now();
   const drafts = draftsOf(changed.filter((document) => documents.peek().includes(document)));
-  if (!Object.keys(drafts).length || !folder.peek()) return true;
+  if (!Object.keys(drafts).length) return true;
   const answer = await desktopIDE.monacoDraftsSync(drafts).catch(() => undefined);
   soonMs = Math.max(20, 20 * (performance.now() - start));
   if (!answer?.ok) for (const document of changed) unsent.add(document);
@@ -86,10 +93,9 @@ export async function syncDrafts(): Promise<boolean> {
 /** A file that is as on disk again sends blank text, which drops its draft. */
 function draftsOf(changed: readonly OpenDocument[]): DraftSync {
   const savedMs = Date.now();
-  const files = changed.filter((document) => !document.isUntitled);
   return Object.fromEntries(
-    files.map((document) => [
-      document.path,
+    changed.map((document) => [
+      draftPath(document),
       { value: document.isDirty ? document.read() : '', language: document.language, savedMs },
     ]),
   );
@@ -126,83 +132,71 @@ const hasText = (document: OpenDocument) => document.isUntitled && document.read
 /** Whether closing the window would ask about something. */
 export const hasUnsavedUntitled = (): boolean => documents.peek().some(hasText);
 
-/** Before the window closes: asks about each untitled text and files the drafts. False keeps it open. */
+/**
+ * Before the window closes: files the drafts and asks about each text that has none, an untitled one or, when
+ * the host could not take them, any that is unsaved. False keeps the window open.
+ */
 export async function mayClose(): Promise<boolean> {
-  for (const document of documents.peek().filter(hasText)) {
+  const filed = await syncDrafts();
+  for (const document of documents.peek().filter((each) => hasText(each) || (!filed && each.isDirty))) {
     const answer = await askUnsaved(document.name);
     if (answer === 'cancel' || (answer === 'save' && !(await saveDocument(document)))) return false;
   }
-  await syncDrafts();
-  keep({});
+  const untitled = documents.peek().filter((document) => document.isUntitled);
+  if (untitled.length) await forget(...untitled.map(untitledPath));
   hasLeave = true;
   return true;
 }
 
-// ---- page storage
-
-/** What one page keeps in page storage. The page holds a lock of the same name while it lives. */
-interface Kept {
-  readonly untitled?: readonly string[];
-  readonly files?: DraftSync;
-}
-
-const KEPT = 'kuv_ide_unsaved_';
-const ownKey = `${KEPT}${crypto.randomUUID()}`;
-
-/** The user has answered for every text: nothing is kept any more unless typing goes on after all. */
+/** The user has answered for every text: nothing is rescued any more unless typing goes on after all. */
 let hasLeave = false;
 
-function keep(kept: Kept): void {
+// ---- when the host is lost
+
+const RESCUED = 'kuv_ide_unsaved_';
+const ownKey = RESCUED + pageId;
+
+/** Page storage takes everything that is not saved. */
+function rescue(): void {
   if (hasLeave) return;
   try {
-    if (kept.untitled?.length || kept.files) localStorage.setItem(ownKey, JSON.stringify(kept));
-    else localStorage.removeItem(ownKey);
+    const unsaved = draftsOf(documents.peek().filter((document) => document.isDirty));
+    localStorage.setItem(ownKey, JSON.stringify(unsaved));
   } catch {
     // Page storage is full or switched off: the text stays in the window.
   }
 }
 
-const untitledTexts = () =>
-  documents
-    .peek()
-    .filter(hasText)
-    .map((document) => document.read());
+/** What earlier pages have rescued and nobody has taken back yet. */
+function rescued(): Record<string, DraftSync[string]> {
+  const texts = rescuedKeys().map((key) => JSON.parse(localStorage.getItem(key) ?? '{}') as DraftSync);
+  return Object.assign({}, ...texts);
+}
 
-const keepUntitled = () => keep({ untitled: untitledTexts() });
+const rescuedKeys = () =>
+  Object.keys(localStorage).filter((key) => key.startsWith(RESCUED) && key !== ownKey);
 
-/** The host has gone: page storage takes everything that is not saved. */
-function rescue(): void {
-  keep({
-    untitled: untitledTexts(),
-    files: draftsOf(documents.peek().filter((document) => document.isDirty)),
-  });
+function keepRescued(drafts: DraftSync): void {
+  for (const key of rescuedKeys()) localStorage.removeItem(key);
+  if (Object.keys(drafts).length) localStorage.setItem(`${RESCUED}files`, JSON.stringify(drafts));
 }
 
 /** Takes back what pages left behind that ended without closing: untitled tabs now, files with their folder. */
 async function takeBack(): Promise<void> {
-  void navigator.locks?.request(ownKey, () => new Promise(() => {}));
-  const held = new Set((await navigator.locks?.query())?.held?.map((lock) => lock.name));
-  const left = Object.keys(localStorage).filter(
-    (key) => key.startsWith(KEPT) && key !== ownKey && !held.has(key),
-  );
-  for (const key of left) {
-    const { untitled = [], files = {} } = JSON.parse(localStorage.getItem(key) ?? '{}') as Kept;
-    for (const text of untitled) createUntitledFileTab(text);
-    if (Object.keys(files).length) localStorage.setItem(key, JSON.stringify({ files }));
-    else localStorage.removeItem(key);
+  const answer = await desktopIDE.takeUntitledDrafts();
+  const all = { ...(answer.ok && answer.drafts), ...rescued() };
+  const paths = Object.keys(all).filter(isUntitledPath);
+  for (const path of paths) if (all[path]?.value.trim()) unsent.add(createUntitledFileTab(all[path].value));
+  if (paths.length && (await syncDrafts())) {
+    await forget(...paths);
+    keepRescued(Object.fromEntries(Object.entries(rescued()).filter(([path]) => !isUntitledPath(path))));
   }
-  effect(() => {
-    const opened = folder.value;
-    if (opened) for (const key of left) void fileRescued(key, opened);
-  });
+  effect(() => void handOver(folder.value));
 }
 
-async function fileRescued(key: string, opened: string): Promise<void> {
-  const { files = {} } = JSON.parse(localStorage.getItem(key) ?? '{}') as Kept;
-  const isHere = ([path]: [string, unknown]) => isWithin(opened, path);
-  const here = Object.entries(files).filter(isHere);
+/** Gives the host the rescued drafts of a folder that has opened. */
+async function handOver(opened: string): Promise<void> {
+  const here = Object.entries(rescued()).filter(([path]) => isWithin(opened, path));
   if (!here.length || !(await desktopIDE.monacoDraftsSync(Object.fromEntries(here))).ok) return;
-  const others = Object.entries(files).filter((entry) => !isHere(entry));
-  if (others.length) localStorage.setItem(key, JSON.stringify({ files: Object.fromEntries(others) }));
-  else localStorage.removeItem(key);
+  keepRescued(Object.fromEntries(Object.entries(rescued()).filter(([path]) => !isWithin(opened, path))));
 }

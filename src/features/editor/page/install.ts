@@ -9,6 +9,7 @@ import { installEditorCommands } from './commands.ts';
 import { activeDocument } from './documents.ts';
 import { hasUnsavedUntitled, installDrafts, mayClose, syncDrafts } from './drafts.ts';
 import { initMonacoEditor } from './editors.ts';
+import { installFollowDisk } from './follow-disk.ts';
 import { installMarks } from './marks.ts';
 import { Panes } from './panes.tsx';
 import { installWordCompletion } from './word-completion.ts';
@@ -16,6 +17,7 @@ import { installWordCompletion } from './word-completion.ts';
 export function installEditor(): void {
   installAutoSave();
   installDrafts();
+  installFollowDisk();
   installEditorCommands();
   installMarks();
   installWordCompletion();

@@ -31,6 +31,21 @@ export function showFailure(error: unknown, fallback?: string, hold?: number): v
   showStatus(reason, hold ?? Math.max(HOLD, reason.length * READING));
 }
 
+/** A refusal of a picker that the person called off is no news. */
+const CANCELLED = 'Selection cancelled';
+
+interface Outcome {
+  readonly ok: boolean;
+  readonly message?: string;
+}
+
+/** Shows how a request went, and tells whether it went well. */
+export function report(answer: Outcome, { done, failed }: { done?: string; failed: string }): boolean {
+  if (answer.ok && done) showStatus(done);
+  if (!answer.ok && answer.message !== CANCELLED) showFailure(answer.message, failed);
+  return answer.ok;
+}
+
 /** The log keeps only its newest lines. */
 const IDE_DEVELOPER_LOG_CAP = 520;
 

@@ -1,7 +1,7 @@
 /** Answers what the page asks about the files of the open folder. */
-import { mkdirSync, renameSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, renameSync, statSync } from 'node:fs';
 import { rm, rmdir, stat } from 'node:fs/promises';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../userdata/host/files.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -54,10 +54,20 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
 
   handle(fileChannels.saveFile, (request, window) => {
     const path = saveTarget(request, window);
-    attempt(path, () => atomicWriteUtf8FileSync(path, request.content ?? ''));
+    const mtimeMs = timeOf(path);
+    if (mtimeMs && request.mtimeMs && mtimeMs !== request.mtimeMs) {
+      throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
+    }
+    attempt(path, () => {
+      // putting another file in its place would get round the protection
+      if (mtimeMs) accessSync(path, constants.W_OK);
+      atomicWriteUtf8FileSync(path, request.content ?? '');
+    });
     for (const run of savedFollowers) run({ path, reindex: !request.skipRagIndex });
-    return {};
+    return { mtimeMs: timeOf(path) };
   });
+
+  handle(fileChannels.getFileTime, (path) => ({ mtimeMs: timeOf(requireWorkspacePath(path)) }));
 
   handle(fileChannels.createEntry, (request) => ({ fullPath: createEntry(request) }));
 
@@ -104,6 +114,8 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     return {};
   });
 }
+
+const timeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
 /** Where a save goes: through a link to its target. */
 function saveTarget(request: SaveFileRequest, window: PageWindow): string {

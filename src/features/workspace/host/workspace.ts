@@ -106,7 +106,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
     });
     if (!chosen) throw new Refusal('Selection cancelled');
     const filePath = resolve(chosen);
-    if (activeWorkspace()) requireWorkspacePath(filePath);
+    if (activeWorkspace() && !request?.anywhere) requireWorkspacePath(filePath);
     rememberPickedFile(window, filePath);
     return { filePath };
   });

@@ -2,7 +2,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { addCommands, addLiveRows } from '../../commands/page/commands.ts';
 import { welcomeScreen } from '../../layout/page/places.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { report, showStatus } from '../../status/page/status.ts';
 import { basename } from '../paths.ts';
 import { folder } from './folder.ts';
 import {
@@ -12,7 +12,6 @@ import {
   openProject,
   openRecent,
   recentFolders,
-  report,
   takeUpFolder,
 } from './opening.ts';
 import { WelcomeScreen } from './welcome.tsx';

@@ -1,7 +1,7 @@
 /** The ways in which a person opens a folder. The host opens it; every window hears of it and adopts it. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { showFailure, showStatus } from '../../status/page/status.ts';
+import { report, showStatus } from '../../status/page/status.ts';
 import { basename, dirname, isWithin } from '../paths.ts';
 import { adoptFolderOf } from './adopt.ts';
 import { adoptFolder, folder } from './folder.ts';
@@ -13,21 +13,6 @@ export async function loadRecentWorkspaces(): Promise<readonly string[]> {
   const { items } = await desktopIDE.getRecentWorkspaces();
   recentFolders.value = items ?? [];
   return recentFolders.value;
-}
-
-/** A refusal of a picker that the person called off is no news. */
-const CANCELLED = 'Selection cancelled';
-
-interface Outcome {
-  readonly ok: boolean;
-  readonly message?: string;
-}
-
-/** Shows how a request went, and tells whether it went well. */
-export function report(answer: Outcome, { done, failed }: { done?: string; failed: string }): boolean {
-  if (answer.ok && done) showStatus(done);
-  if (!answer.ok && answer.message !== CANCELLED) showFailure(answer.message, failed);
-  return answer.ok;
 }
 
 export async function openProject(): Promise<boolean> {

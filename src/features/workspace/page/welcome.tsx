@@ -9,16 +9,10 @@ import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { BrandLogo } from '../../layout/page/brand.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
+import { report } from '../../status/page/status.ts';
 import { basename } from '../paths.ts';
 import { cleanProjectName, sanitizeProjectFolderName, suggestedProjectName } from '../project-name.ts';
-import {
-  createProject,
-  loadRecentWorkspaces,
-  openProject,
-  openRecent,
-  recentFolders,
-  report,
-} from './opening.ts';
+import { createProject, loadRecentWorkspaces, openProject, openRecent, recentFolders } from './opening.ts';
 
 /** Recent projects listed at first. */
 const LISTED = 8;
