@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { Bridge } from '../../../bridge/host/bridge.ts';
+import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
 import { normalizeGuardPath, openUserData } from '../../userdata/host/userdata.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { type DraftSnapshot, findMonacoDraftEntry } from '../drafts.ts';
@@ -10,15 +10,21 @@ import { type Drafts, registerDrafts } from './drafts.ts';
 
 let home: string;
 let drafts: Drafts;
-const handlers: Record<string, (payload?: object) => unknown> = {};
-const sync = (files: object) => handlers['ide:monaco-drafts-sync']!(files);
+const handlers: Record<string, (payload?: object, from?: PageWindow) => unknown> = {};
+const sync = (files: object, from?: PageWindow) => handlers['ide:monaco-drafts-sync']!(files, from);
 const kept = () => (handlers['ide:monaco-drafts-load']!() as { snapshot: DraftSnapshot }).snapshot;
 
 beforeEach(() => {
   home = normalizeGuardPath(mkdtempSync(join(tmpdir(), 'drafts-')));
   for (const folder of ['one', 'two']) mkdirSync(join(home, folder));
+  start();
+  openWorkspace(join(home, 'one'));
+});
+afterEach(() => rmSync(home, { recursive: true }));
+
+function start(): void {
   const bridge = {
-    handle: ({ name }: { name: string }, run: (payload?: object) => unknown) => {
+    handle: ({ name }: { name: string }, run: (payload?: object, from?: PageWindow) => unknown) => {
       handlers[name] = run;
     },
   };
@@ -26,9 +32,7 @@ beforeEach(() => {
     bridge: bridge as unknown as Bridge,
     userData: openUserData(join(home, 'userdata')),
   });
-  openWorkspace(join(home, 'one'));
-});
-afterEach(() => rmSync(home, { recursive: true }));
+}
 
 test('text goes under the folder that holds its file, also after switches; none outside', () => {
   const [before, now] = [join(home, 'one/a.txt'), join(home, 'two/b.txt')];
@@ -58,6 +62,22 @@ test('a file reached through a link is found by its real path', () => {
   sync({ [join(home, 'one/link.txt')]: { value: 'typed' } });
   const entry = findMonacoDraftEntry(kept(), join(home, 'one/a.txt'), join(home, 'one/link.txt'));
   expect(entry?.value).toBe('typed');
+});
+
+test('untitled texts pass to the next window once theirs has gone, also after a new start', () => {
+  const openWindow = () => ({ isOpen: true }) as { isOpen: boolean } & PageWindow;
+  const take = (from: PageWindow) =>
+    Object.keys((handlers['ide:take-untitled-drafts']!(undefined, from) as { drafts: object }).drafts);
+  const [first, second] = [openWindow(), openWindow()];
+  sync({ 'untitled://1': { value: 'an idea' }, 'untitled://2': { value: 'saved' } }, first);
+  sync({ 'untitled://2': { value: '' } }, first);
+  expect(take(second)).toEqual([]);
+  first.isOpen = false;
+  expect(take(second)).toEqual(['untitled://1']);
+  expect(take(openWindow())).toEqual([]);
+  start();
+  expect(take(openWindow())).toEqual(['untitled://1']);
+  expect(kept()).toEqual({});
 });
 
 test('a damaged drafts file counts as empty', () => {

@@ -9,6 +9,9 @@ const world = vi.hoisted(() => ({
   answer: 'cancel',
   asked: [] as string[],
   beforeSaved: async () => {},
+  /** Changed by another program since the page read it. */
+  changed: new Set<string>(),
+  mayReplace: false,
 }));
 
 vi.mock('../../../bridge/page/bridge.ts', () => ({
@@ -20,11 +23,12 @@ vi.mock('../../../bridge/page/bridge.ts', () => ({
       if (content === undefined) return { ok: false, message: 'No such file', missing: true };
       return { ok: true, content, resolvedPath, mtimeMs: 1 };
     },
-    async saveFile({ filePath, content }: { filePath: string; content: string }) {
+    async saveFile({ filePath, content, mtimeMs }: { filePath: string; content: string; mtimeMs?: number }) {
       await world.beforeSaved();
+      if (mtimeMs && world.changed.has(filePath)) return { ok: false, message: 'Changed', changed: true };
       if (filePath.startsWith('/locked')) return { ok: false, message: 'Locked' };
       world.files.set(filePath, content);
-      return { ok: true };
+      return { ok: true, mtimeMs: 1 };
     },
     pickSaveFile: async () =>
       world.pick ? { ok: true, filePath: world.pick } : { ok: false, message: 'Canceled' },
@@ -37,6 +41,7 @@ vi.mock('../../dialogs/page/dialogs.tsx', () => ({
     return world.answer;
   },
 }));
+vi.mock('../../dialogs/page/remembered.tsx', () => ({ confirmWithRemember: async () => world.mayReplace }));
 
 const store = await import('./documents.ts');
 const { adoptFolder, folder } = await import('../../workspace/page/folder.ts');
@@ -54,6 +59,8 @@ beforeEach(async () => {
     pick: '',
     asked: [],
     beforeSaved: async () => {},
+    changed: new Set(),
+    mayReplace: false,
   });
   world.files.set('/w/a.txt', 'a');
   world.files.set('/w/b.txt', 'b');
@@ -81,6 +88,24 @@ test('two saves of one document reach the disk in their order', async () => {
   a.replace('second');
   await Promise.all([first, store.saveFileByPath('/w/a.txt')]);
   expect([world.files.get('/w/a.txt'), a.isDirty]).toEqual(['second', false]);
+});
+
+test('a save replaces what another program wrote only when the person says so', async () => {
+  const a = await open('/w/a.txt');
+  a.replace('mine');
+  world.changed.add('/w/a.txt');
+  // touched, but with the text that the page knows
+  expect(await store.saveDocument(a, { asks: false })).toBe(true);
+  world.files.set('/w/a.txt', 'theirs');
+  a.replace('mine again');
+  world.mayReplace = true;
+  expect(await store.saveDocument(a, { asks: false })).toBe(false);
+  world.mayReplace = false;
+  expect(await store.saveDocument(a)).toBe(false);
+  expect([world.files.get('/w/a.txt'), a.isDirty]).toEqual(['theirs', true]);
+  world.mayReplace = true;
+  expect(await store.saveDocument(a)).toBe(true);
+  expect([world.files.get('/w/a.txt'), a.isDirty]).toEqual(['mine again', false]);
 });
 
 test('typing back to the saved text makes a file clean again, also with a byte-order mark and mixed line ends', async () => {
@@ -121,7 +146,7 @@ test('Save All writes a background document with its own text and stops at the f
   expect(statusText.value).toBe('Saved 2 files');
   (await open('/locked/c.txt')).replace('c2');
   expect(await store.saveAllOpenFiles()).toBe(false);
-  expect(statusText.value).toBe('Save All stopped at c.txt');
+  expect(statusText.value).toBe('Save All stopped at c.txt. Locked');
 });
 
 test('an untitled document closed with Save is written where the user says, and its folder opens', async () => {

@@ -4,7 +4,8 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { askUnsaved, confirm } from '../../dialogs/page/dialogs.tsx';
+import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
+import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -267,8 +268,9 @@ async function saveFile(document: OpenDocument, asks: boolean): Promise<boolean>
 async function mayReplace(document: OpenDocument, asks: boolean): Promise<boolean> {
   const now = await desktopIDE.readFile(document.path);
   if (now.ok && [document.savedText, document.read()].includes(fileText(now.content).text)) return true;
-  const message = `"${document.name}" has been changed by another program since you opened it. Replace it with your text?`;
-  return asks && confirm({ title: 'File changed on disk', message, confirmLabel: 'Replace', danger: true });
+  const question = `"${document.name}" has been changed by another program since you opened it. Replace it with your text?`;
+  // typing may go on: no key of it may answer
+  return asks && confirmWithRemember('File changed on disk', question, '', { allowRemember: false });
 }
 
 async function saveUntitled(document: OpenDocument): Promise<boolean> {

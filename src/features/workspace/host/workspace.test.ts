@@ -154,6 +154,19 @@ describe('reading and saving', () => {
     expect(readFileSync(at('later.txt'), 'utf8')).toBe('');
   });
 
+  it('leaves alone what was changed after the page had read it, and brings back what has gone', async () => {
+    const path = write('a.txt', 'theirs');
+    const save = (mtimeMs: number) =>
+      ask(fileChannels.saveFile, { filePath: path, content: 'mine', mtimeMs });
+    expect(await save(1)).toMatchObject({ ok: false, changed: true });
+    expect(readFileSync(path, 'utf8')).toBe('theirs');
+    const known = await ask(fileChannels.getFileTime, path);
+    const saved = await save(known.mtimeMs as number);
+    expect(saved).toMatchObject({ ok: true, mtimeMs: statSync(path).mtimeMs });
+    rmSync(path);
+    expect((await save(saved.mtimeMs as number)).ok).toBe(true);
+  });
+
   it('writes outside the folder only where the save dialog of the same window pointed', async () => {
     const save = (filePath: string, from?: PageWindow) =>
       ask(fileChannels.saveFile, { filePath, content: 'x', allowOutsideWorkspace: true }, from);
