@@ -1,4 +1,5 @@
 /** Someone types without pause, whatever else happens, and gets every character back. */
+import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
@@ -30,6 +31,12 @@ const openFile = async (app: App, name: string) => {
   await app.page.locator('#editorArea .view-lines').click();
   await app.page.keyboard.press('Control+End');
 };
+const renameInTree = async (app: App, name: string, to: string) => {
+  await inTree(app, name).click({ button: 'right' });
+  await app.page.getByRole('menuitem', { name: 'Rename' }).click();
+  await app.page.getByRole('dialog').getByRole('textbox').fill(to);
+  await app.page.keyboard.press('Enter');
+};
 const read = ({ home }: App, path: string) => readFileSync(join(home.folder, path), 'utf8');
 const isSaved = (app: App, name: string) =>
   expect.poll(() => tab(app, name).getAttribute('aria-label')).toBe(name);
@@ -59,10 +66,7 @@ test('while saving, changing tabs, splitting, renaming and switching folders', a
   await keyboard.press('Control+End');
   await keyboard.type('left ');
 
-  await inTree(app, 'a.txt').click({ button: 'right' });
-  await app.page.getByRole('menuitem', { name: 'Rename' }).click();
-  await app.page.getByRole('dialog').getByRole('textbox').fill('renamed.txt');
-  await keyboard.press('Enter');
+  await renameInTree(app, 'a.txt', 'renamed.txt');
   await openFile(app, 'renamed.txt');
   await keyboard.type('renamed ');
 
@@ -82,7 +86,7 @@ test('while saving, changing tabs, splitting, renaming and switching folders', a
 });
 
 test('with undo inside each file, also behind a revert', async () => {
-  const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b' } });
+  const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b', 'shop/smile.txt': '😀' } });
   const { keyboard } = app.page;
   const text = () => app.page.locator('#editorArea .view-lines').textContent();
   await openFolder(app, 'shop');
@@ -100,6 +104,45 @@ test('with undo inside each file, also behind a revert', async () => {
   await keyboard.press('Control+z');
   await expect.poll(text).toBe('apple');
   expect(await tab(app, 'a.txt').getAttribute('aria-label')).toBe('a.txt, unsaved');
+
+  // these two begin with the same half
+  await openFile(app, 'smile.txt');
+  await keyboard.press('Backspace');
+  await keyboard.insertText('😁');
+  await app.page.getByRole('menubar').getByText('File', { exact: true }).click();
+  await app.page.getByRole('menuitem', { name: 'Revert File' }).click();
+  await expect.poll(text).toBe('😀');
+});
+
+test('while another program changes the file', async () => {
+  const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b' } });
+  const { keyboard } = app.page;
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+  app.home.write('shop/a.txt', 'theirs ');
+  await openFile(app, 'b.txt');
+  await openFile(app, 'a.txt');
+  await expect.poll(() => app.page.locator('#editorArea .view-lines').textContent()).toMatch(/theirs/);
+  await keyboard.press('Control+End');
+  await keyboard.type('mine ');
+  app.home.write('shop/a.txt', 'theirs again');
+  await keyboard.press('Control+s');
+  await app.page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+  await isSaved(app, 'a.txt');
+  await keyboard.type('goes on');
+  await keyboard.press('Control+s');
+  await isSaved(app, 'a.txt');
+  expect(read(app, 'shop/a.txt')).toBe('theirs mine goes on');
+});
+
+test('a script is checked by the name it has now', async () => {
+  const app = await start({ files: { 'shop/a.ts': 'export const bold = <b>bold</b>;' } });
+  const errors = () => app.page.locator('#editorArea .squiggly-error').count();
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.ts');
+  await expect.poll(errors, { timeout: 20_000 }).toBeGreaterThan(0);
+  await renameInTree(app, 'a.ts', 'a.tsx');
+  await expect.poll(errors, { timeout: 20_000 }).toBe(0);
 });
 
 test('when the host is killed', async () => {
@@ -123,6 +166,24 @@ test('when the host is killed', async () => {
   await next.page.keyboard.press('Control+s');
   await isSaved(next, 'a.txt');
   expect(read(next, 'shop/a.txt')).toBe(`${typed}end`);
+});
+
+test('when the window is killed, also before it has a file', async () => {
+  const app = await start({ window: true, files: { 'shop/a.txt': '' } });
+  await openFolder(app, 'shop');
+  await app.page.locator('.editor-tabs-rest').dblclick();
+  await app.page.locator('#editorArea .view-lines').click();
+  await app.page.keyboard.type('an idea');
+  await app.page.waitForTimeout(500);
+  const children = execFileSync('ps', ['-o', 'pid=', '--ppid', String(app.host.process.pid)], {
+    encoding: 'utf8',
+  });
+  for (const pid of children.trim().split(/\s+/)) process.kill(Number(pid), 'SIGKILL');
+  await app.host.ended;
+
+  const next = await start({ window: true, home: app.home });
+  await openFolder(next, 'shop');
+  await next.page.locator('#editorArea').getByText('an idea').waitFor();
 });
 
 test('an untitled text outlives its folder, and a closing window asks about it', async () => {

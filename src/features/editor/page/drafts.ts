@@ -6,16 +6,18 @@ import { effect } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { askUnsaved, confirm } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { isWithin } from '../../workspace/paths.ts';
+import { isWithin, movedPath } from '../../workspace/paths.ts';
 import { type DraftSync, findMonacoDraftEntry, isUntitledPath } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
   closeFilesOutside,
   createUntitledFileTab,
+  documentAt,
   documents,
   offerDraftsWith,
   onDiscarded,
   onEdited,
+  onMoved,
   onSavedAs,
   saveDocument,
 } from './documents.ts';
@@ -42,6 +44,7 @@ export function installDrafts(): void {
   });
   onDiscarded((document) => void forget(draftPath(document)));
   onSavedAs((document) => void forget(untitledPath(document)));
+  onMoved(({ from, to }) => void moveDrafts(from, to).catch(() => {}));
   offerDraftsWith(offerDraft);
   beforeFolderChange(async ({ to }) => {
     let filed = await syncDrafts();
@@ -90,15 +93,30 @@ export async function syncDrafts(): Promise<boolean> {
   return answer?.ok ?? false;
 }
 
-/** A file that is as on disk again sends blank text, which drops its draft. */
+/**
+ * A file that is as on disk again sends blank text, which drops its draft. The host notes the time: only there is
+ * it later than that of a save which was sent before.
+ */
 function draftsOf(changed: readonly OpenDocument[]): DraftSync {
-  const savedMs = Date.now();
   return Object.fromEntries(
     changed.map((document) => [
       draftPath(document),
-      { value: document.isDirty ? document.read() : '', language: document.language, savedMs },
+      { value: document.isDirty ? document.read() : '', language: document.language },
     ]),
   );
+}
+
+/** Drafts follow a renamed file or folder; open documents send theirs by themselves. */
+async function moveDrafts(from: string, to: string): Promise<void> {
+  const answer = await desktopIDE.monacoDraftsLoad();
+  const drafts = Object.entries(answer.ok ? answer.snapshot : {}).filter(([path]) => isWithin(from, path));
+  const moved = drafts.map(([path, { value, lang, savedMs }]) => {
+    return [movedPath(path, from, to), { value, language: lang, savedMs }] as const;
+  });
+  const closed = moved.filter(([path]) => !documentAt(path));
+  if (!drafts.length) return;
+  await desktopIDE.monacoDraftsSync(Object.fromEntries(closed));
+  await forget(...drafts.map(([path]) => path));
 }
 
 /** Files whose draft was offered since the folder was opened. */
@@ -113,7 +131,7 @@ async function offerDraft(file: {
   if (!folder.peek()) return undefined;
   const answer = await desktopIDE.monacoDraftsLoad().catch(() => undefined);
   const draft = findMonacoDraftEntry(answer?.snapshot ?? {}, file.path, file.requestedPath);
-  if (!draft || asked.has(file.path) || !(draft.savedMs > file.mtimeMs)) return undefined;
+  if (!draft || asked.has(file.path) || draft.savedMs < Math.floor(file.mtimeMs)) return undefined;
   if (!draft.value.trim() || draft.value.trim() === file.text.trim()) return undefined;
   asked.add(file.path);
   const isWanted = await confirm({
@@ -161,7 +179,9 @@ function rescue(): void {
   if (hasLeave) return;
   try {
     const unsaved = draftsOf(documents.peek().filter((document) => document.isDirty));
-    localStorage.setItem(ownKey, JSON.stringify(unsaved));
+    const savedMs = Date.now();
+    const dated = Object.entries(unsaved).map(([path, draft]) => [path, { ...draft, savedMs }]);
+    localStorage.setItem(ownKey, JSON.stringify(Object.fromEntries(dated)));
   } catch {
     // Page storage is full or switched off: the text stays in the window.
   }

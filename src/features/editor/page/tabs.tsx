@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
 import { FileIcon } from '../../explorer/page/file-icon.tsx';
+import { basename, dirname } from '../../workspace/paths.ts';
 import { newTextFile } from './commands.ts';
 import {
   activeDocument,
@@ -66,6 +67,7 @@ export function Tabs() {
 
 function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: boolean }) {
   const { name, isUntitled, isDirty } = document;
+  const folder = folderOfTwin(document);
   const isActive = activeDocument.value === document;
   const show = (inSplit: boolean) => {
     openTabInPane(document, inSplit ? 'secondary' : 'primary');
@@ -76,7 +78,7 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
       role="tab"
       class="editor-tab"
       aria-selected={isActive}
-      aria-label={isDirty ? `${name}, unsaved` : name}
+      aria-label={[name, folder, isDirty && 'unsaved'].filter(Boolean).join(', ')}
       tabIndex={isFocusable ? 0 : -1}
       data-dirty={isDirty ? '' : undefined}
       data-tip={isUntitled ? `${name} (unsaved) — Ctrl+S to save` : name}
@@ -101,6 +103,7 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
     >
       {isUntitled ? <FileText size={14} strokeWidth={1.75} aria-hidden="true" /> : <FileIcon name={name} />}
       <span class="editor-tab-name">{name}</span>
+      {folder && <span class="editor-tab-folder">{folder}</span>}
       <button
         type="button"
         class="editor-tab-close"
@@ -118,6 +121,12 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
   );
 }
 
+/** The folder of a file that is open beside another of the same name; empty for all others. */
+function folderOfTwin(document: OpenDocument): string {
+  const isTwin = (other: OpenDocument) => other !== document && other.name === document.name;
+  return documents.value.some(isTwin) ? basename(dirname(document.path)) : '';
+}
+
 /** The arrow keys, Home and End go from tab to tab. */
 function moveFocus(event: TargetedKeyboardEvent<HTMLDivElement>): void {
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
@@ -131,7 +140,7 @@ function moveFocus(event: TargetedKeyboardEvent<HTMLDivElement>): void {
 const allTabs = () =>
   documents.peek().map((document) => ({
     label: document.name,
-    hint: document.isDirty ? '●' : '',
+    hint: [folderOfTwin(document), document.isDirty && '●'].filter(Boolean).join(' '),
     checked: document === activeDocument.peek(),
     run: () => {
       openTabInPane(document);
