@@ -174,7 +174,7 @@ test('when the window is killed, also before it has a file', async () => {
   await app.page.locator('.editor-tabs-rest').dblclick();
   await app.page.locator('#editorArea .view-lines').click();
   await app.page.keyboard.type('an idea');
-  await app.page.waitForTimeout(500);
+  await app.page.waitForTimeout(1500);
   const children = execFileSync('ps', ['-o', 'pid=', '--ppid', String(app.host.process.pid)], {
     encoding: 'utf8',
   });

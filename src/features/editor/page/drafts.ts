@@ -23,8 +23,8 @@ import {
 } from './documents.ts';
 
 /**
- * A short text is sent while typing goes on, as often as a twentieth of the time allows; a long one when typing
- * pauses, or at last after half a minute.
+ * A short text is sent while typing goes on, as often as a twentieth of the time allows, at least every second; a
+ * long one when typing pauses, or at last after half a minute.
  */
 const LONG_TEXT = 200_000;
 const PAUSE_MS = 1000;
@@ -88,7 +88,7 @@ export async function syncDrafts(): Promise<boolean> {
   const drafts = draftsOf(changed.filter((document) => documents.peek().includes(document)));
   if (!Object.keys(drafts).length) return true;
   const answer = await desktopIDE.monacoDraftsSync(drafts).catch(() => undefined);
-  soonMs = Math.max(20, 20 * (performance.now() - start));
+  soonMs = Math.min(PAUSE_MS, Math.max(20, 20 * (performance.now() - start)));
   if (!answer?.ok) for (const document of changed) unsent.add(document);
   return answer?.ok ?? false;
 }

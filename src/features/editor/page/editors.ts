@@ -95,6 +95,8 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   tabCompletion: 'on',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
+  // the newer way of taking input hands over the whole line at each key: a minute for a long one
+  editContext: false,
   unusualLineTerminators: 'off',
   // a tab that is dropped here by mistake would leave its path in the text
   dropIntoEditor: { enabled: false },
