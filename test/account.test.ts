@@ -1,10 +1,10 @@
 import { chmodSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { accountOf, tokenOf } from '../dev/platform/accounts.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
-import { type App, BROWSER, eventually, type Home, makeHome, startApp, startHost } from './app.ts';
+import { type App, eventually, type Home, makeHome, startApp, startHost } from './app.ts';
 
 let platform: Platform;
 let home: Home;
@@ -33,17 +33,14 @@ async function pressLogin(page: Page): Promise<string> {
   return eventually(() => (existsSync(file) ? readFileSync(file, 'utf8').trim() : ''), 'the browser');
 }
 
-/** The person's own browser, at the platform's sign-in page. */
-async function signIn(address: string): Promise<string> {
-  const browser = await chromium.launch({
-    executablePath: BROWSER,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  });
-  const page = await browser.newPage();
+/** At the platform's sign-in page, in a browser that knows nothing of the workbench. */
+async function signIn(address: string, { page: workbench }: App): Promise<string> {
+  const stranger = await workbench.context().browser()!.newContext();
+  const page = await stranger.newPage();
   await page.goto(address);
   await page.getByRole('button', { name: 'Sign in' }).click();
   const heading = await page.getByRole('heading').textContent();
-  await browser.close();
+  await stranger.close();
   return heading ?? '';
 }
 
@@ -51,7 +48,7 @@ const badge = (page: Page) => page.getByRole('contentinfo').locator('.user-badge
 
 test('a person signs in through the browser and is still signed in after a restart', async () => {
   const app = await start();
-  expect(await signIn(await pressLogin(app.page))).toBe('Signed in successfully');
+  expect(await signIn(await pressLogin(app.page), app)).toBe('Signed in successfully');
   await app.page.getByText('Signed in as Ada (via browser login)').waitFor();
   await app.page.getByText('Signed in to Quorvia.').first().waitFor();
   await app.close();
@@ -75,7 +72,7 @@ test('what a foreign page tries changes nothing, while a sign-in waits and after
   await fetch(`${origin}/?token=${eve}`);
   const question = app.page.getByRole('dialog').filter({ hasText: 'Sign in as Eve (eve@example.org)?' });
   await question.getByRole('button', { name: 'Cancel' }).click();
-  await signIn(address);
+  await signIn(address, app);
   await expect.poll(() => badge(app.page).textContent()).toBe('Ada');
 
   const launch = startHost(home, { env: env(), args: [`kuv-ide://auth?token=${eve}`] });
