@@ -119,7 +119,7 @@ it('shows where a file lies while Alt is held', async () => {
     column.addTurn({ userText: 'where', replyText: 'In [[file:src/a.ts]] and [[file:/home/shop/b.ts]].' });
   });
   const text = () => article('In ').getByRole('paragraph').innerText();
-  expect(await text()).toBe('In a.ts and b.ts.');
+  await expect.poll(text).toBe('In a.ts and b.ts.');
   await page.keyboard.down('Alt');
   await expect.poll(text).toBe('In src/a.ts and b.ts.');
   await page.keyboard.up('Alt');

@@ -16,7 +16,8 @@ test('what is set in one window holds in the next, and after a restart', async (
   await app.page.getByLabel('Editor font size').fill('40');
   await app.page.keyboard.press('Escape');
   await app.page.getByRole('button', { name: 'Save' }).click();
-  await expect.poll(() => look(app.page)).toBe('light');
+  await app.page.getByRole('dialog').waitFor({ state: 'hidden' });
+  expect(await look(app.page)).toBe('light');
   const stored = JSON.parse(readFileSync(join(home.userData, 'ide-settings.json'), 'utf8'));
   expect(stored).toMatchObject({ editorPreferences: { fontSize: 24 }, livePreview: { width: 300 } });
 
