@@ -56,9 +56,6 @@ const reports = createReports({ config, platform });
 const telemetry = createTelemetry({ config, platform, settings, authSource: account.source });
 
 const server = await startPageServer(join(appFolder, 'dist', 'page'), userData.folder);
-// From here on nothing ends the application by mistake.
-process.off('uncaughtException', stop);
-watchProcessFailures(reports);
 const bridge = openBridge(server, (error, scope) => console.error(scope, error));
 
 const shell = openShell({
@@ -86,6 +83,9 @@ registerTerminals({ bridge });
 registerReports({ bridge, reports });
 registerHealth({ bridge, config, platform, settings });
 
+// From here on nothing ends the application by mistake.
+process.off('uncaughtException', stop);
+watchProcessFailures(reports);
 process.on('SIGINT', end).on('SIGTERM', end).on('SIGHUP', end);
 
 const opened = shell.openWindow();
