@@ -108,12 +108,20 @@ async function openInWindow(home: Home, options: StartOptions, ends: (() => unkn
   return { page, host };
 }
 
+/** A test that fails on the way leaves nothing running. */
+function endWithTests(child: ChildProcess): void {
+  const kill = () => child.kill('SIGKILL');
+  process.once('exit', kill);
+  child.once('exit', () => process.off('exit', kill));
+}
+
 /** A screen that nobody sees. */
 export async function startDisplay(): Promise<{ env: { DISPLAY: string }; stop(): Promise<unknown> }> {
   const size = ['-screen', '0', '1600x1000x24', '-nolisten', 'tcp'];
   const server = spawn('Xvfb', ['-displayfd', '3', ...size], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
+  endWithTests(server);
   const ended = new Promise((resolve) => server.on('close', resolve));
   const number = await new Promise<string>((resolve, reject) => {
     server.on('error', reject);
@@ -197,6 +205,7 @@ export function startHost(home: Home, { env, args = [] }: StartOptions = {}): Ho
     env: { PATH, LANG, KUV_IDE_APP_URL: 'http://127.0.0.1:9', KUV_IDE_BROWSER: 'none', ...home.env, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
+  endWithTests(child);
   let output = '';
   const listeners = new Set<() => void>();
   const hear = (data: Buffer) => {
