@@ -14,6 +14,7 @@ import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
+import { afterAll } from 'vitest';
 import type { DesktopIDE } from '../src/bridge/table.ts';
 
 declare global {
@@ -32,6 +33,12 @@ export const BROWSER = [process.env.KUV_IDE_BROWSER, '/usr/bin/chromium', '/usr/
 );
 
 const SANDBOX = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+
+/** What a test that fails on the way leaves running ends with its file: the test process itself hears of no end. */
+const started: ChildProcess[] = [];
+afterAll(() => {
+  for (const child of started) child.kill('SIGKILL');
+});
 
 export interface StartOptions {
   /** What the environment says beyond the home, for example the platform's address in `KUV_IDE_APP_URL`. */
@@ -108,20 +115,13 @@ async function openInWindow(home: Home, options: StartOptions, ends: (() => unkn
   return { page, host };
 }
 
-/** A test that fails on the way leaves nothing running. */
-function endWithTests(child: ChildProcess): void {
-  const kill = () => child.kill('SIGKILL');
-  process.once('exit', kill);
-  child.once('exit', () => process.off('exit', kill));
-}
-
 /** A screen that nobody sees. */
 export async function startDisplay(): Promise<{ env: { DISPLAY: string }; stop(): Promise<unknown> }> {
   const size = ['-screen', '0', '1600x1000x24', '-nolisten', 'tcp'];
   const server = spawn('Xvfb', ['-displayfd', '3', ...size], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
-  endWithTests(server);
+  started.push(server);
   const ended = new Promise((resolve) => server.on('close', resolve));
   const number = await new Promise<string>((resolve, reject) => {
     server.on('error', reject);
@@ -205,7 +205,7 @@ export function startHost(home: Home, { env, args = [] }: StartOptions = {}): Ho
     env: { PATH, LANG, KUV_IDE_APP_URL: 'http://127.0.0.1:9', KUV_IDE_BROWSER: 'none', ...home.env, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  endWithTests(child);
+  started.push(child);
   let output = '';
   const listeners = new Set<() => void>();
   const hear = (data: Buffer) => {
