@@ -60,6 +60,10 @@ test.each([
   ['Fix a.py, run it and tell me what happens', false],
   ['Run a.py, fix the crash and tell me what you see', false],
   ['Run it without changing anything, then create a summary', true],
+  ['Guard src/prices.ts against silly discounts, then run the tests', false],
+  ['Run the tests and update the snapshot in a.snap', false],
+  ['Run npm test and make sure it passes', true],
+  ['Run ls and change directory', true],
 ])('%j only runs or looks: %j', (prompt, observes) => {
   expect(isShellObservationPromptText(prompt)).toBe(observes);
 });

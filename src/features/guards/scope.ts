@@ -187,11 +187,16 @@ const REPORT_ONLY = phrase(oneOf('tell me what you see, tell me what happens'));
 const BUILD = oneOf('create, build, scaffold, implement, generate, fix, add');
 const FILE_BUILD = phrase(BUILD);
 const NO_FILE_BUILD = phrase(NEGATION, '\\s+', oneOf('create, build, fix, implement, generate'));
+const CLAUSE_START = '(?:^|[.,;:!?]\\s|\\n|\\b(?:and|then|to|you|please)\\s)\\s{0,4}';
 /** "Fix a.py, run it …", but neither "run the build" nor "run add.py". */
-const FILE_BUILD_FIRST = phrase(
-  '(?:^|[.,;:!?]\\s|\\n|\\b(?:and|then|to|you|please)\\s)\\s{0,4}',
-  BUILD,
-  '\\s',
+const FILE_BUILD_FIRST = phrase(CLAUSE_START, BUILD, '\\s');
+/** "Guard a.py against bad input, then run the tests". */
+const CHANGE_FIRST = phrase(
+  CLAUSE_START,
+  oneOf(
+    'change, update, modify, edit, refactor, rewrite, rename, replace, remove, delete, move, write, make, guard, protect, harden, handle, support, improve, simplify, shorten, optimise, optimize, convert, migrate, extend, extract, correct, repair',
+  ),
+  '\\s+(?!(?:sure|certain|me|directory|dir|to)\\b)\\w',
 );
 
 /** Whether the prompt only asks to run or look at something, so that no file may change. */
@@ -202,8 +207,9 @@ export function isShellObservationPromptText(prompt: string): boolean {
   const wanted = NO_SHELL_PHRASES.reduce((text, refused) => text.replace(refused, ' '), prompt);
   if (!SHELL_WORD.test(wanted)) return false;
   if (promptForbidsFileMutationText(prompt) || NO_CHANGES.some((ban) => ban.test(prompt))) return true;
-  if (!FILE_BUILD.test(prompt) || NO_FILE_BUILD.test(prompt)) return true;
-  return REPORT_ONLY.test(prompt) && !FILE_BUILD_FIRST.test(prompt);
+  const changesFirst = CHANGE_FIRST.test(prompt);
+  if ((!FILE_BUILD.test(prompt) && !changesFirst) || NO_FILE_BUILD.test(prompt)) return true;
+  return REPORT_ONLY.test(prompt) && !changesFirst && !FILE_BUILD_FIRST.test(prompt);
 }
 
 const VERIFY = phrase(oneOf('verify, verification'));

@@ -58,8 +58,9 @@ const mayChangeFiles = ({ prompt, chat, isGuidance }: Run): boolean =>
 /** Says what came of the changes that the run proposes; `reply` may hold whole files of its own. */
 export async function landChanges(run: Run, reply: string): Promise<ChangeOutcome> {
   const changed = () => ({ ...NO_CHANGES, changedPaths: [...run.changedPaths] });
-  const { actions, mayWrite } = mayChangeFiles(run) ? await proposedBy(run, reply) : NOTHING;
-  const beyond = mayChangeFiles(run) ? beyondScope(run) : [];
+  const isAsked = mayChangeFiles(run);
+  const { actions, mayWrite } = isAsked ? await proposedBy(run, reply) : NOTHING;
+  const beyond = leftOut(run, isAsked);
   for (const { path, message } of beyond) run.note(`Left out ${path}: ${message}`, 'error', { kind: 'edit' });
   if (!actions.length) {
     offerUndo(run);
@@ -74,19 +75,22 @@ export async function landChanges(run: Run, reply: string): Promise<ChangeOutcom
   return { ...changed(), problems: [...failed, ...kept], missing: await missingOnDisk(run) };
 }
 
-/** Changes to files that the prompt keeps the agent from. */
-function beyondScope(run: Run): FileNote[] {
-  const isLeftOut = (action: FileActionRecord) => !filterActionsByActiveMutationScope([action], run).length;
+/** Changes that the prompt keeps the agent from. */
+function leftOut(run: Run, isAsked: boolean): FileNote[] {
+  const isBeyond = (action: FileActionRecord) =>
+    !isAsked || !filterActionsByActiveMutationScope([action], run).length;
   const paths = normalizeActions(run.actions)
     .filter(isAiFileMutationAction)
-    .filter(isLeftOut)
+    .filter(isBeyond)
     .map(actionTarget);
-  return [...new Set(paths)].map((path) => ({
-    path,
-    message: isSensitiveEnvPath(path)
-      ? 'it may hold secrets, and your prompt does not ask to change it.'
-      : 'your prompt limits the changes to other files.',
-  }));
+  return [...new Set(paths)].map((path) => ({ path, message: whyLeftOut(path, isAsked) }));
+}
+
+function whyLeftOut(path: string, isAsked: boolean): string {
+  if (!isAsked) return 'your prompt asks for no change of files.';
+  return isSensitiveEnvPath(path)
+    ? 'it may hold secrets, and your prompt does not ask to change it.'
+    : 'your prompt limits the changes to other files.';
 }
 
 interface Proposal {

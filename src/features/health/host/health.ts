@@ -63,10 +63,8 @@ async function checkInternet(): Promise<Check> {
   try {
     await lookup('example.com');
     return { ok: true };
-  } catch (error) {
-    const fallback = 'No internet connection detected.';
-    const message = (error as Error).message || 'DNS unreachable';
-    return { ok: false, message: sanitizeUserFacingMessage(message, { fallback }) };
+  } catch {
+    return { ok: false, message: 'No internet connection detected.' };
   }
 }
 
@@ -123,7 +121,8 @@ export function checkTool(program: string, question = '--version'): Promise<Tool
       if (!error) resolve({ ok: true, version: stdout.split('\n')[0]!.trim() || 'installed' });
       else if (typeof error.code === 'number') {
         resolve({ ok: false, message: stderr.trim() || stdout.trim() || `Exit ${error.code}` });
-      } else resolve({ ok: false, message: error.message || 'Unavailable' });
+      } else if (error.code === 'ENOENT') resolve({ ok: false, message: 'not found on this machine' });
+      else resolve({ ok: false, message: error.message || 'Unavailable' });
     });
   });
 }
