@@ -113,9 +113,10 @@ test('a shell waits while the page is behind, and ends with it', async () => {
   page.isSlow = true;
   tell(channels.startTerminal, page, { sessionId: 't-1' });
   tell(channels.sendTerminalInput, page, { sessionId: 't-1', data: 'echo pid $$; yes 0123456789\r' });
-  await expect.poll(() => page.output['t-1']?.length, { timeout: 10_000 }).toBeGreaterThan(1024 * 1024);
+  const most = 1024 * 1024;
+  await expect.poll(() => page.output['t-1']?.length, { timeout: 10_000 }).toBeGreaterThan(most * 0.8);
   await sleep(300);
-  expect(page.output['t-1']!.length).toBeLessThan(1.5 * 1024 * 1024);
+  expect(page.output['t-1']!.length).toBeLessThanOrEqual(most);
 
   const pid = Number(/pid (\d+)/.exec(page.output['t-1']!)![1]);
   expect(isAlive(pid)).toBe(true);

@@ -95,23 +95,27 @@ function startShell({ profile = '', run }: ShellStart, { onOutput, onExit }: She
   const pty = loadPty().spawn(shell, args, { name: 'xterm-256color', cols: 120, rows: 30, cwd, env });
 
   let unsent = '';
-  let onItsWay = 0;
+  let unconfirmed = 0;
   const send = () => {
     const chunk = unsent;
     unsent = '';
-    onItsWay += chunk.length;
+    unconfirmed += chunk.length;
     void onOutput(chunk).then(() => {
-      onItsWay -= chunk.length;
-      if (onItsWay + unsent.length <= MOST_UNCONFIRMED) pty.resume();
-      if (unsent && onItsWay === 0) send();
+      unconfirmed -= chunk.length;
+      relay();
     });
+  };
+  const relay = () => {
+    // The first piece goes at once; what follows closely is put together, which shows far sooner.
+    const hasRoom = unconfirmed + unsent.length <= MOST_UNCONFIRMED;
+    if (unsent && (unconfirmed === 0 || (hasRoom && unsent.length >= PIECE))) send();
+    if (unsent.length < PIECE) pty.resume();
+    else pty.pause();
   };
   const listeners = [
     pty.onData((data) => {
       unsent += data;
-      if (onItsWay + unsent.length > MOST_UNCONFIRMED) pty.pause();
-      // What follows closely is put together: the page takes a few large pieces far quicker than many small ones.
-      if (onItsWay === 0 || unsent.length >= PIECE) send();
+      relay();
     }),
     pty.onExit(({ exitCode }) => {
       if (unsent) send();
