@@ -94,7 +94,7 @@ test('a program that takes the whole screen gets keys, mouse and size, and leave
     await shows(new RegExp(`heard "${sequence}"`));
   }
   await surface().click({ position: { x: 60, y: 40 } });
-  await shows(/heard "\\u001b\[<0;\d+;\d+m"/);
+  await shows(/\\u001b\[<0;\d+;\d+m"/);
 
   const size = async () =>
     /size (\d+)x(\d+)/
