@@ -24,6 +24,7 @@ afterAll(() => app.close());
 
 /** Runs a command and gives back, in ms and characters, how long it took to show and how much came. */
 async function run(command: string): Promise<{ time: number; length: number }> {
+  await app.page.keyboard.type(`${command}; echo the" "end`);
   const shown = app.page.evaluate(
     () =>
       new Promise<{ time: number; length: number }>((resolve) => {
@@ -31,14 +32,13 @@ async function run(command: string): Promise<{ time: number; length: number }> {
         let length = 0;
         const stop = window.desktopIDE.onTerminalData(({ chunk }) => {
           length += chunk.length;
-          if (!chunk.includes('the end')) return;
+          if (!chunk.slice(-100).includes('the end')) return;
           stop();
           // By then the terminal has written it.
           setTimeout(() => requestAnimationFrame(() => resolve({ time: performance.now() - start, length })));
         });
       }),
   );
-  await app.page.keyboard.type(`${command}; echo the" "end`);
   await app.page.keyboard.press('Enter');
   return shown;
 }
@@ -72,7 +72,12 @@ test('arrives whole, at most twice as slow as the terminal component alone', asy
   const { length } = await run('cat flood.txt');
   const wanted = LINES * (LINE.length + 2);
   if (length < wanted) throw new Error(`Of ${wanted} characters only ${length} arrived.`);
-  const ratio = await median(5, async () => {
+  // The browser compiles what runs often; both ways have had their turns before it counts.
+  for (let turn = 0; turn < 3; turn++) {
+    await feed();
+    await run('cat flood.txt');
+  }
+  const ratio = await median(7, async () => {
     const alone = await feed();
     const { time } = await run('cat flood.txt');
     process.stdout.write(`${Math.round(time)} ms, the component alone ${Math.round(alone)} ms\n`);

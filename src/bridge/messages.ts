@@ -1,4 +1,7 @@
-/** The few forms of message that the two ends of the bridge exchange, as JSON. */
+/**
+ * The few forms of message that the two ends of the bridge exchange, as JSON. A long text in a push stands behind
+ * it, on its own: a terminal's output comes by the megabyte.
+ */
 import type { PushNote } from './channel.ts';
 
 export type ToHost =
@@ -23,3 +26,24 @@ export type ToPage =
     }
   /** The host needs something of the person at this window: a file, a yes or no, leave to close. */
   | { readonly kind: 'question'; readonly id: number; readonly about: string; readonly payload?: unknown };
+
+const LONG_TEXT = 4096;
+
+export function written(message: ToPage): string {
+  if (message.kind !== 'push' || typeof message.payload !== 'object') return JSON.stringify(message);
+  const long = Object.entries(message.payload ?? {}).find(
+    ([, value]) => typeof value === 'string' && value.length > LONG_TEXT,
+  );
+  if (!long) return JSON.stringify(message);
+  const [field, text] = long;
+  return `${JSON.stringify({ ...message, payload: { ...message.payload, [field]: '' }, field })}\n${text}`;
+}
+
+export function read(text: string): ToPage {
+  // JSON itself holds no line break.
+  const end = text.indexOf('\n');
+  if (end < 0) return JSON.parse(text);
+  const { field, ...message } = JSON.parse(text.slice(0, end));
+  message.payload[field] = text.slice(end + 1);
+  return message;
+}

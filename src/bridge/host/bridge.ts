@@ -6,7 +6,7 @@ import type { IncomingMessage } from 'node:http';
 import type { WebSocket } from 'ws';
 import { sanitizeUserFacingMessage } from '../../features/messages/messages.ts';
 import type { Answer, PushChannel, PushNote, RequestChannel, SendChannel } from '../channel.ts';
-import type { ToHost, ToPage } from '../messages.ts';
+import { type ToHost, type ToPage, written } from '../messages.ts';
 import type { PageServer } from './server.ts';
 
 /** One loaded workbench page. A reload ends it and opens another. */
@@ -152,7 +152,7 @@ class ConnectedPage implements PageWindow {
   }
 
   send(message: ToPage): void {
-    if (this.isOpen) this.#connection.send(JSON.stringify(message));
+    if (this.isOpen) this.#connection.send(written(message));
   }
 
   /** Sends a message that the page settles, and gives back what it settles it with. */

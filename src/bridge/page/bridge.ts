@@ -5,7 +5,7 @@
 import { signal } from '@preact/signals';
 import { type Channel, type PushNote, shaped } from '../channel.ts';
 import { type DevLogEntry, devLogEntry } from '../channels.ts';
-import type { ToHost, ToPage } from '../messages.ts';
+import { read, type ToHost, type ToPage } from '../messages.ts';
 import { type DesktopIDE, table } from '../table.ts';
 
 type Listener = (payload: unknown, note: PushNote) => unknown;
@@ -28,7 +28,7 @@ const socket = new WebSocket(`ws://${location.host}/bridge${location.search}`);
 socket.addEventListener('open', () => {
   for (const text of unsent.splice(0)) socket.send(text);
 });
-socket.addEventListener('message', (event) => take(JSON.parse(event.data) as ToPage));
+socket.addEventListener('message', (event) => take(read(event.data)));
 socket.addEventListener('close', () => {
   hostIsThere.value = false;
   for (const { reject } of waiting.values()) reject(new Error('Quorvia has stopped.'));

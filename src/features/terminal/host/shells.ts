@@ -10,7 +10,8 @@ import { getTerminalLaunch } from './launch.ts';
 
 /** So much output on its way to the page, in characters, lets a shell wait. */
 const MOST_UNCONFIRMED = 1024 * 1024;
-const PIECE = 64 * 1024;
+/** The browser takes a message of more than 64 kB in parts, which costs the page far more. */
+const PIECE = 46 * 1024;
 
 interface Shell {
   readonly pty: IPty;
