@@ -11,7 +11,7 @@ import { installChat } from './features/chat/page/install.ts';
 import { installKeys } from './features/commands/page/keys.ts';
 import { installComposer } from './features/composer/page/install.tsx';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
-import { installEditor } from './features/editor/page/install.ts';
+import { installEditor } from './features/editor/page/install.tsx';
 import { installExplorer } from './features/explorer/page/install.tsx';
 import { installHandoff } from './features/handoff/page/install.ts';
 import { installHealth } from './features/health/page/health-footer.tsx';

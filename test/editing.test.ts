@@ -85,6 +85,24 @@ test('while saving, changing tabs, splitting, renaming and switching folders', a
   expect(read(app, 'shop/b.txt')).toBe('another tab ');
 });
 
+test('from the first key in a new file, also while the editor still loads', async () => {
+  const app = await start({ files: { 'shop/a.txt': '' } });
+  await app.page.route('**/component-*.js', async (route) => {
+    await app.page.waitForTimeout(700);
+    await route.continue();
+  });
+  await app.page.reload();
+  await openFolder(app, 'shop');
+  await app.page.keyboard.press('Control+n');
+  await app.page.keyboard.type('early ');
+  await app.page.locator('#editorArea .view-lines').getByText('early').waitFor();
+  await app.page.keyboard.type('bird');
+  await app.page.locator('#editorArea').getByText('early bird').waitFor();
+  await app.page.keyboard.press('Control+n');
+  await app.page.keyboard.type('another');
+  await app.page.locator('#editorArea').getByText('another').waitFor();
+});
+
 test('with undo inside each file, also behind a revert', async () => {
   const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b', 'shop/smile.txt': '😀' } });
   const { keyboard } = app.page;
@@ -190,9 +208,9 @@ test('an untitled text outlives its folder, and a closing window asks about it',
   const app = await start({ window: true, files: { 'shop/a.txt': '' } });
   await openFolder(app, 'shop');
   await app.page.locator('.editor-tabs-rest').dblclick();
-  await app.page.locator('#editorArea .view-lines').click();
   await app.page.keyboard.type('an idea');
   await app.page.keyboard.press('Control+Shift+W');
+  await app.page.getByText('An unsaved text is kept.').waitFor();
   await openFolder(app, 'shop');
   await app.page.locator('#editorArea').getByText('an idea').waitFor();
 

@@ -1,7 +1,7 @@
 import { addCommands } from '../../commands/page/commands.ts';
 import { activeDocument } from '../../editor/page/documents.ts';
 import { assistantOpen } from '../../layout/page/layout.ts';
-import { addOverlay } from '../../layout/page/places.ts';
+import { addOverlay, addWelcomeNote } from '../../layout/page/places.ts';
 import { openComposer, promptText, setMode } from './composer.ts';
 import { ImagePreview } from './image-preview.tsx';
 import { toggleModeMenu } from './ModePicker.tsx';
@@ -11,6 +11,7 @@ export function installComposer(): void {
   setMode('agent');
   followSearchIndex();
   addOverlay({ id: 'image-preview', label: 'Image', order: 10, view: ImagePreview });
+  addWelcomeNote({ id: 'prompt', label: 'Prompt', order: 10, view: WaitingPrompt });
   addCommands(
     { id: 'focus-ai', label: 'Focus AI Chat', run: openComposer },
     { id: 'generate-feature', label: 'Generate Feature', run: startFeature },
@@ -32,4 +33,9 @@ function startFeature(): void {
     promptText.value = `Generate a production-ready feature for ${file} with implementation, validation, and tests.`;
   }
   openComposer();
+}
+
+function WaitingPrompt() {
+  if (!promptText.value.trim()) return null;
+  return <p class="welcome-note">A prompt is ready. Open a project to review and run it.</p>;
 }

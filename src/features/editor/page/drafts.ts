@@ -145,10 +145,12 @@ async function offerDraft(file: {
 
 // ---- leaving
 
-const hasText = (document: OpenDocument) => document.isUntitled && document.read().trim() !== '';
+/** Whether a document is an untitled one that is not blank. */
+export const holdsUntitledText = (document: OpenDocument) =>
+  document.isUntitled && document.read().trim() !== '';
 
 /** Whether closing the window would ask about something. */
-export const hasUnsavedUntitled = (): boolean => documents.peek().some(hasText);
+export const hasUnsavedUntitled = (): boolean => documents.peek().some(holdsUntitledText);
 
 /**
  * Before the window closes: files the drafts and asks about each text that has none, an untitled one or, when
@@ -156,7 +158,9 @@ export const hasUnsavedUntitled = (): boolean => documents.peek().some(hasText);
  */
 export async function mayClose(): Promise<boolean> {
   const filed = await syncDrafts();
-  for (const document of documents.peek().filter((each) => hasText(each) || (!filed && each.isDirty))) {
+  for (const document of documents
+    .peek()
+    .filter((each) => holdsUntitledText(each) || (!filed && each.isDirty))) {
     const answer = await askUnsaved(document.name);
     if (answer === 'cancel' || (answer === 'save' && !(await saveDocument(document)))) return false;
   }

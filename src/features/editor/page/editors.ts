@@ -164,7 +164,29 @@ export function resolveFocusedMonacoEditor(): CodeEditor | null {
 export const focusedDocument = (): OpenDocument | undefined =>
   (focusedPane() === 'secondary' && splitDocument.peek()) || activeDocument.peek();
 
-export const focusEditor = (): void => resolveFocusedMonacoEditor()?.focus();
+/** Gives the keyboard to the editor, also to one that shows only now or has yet to load. */
+export function focusEditor(): void {
+  if (!made.peek()) return takeKeysMeanwhile();
+  const focus = () => resolveFocusedMonacoEditor()?.focus();
+  focus();
+  // With the first document the panes show only once the page is drawn anew, and that is next.
+  queueMicrotask(focus);
+}
+
+/** What is typed before the component has loaded goes into the editor as soon as it has. */
+function takeKeysMeanwhile(): void {
+  const field = document.createElement('textarea');
+  field.className = 'editor-meanwhile';
+  field.ariaLabel = 'Editor';
+  containers.primary.replaceChildren(field);
+  queueMicrotask(() => field.focus());
+  whenEditorsExist(({ primary }) => {
+    const isInUse = document.activeElement === field;
+    field.remove();
+    if (isInUse) primary.focus();
+    if (field.value) primary.trigger('keyboard', 'type', { text: field.value });
+  });
+}
 
 /** Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. */
 export async function revealLine(path: string, line: number, column = 1): Promise<void> {

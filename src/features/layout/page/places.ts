@@ -72,5 +72,7 @@ export const editorArea = signal<ComponentType | null>(null);
 export const assistantColumn = signal<ComponentType | null>(null);
 /** What shows while no folder is open. */
 export const welcomeScreen = signal<ComponentType | null>(null);
+/** A line on that screen about what waits for a folder; its view draws nothing while nothing does. */
+export const [welcomeNotes, addWelcomeNote] = places<Place>();
 /** A page that takes the window while no folder is open, in the welcome screen's place. */
 export const fullPage = signal<ComponentType | null>(null);

@@ -8,6 +8,7 @@ import { findCommand, runCommand } from '../../commands/page/commands.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { BrandLogo } from '../../layout/page/brand.tsx';
+import { welcomeNotes } from '../../layout/page/places.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { report } from '../../status/page/status.ts';
 import { basename } from '../paths.ts';
@@ -34,6 +35,9 @@ export function WelcomeScreen() {
         <Action icon={FolderPlus} label="New project" detail="A fresh folder to build in" run={newProject} />
         <Action icon={FolderOpen} label="Open project" detail="A folder on this machine" run={openProject} />
       </div>
+      {welcomeNotes.value.map((note) => (
+        <note.view key={note.id} />
+      ))}
       <label class="welcome-search">
         <Search size={15} aria-hidden="true" />
         <input

@@ -3,11 +3,11 @@
 import { effect } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
-import { editorArea } from '../../layout/page/places.ts';
+import { addWelcomeNote, editorArea } from '../../layout/page/places.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
-import { activeDocument } from './documents.ts';
-import { hasUnsavedUntitled, installDrafts, mayClose, syncDrafts } from './drafts.ts';
+import { activeDocument, documents } from './documents.ts';
+import { hasUnsavedUntitled, holdsUntitledText, installDrafts, mayClose, syncDrafts } from './drafts.ts';
 import { initMonacoEditor } from './editors.ts';
 import { installFollowDisk } from './follow-disk.ts';
 import { installMarks } from './marks.ts';
@@ -22,6 +22,7 @@ export function installEditor(): void {
   installMarks();
   installWordCompletion();
   editorArea.value = Panes;
+  addWelcomeNote({ id: 'texts', label: 'Unsaved texts', order: 20, view: WaitingTexts });
 
   holdWindow({ isUnsaved: hasUnsavedUntitled, leave: mayClose });
   window.addEventListener('pagehide', () => void syncDrafts());
@@ -32,4 +33,18 @@ export function installEditor(): void {
   effect(() => {
     if (activeDocument.value) void initMonacoEditor();
   });
+}
+
+/** Untitled texts outlive their folder and the last session. */
+function WaitingTexts() {
+  // The text itself is no signal, the number of its edits is: reading it keeps this line true.
+  const count = documents.value.filter(
+    (document) => document.edits.value >= 0 && holdsUntitledText(document),
+  ).length;
+  if (!count) return null;
+  return (
+    <p class="welcome-note">
+      {count === 1 ? 'An unsaved text is' : `${count} unsaved texts are`} kept. Open a project to go on.
+    </p>
+  );
 }
