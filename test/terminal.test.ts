@@ -79,6 +79,16 @@ test('what is typed runs in the open folder, and its output shows', async () => 
   await shows(/a\.txt.*full\.mjs\s[\s\S]*漢字 ?🚀 ?42/);
 });
 
+test('what is typed at once goes into the terminal, not into the open file', async () => {
+  await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
+  await page.locator('#editorArea .view-lines').click();
+  await page.keyboard.press('Control+`');
+  await page.keyboard.type('echo ear"ly"');
+  await page.keyboard.press('Enter');
+  await shows(/early/);
+  await expect.poll(() => page.locator('#editorArea .view-lines').textContent()).toBe('');
+});
+
 test('a program that takes the whole screen gets keys, mouse and size, and leaves the screen as it was', async () => {
   await openPanel();
   await enter(`${process.execPath} full.mjs`);

@@ -4,6 +4,7 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
+import { holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { OpenDocument } from './document.ts';
@@ -166,26 +167,18 @@ export const focusedDocument = (): OpenDocument | undefined =>
 
 /** Gives the keyboard to the editor, also to one that shows only now or has yet to load. */
 export function focusEditor(): void {
-  if (!made.peek()) return takeKeysMeanwhile();
+  if (!made.peek()) {
+    const release = holdKeys('Editor');
+    return whenEditorsExist(({ primary }) => {
+      const { text, isInUse } = release();
+      if (isInUse) primary.focus();
+      if (text) primary.trigger('keyboard', 'type', { text });
+    });
+  }
   const focus = () => resolveFocusedMonacoEditor()?.focus();
   focus();
   // With the first document the panes show only once the page is drawn anew, and that is next.
   queueMicrotask(focus);
-}
-
-/** What is typed before the component has loaded goes into the editor as soon as it has. */
-function takeKeysMeanwhile(): void {
-  const field = document.createElement('textarea');
-  field.className = 'editor-meanwhile';
-  field.ariaLabel = 'Editor';
-  containers.primary.replaceChildren(field);
-  queueMicrotask(() => field.focus());
-  whenEditorsExist(({ primary }) => {
-    const isInUse = document.activeElement === field;
-    field.remove();
-    if (isInUse) primary.focus();
-    if (field.value) primary.trigger('keyboard', 'type', { text: field.value });
-  });
 }
 
 /** Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. */

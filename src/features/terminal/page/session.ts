@@ -1,6 +1,7 @@
 /** One terminal: its screen, and the shell that runs behind it from when it first shows. */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { labelForProfile } from '../profiles.ts';
 import type { createScreen, Screen } from './screen.ts';
@@ -55,6 +56,7 @@ export function createSession(sessionId: string, profile: string): Session {
   const isRunning = signal(false);
   let screen: Screen | undefined;
   let wantsFocus = false;
+  let releaseKeys: (() => HeldKeys) | undefined;
   let size = { cols: 80, rows: 24 };
   let run = 0;
   let startedAt = 0;
@@ -97,13 +99,18 @@ export function createSession(sessionId: string, profile: string): Session {
     focus() {
       screen?.focus();
       wantsFocus = !session.hasFocus();
+      if (wantsFocus) releaseKeys ??= holdKeys('Terminal');
     },
     hasFocus: () => screen?.hasFocus() ?? false,
     fitInto(element) {
       screen ??= create.peek()!({ onInput, onSize });
       screen.fitInto(element);
+      const held = releaseKeys?.();
+      releaseKeys = undefined;
+      if (held?.text) session.type(held.text.replaceAll('\n', '\r'));
       if (run === 0) start();
-      if (wantsFocus) session.focus();
+      if (wantsFocus && held?.isInUse) screen.focus();
+      wantsFocus = false;
     },
     show: (output) => screen?.write(output),
     onShellEnd() {
@@ -112,6 +119,7 @@ export function createSession(sessionId: string, profile: string): Session {
     },
     waitForEnter: () => void screen?.write('\r\nShell ended\r\nPress Enter to start a new one.\r\n'),
     close() {
+      releaseKeys?.();
       desktopIDE.stopTerminal({ sessionId, silent: true });
       screen?.close();
     },
