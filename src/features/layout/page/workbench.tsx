@@ -110,13 +110,9 @@ function TitleBar({ hasFolder }: { hasFolder: boolean }) {
         <BrandLogo size={19} />
         <MenuBar isWelcome={isWelcome} />
       </div>
-      {hasFolder && (
-        <button
-          type="button"
-          class="command-centre"
-          disabled={!findCommand('quick-open')}
-          onClick={() => runCommand('quick-open')}
-        >
+      {hasFolder && !findCommand('quick-open') && <span class="folder-name">{name}</span>}
+      {hasFolder && findCommand('quick-open') && (
+        <button type="button" class="command-centre" onClick={() => runCommand('quick-open')}>
           <Search size={13} aria-hidden="true" />
           <span>{name}</span>
           <kbd>{chordText('quick-open')}</kbd>
