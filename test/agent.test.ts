@@ -155,6 +155,14 @@ describe('a turn', () => {
     await isSilentOn('I updated check.js.');
   });
 
+  test('offers the edit that the prompt spells out when the reply has none', async () => {
+    app.home.write(`${project.slice(app.home.folder.length + 1)}/sign.html`, '<h1>Closed</h1>\n');
+    platform.script(TURN, stream(final('The heading should say so.')));
+    await ask('In sign.html change "Closed" to "Open"');
+    await button('Review & Apply').click();
+    await expect.poll(() => read('sign.html')).toBe('<h1>Open</h1>\n');
+  });
+
   test('says which changes it left out because the prompt names other files', async () => {
     const change = { type: 'create_file', path: 'other.txt', content: 'unasked\n' };
     platform.script(TURN, stream(final('I created other.txt.', change)));

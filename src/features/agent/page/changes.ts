@@ -16,7 +16,10 @@ import { extractAiCreateFileActionsFromResponse } from '../../changes/file-block
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions, undoLastApply } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
-import { inferSimpleReplaceEditFromPrompt } from '../../changes/page/infer.ts';
+import {
+  inferSimpleReplaceEditFromPrompt,
+  inferSimpleReplaceEditFromPromptWithDisk,
+} from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { reviewAndApply } from '../../changes/page/review.tsx';
 import { readNow } from '../../changes/page/safe-change.ts';
@@ -107,7 +110,8 @@ async function proposedBy(run: Run, reply: string): Promise<Proposal> {
   const named = extractExplicitFilePathsFromText(prompt);
   const blocks = extractAiCreateFileActionsFromResponse(reply);
   const exists = await whatExists([...run.actions, ...blocks], [...named, ...MADE_UP_FILES]);
-  const inferred = inferSimpleReplaceEditFromPrompt(prompt, targetOf(prompt));
+  const target = targetOf(prompt);
+  const inferred = inferSimpleReplaceEditFromPrompt(prompt, target);
   const collected = collectActionableAiActions(
     { actions: run.actions, text: reply, inferred },
     {
@@ -122,12 +126,20 @@ async function proposedBy(run: Run, reply: string): Promise<Proposal> {
     gate,
     { workspace: folder.peek(), textOf: (path) => documentAt(path)?.read() },
   );
-  const actions = normalizeActions(collected).filter((action) => !isWritten(run, action));
+  const found = collected.length ? collected : await askedInPlainWords(run, target);
+  const actions = normalizeActions(found).filter((action) => !isWritten(run, action));
   const autoApply = settings.peek().aiAutoApplyActions;
   return {
     actions,
     mayWrite: shouldAutoApplyAgentMutations({ gate, prompt, chat, actions, exists, autoApply }),
   };
+}
+
+/** The edit that the prompt itself spells out, for a reply without any; its file need not be open. */
+async function askedInPlainWords(run: Run, target: string): Promise<FileActionRecord[]> {
+  if (!run.canChangeFiles) return [];
+  const edit = await inferSimpleReplaceEditFromPromptWithDisk(run.prompt, target);
+  return filterActionsByActiveMutationScope(edit ? [edit] : [], run);
 }
 
 /** Files that the guards may add to a turn, unless they exist. */

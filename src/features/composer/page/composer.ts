@@ -13,7 +13,6 @@ import {
   type ComposerMode,
   canApplyAiFileMutations,
   type FileGate,
-  getAiFileMutationBlockReason,
   isComposerMode,
   nextComposerMode,
 } from '../modes.ts';
@@ -102,8 +101,6 @@ const fileGate = (): FileGate => ({
 
 /** Whether the agent may change files now: asked when it is about to write, not when its run starts. */
 export const canChangeFiles = (): boolean => canApplyAiFileMutations(fileGate());
-/** What to tell the user when it may not. */
-export const whyNot = (): string => getAiFileMutationBlockReason(fileGate());
 
 // ---- the model
 

@@ -87,10 +87,3 @@ export function clearAiAttachedImages(): void {
 /** The images as a request carries them; they stay listed. */
 export const collectAiAttachedImagesForContext = (): AttachedImage[] =>
   listed.peek().filter(isValidAiAttachedImagePayload).map(toAttachedImage);
-
-/** The images as a request carries them, and off the list: they leave with the prompt. */
-export function takeImages(): AttachedImage[] {
-  const images = collectAiAttachedImagesForContext();
-  clearAiAttachedImages();
-  return images;
-}
