@@ -1,10 +1,10 @@
 /** The AI column alone on a page. Tests and benches drive it from outside through `column`. */
 import '../src/ui/base.css';
-import '../src/features/layout/page/workbench.css';
+import '../src/features/workbench/page/workbench.css';
 import { h, render } from 'preact';
-import { AiColumn } from '../src/features/chat/page/AiColumn.tsx';
+import { AiColumn } from '../src/features/chat/page/ai-column.tsx';
 import * as changes from '../src/features/chat/page/changes.ts';
-import { followAltKey } from '../src/features/chat/page/FileLink.tsx';
+import { followAltKey } from '../src/features/chat/page/file-link.tsx';
 import * as kept from '../src/features/chat/page/kept-transcript.ts';
 import * as transcript from '../src/features/chat/page/transcript.ts';
 import { NO_TURN } from '../src/features/chat/reply.ts';

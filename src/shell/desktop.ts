@@ -7,7 +7,7 @@ import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import type { Bridge, PageWindow } from '../bridge/host/bridge.ts';
 import type { PageServer } from '../bridge/host/server.ts';
 import type { Config } from '../features/config/host/config.ts';
-import { readJsonFile, writeJsonFile } from '../features/userdata/host/files.ts';
+import { readJsonFile, writeJsonFile } from '../features/userdata/host/atomic-write.ts';
 import { findBrowser } from './browser.ts';
 import { homeFolder } from './folders.ts';
 import { openKeychain } from './keychain.ts';

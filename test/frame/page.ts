@@ -2,19 +2,19 @@
 import '../../src/ui/base.css';
 import { Files, Search } from 'lucide-preact';
 import { Fragment, h, render } from 'preact';
-import { readKeybindings } from '../../src/features/commands/chords.ts';
-import { COMMAND_ROWS } from '../../src/features/commands/menus.ts';
-import { addCommands, addLiveRows } from '../../src/features/commands/page/commands.ts';
-import { installKeys } from '../../src/features/commands/page/keys.ts';
 import { confirm, Dialogs, openDialog } from '../../src/features/dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../src/features/dialogs/page/remembered.tsx';
-import { installLayout } from '../../src/features/layout/page/install.ts';
-import { hidePanel, showPanel } from '../../src/features/layout/page/panel.ts';
-import { addPanelTab, addSidebarSection, assistantColumn } from '../../src/features/layout/page/places.ts';
-import { Workbench } from '../../src/features/layout/page/workbench.tsx';
-import { changeSettings } from '../../src/features/settings/page/settings.ts';
+import { readKeybindings } from '../../src/features/preferences/chords.ts';
+import { changeSettings } from '../../src/features/preferences/page/settings.ts';
 import { DevLog, installDevLogKey } from '../../src/features/status/page/dev-log.tsx';
 import { logDev } from '../../src/features/status/page/status.ts';
+import { COMMAND_ROWS } from '../../src/features/workbench/menus.ts';
+import { addCommands, addLiveRows } from '../../src/features/workbench/page/commands.ts';
+import { installLayout } from '../../src/features/workbench/page/install.ts';
+import { installKeys } from '../../src/features/workbench/page/keys.ts';
+import { hidePanel, showPanel } from '../../src/features/workbench/page/panel.ts';
+import { addPanelTab, addSidebarSection, assistantColumn } from '../../src/features/workbench/page/places.ts';
+import { Workbench } from '../../src/features/workbench/page/workbench.tsx';
 import { adoptFolder } from '../../src/features/workspace/page/folder.ts';
 
 installDevLogKey();

@@ -2,24 +2,21 @@
  * What the chat says when a turn ends. The agent's own words come first; where it has none, or where they claim
  * what did not happen, the reply tells what the run really did.
  */
+
 import type { FileActionRecord, FileNote } from '../changes/actions.ts';
-import type { StatusLogEntry } from '../chat/status-log.ts';
-import { formatAppliedFilesSummary } from '../guards/mutation-talk.ts';
-import {
-  buildVagueBuildClarificationChatAction,
-  type ChatContext,
-  isAgentTaskPrompt,
-  isVagueGreenfieldBuildPrompt,
-} from '../guards/prompt-kinds.ts';
-import { extractExplicitFilePathsFromText, extractOnlyMutationTargetPaths } from '../guards/prompt-paths.ts';
+import { formatAppliedFilesSummary } from '../changes/mutation-talk.ts';
+import { humanizeProtocolChatText, looksLikeProtocolDump } from '../changes/reply-markup.ts';
+import { buildVagueBuildClarificationChatAction } from '../changes/stubs.ts';
 import {
   buildFactualActionsFallback,
   buildNoFileAppliedHonestMessage,
   resolveSimpleChatResponseText,
   textClaimsFileWasCreated,
-} from '../guards/reply-display.ts';
-import { humanizeProtocolChatText, looksLikeProtocolDump } from '../guards/reply-markup.ts';
-import { isShellTool } from '../guards/status-row.ts';
+} from '../chat/reply-display.ts';
+import type { StatusLogEntry } from '../chat/status-log.ts';
+import { type ChatContext, isAgentTaskPrompt, isVagueGreenfieldBuildPrompt } from '../prompt/kinds.ts';
+import { extractExplicitFilePathsFromText, extractOnlyMutationTargetPaths } from '../prompt/named-files.ts';
+import { isShellTool } from '../prompt/status-row.ts';
 import type { AgentFinalEvent } from './protocol.ts';
 
 /**

@@ -3,10 +3,10 @@
  * Also the one line that a reply ends with, about what could come next.
  */
 
-import { type ComposerMode, getComposerModeMeta } from '../composer/modes.ts';
 import { isImageAnalysisPrompt } from '../context/task-type.ts';
-import { type ChatContext, isChatOnlyPrompt } from '../guards/prompt-kinds.ts';
-import { promptHasFileAtMention } from '../guards/prompt-mentions.ts';
+import { type ChatContext, isChatOnlyPrompt } from '../prompt/kinds.ts';
+import { promptHasFileAtMention } from '../prompt/mentions.ts';
+import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt, sanitizeAskQavAssistantReply } from './ask-output.ts';
 
 const ABOUT_IMAGE =

@@ -1,7 +1,8 @@
 /** The words in which a prompt leaves for the agent: the person's own, and rules that go with its kind. */
-import { type ComposerMode, getComposerModeMeta } from '../composer/modes.ts';
-import { type ChatContext, isChatOnlyPrompt, promptWantsWebSearch } from '../guards/prompt-kinds.ts';
-import { isShellObservationPromptText } from '../guards/scope.ts';
+
+import { type ChatContext, isChatOnlyPrompt, promptWantsWebSearch } from '../prompt/kinds.ts';
+import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
+import { isShellObservationPromptText } from '../prompt/scope.ts';
 import { isAskQavRunPrompt } from './ask-output.ts';
 import { isGuidanceStylePrompt } from './guidance.ts';
 

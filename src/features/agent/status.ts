@@ -3,8 +3,8 @@
  * ends takes the place of the row that told of its start.
  */
 import type { StatusLogEntry } from '../chat/status-log.ts';
-import { promptImpliesExistingFileModification } from '../guards/scope.ts';
-import { exitCodeOf, isShellTool, lower } from '../guards/status-row.ts';
+import { promptImpliesExistingFileModification } from '../prompt/scope.ts';
+import { exitCodeOf, isShellTool, lower } from '../prompt/status-row.ts';
 import type { AgentStatusEvent } from './protocol.ts';
 
 type Log = readonly StatusLogEntry[];

@@ -5,8 +5,9 @@
  * A search text must occur exactly once, character for character. New text takes the file's line breaks, and
  * what redaction had hidden from the agent is put back.
  */
-import { restoreRedacted } from '../context/restore-redacted.ts';
+
 import { type FileActionEdit, type FileActionRecord, firstNonEmpty, firstSet } from './actions.ts';
+import { restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
 const NO_SEARCH_TEXT =

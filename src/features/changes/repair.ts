@@ -1,7 +1,8 @@
 /** Puts the edit that the prompt asks for in plain words in the place of a model's edit that does not fit. */
+
+import { resolveActionFilePath } from '../workspace/action-paths.ts';
 import type { FileActionRecord } from './actions.ts';
 import { newTextIfItFits } from './new-text.ts';
-import { resolveActionFilePath } from './paths.ts';
 
 export interface OpenFiles {
   /** The open folder. */

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
 import { isQuick, repeated } from '../../../test/quick.ts';
 import { scrubText } from '../context/redact.ts';
-import { restoreRedacted } from '../context/restore-redacted.ts';
 import { determineAiTaskType } from '../context/task-type.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { chooseHunks } from './hunks.ts';
 import { buildPlainEnglishReplaceActionFromSource } from './infer-replace.ts';
 import { newTextOf } from './new-text.ts';
+import { restoreRedacted } from './restore-redacted.ts';
 
 const UNITS = [
   ...['password', 'password ', 'password: ', 'password="', 'password:\n', 'secret=abcd ', 'secret: secret: '],

@@ -1,7 +1,7 @@
 /** What the user reads when a run or a request of the agent fails, whatever the backend or the network said. */
 import { isJsonObject, type JsonObject, parseJson } from '../../json.ts';
-import { isProviderRateLimitMessage } from '../guards/busy.ts';
 import { DEFAULT_GENERIC, DISPLAY_NAME, sanitizeUserFacingMessage } from '../messages/messages.ts';
+import { isProviderRateLimitMessage } from './busy.ts';
 
 export const CLARIFY_TARGET =
   "That’s an interesting request, but I'm not quite sure which file you're referring to. Could you clarify, or should I search the codebase for you?";

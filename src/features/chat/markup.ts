@@ -5,7 +5,7 @@
  * One construct after the other is taken out of the text and leaves a mark in its place, so that nothing inside
  * it is read again. Every search goes forward only: the time grows with the length of the text, whatever it is.
  */
-import { FILE_ACTION_RE, type FileActionKind } from '../guards/reply-markup.ts';
+import { FILE_ACTION_RE, type FileActionKind } from '../changes/reply-markup.ts';
 import { type Narrative, parseNarrativeMarkers } from './narrative.ts';
 import { stripLiveTalkEchoFromText } from './progress.ts';
 

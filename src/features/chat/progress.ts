@@ -2,9 +2,10 @@
  * Where a run stands, told from its status log alone: the phase, the newest thing that happened, the lines that
  * stand above the reply, and the files that were read or edited.
  */
-import { projectActivityFeed, projectAgentActivity } from '../guards/activity.ts';
-import type { VerificationEvidenceState } from '../guards/evidence.ts';
-import { lower } from '../guards/status-row.ts';
+
+import { lower } from '../prompt/status-row.ts';
+import { projectActivityFeed, projectAgentActivity } from './activity.ts';
+import type { VerificationEvidenceState } from './evidence.ts';
 import type { StatusLogEntry } from './status-log.ts';
 
 type Log = readonly StatusLogEntry[];

@@ -3,20 +3,6 @@
  * has not earned, no secret. Files are read out of the reply as it came, never out of this text.
  */
 import type { FileActionRecord } from '../changes/actions.ts';
-import { isImageAnalysisPrompt } from '../context/task-type.ts';
-import { gateVerificationSuccessClaims } from '../guards/claims.ts';
-import type { VerificationEvidenceState } from '../guards/evidence.ts';
-import {
-  type ChatContext,
-  isBuildContinuationPrompt,
-  isChatOnlyPrompt,
-  isSimpleConversationalPrompt,
-} from '../guards/prompt-kinds.ts';
-import {
-  buildReplyDisplay,
-  formatActionPayloadFromPlan,
-  pickGreetingReply,
-} from '../guards/reply-display.ts';
 import {
   extractJsonPlan,
   FILE_ACTION_MARKER,
@@ -24,7 +10,17 @@ import {
   humanizeProtocolChatText,
   looksLikeProtocolDump,
   migrateLegacyMarkup,
-} from '../guards/reply-markup.ts';
+} from '../changes/reply-markup.ts';
+import { isImageAnalysisPrompt } from '../context/task-type.ts';
+import {
+  type ChatContext,
+  isBuildContinuationPrompt,
+  isChatOnlyPrompt,
+  isSimpleConversationalPrompt,
+} from '../prompt/kinds.ts';
+import { gateVerificationSuccessClaims } from './claims.ts';
+import type { VerificationEvidenceState } from './evidence.ts';
+import { buildReplyDisplay, formatActionPayloadFromPlan, pickGreetingReply } from './reply-display.ts';
 
 /** What a reply is measured by: the prompt that it answers, and what the run has done so far. */
 export interface Turn {

@@ -2,7 +2,7 @@
  * A run's status log: one row for each thing that the agent or the page did, oldest first. Here are the row and
  * the rules of the row of a shell command, which grows while the command runs.
  */
-import { exitCodeOf, type StatusRow } from '../guards/status-row.ts';
+import { exitCodeOf, type StatusRow } from '../prompt/status-row.ts';
 
 export interface StatusLogEntry extends StatusRow {
   message: string;

@@ -1,5 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import {
+  canApplyAiFileMutations,
+  type FileGate,
+  getAiFileMutationBlockReason,
+  getComposerModeMeta,
+  nextComposerMode,
+  readComposerMode,
+} from '../prompt/modes.ts';
+import {
   aiAttachedImageDataUrl,
   dataUrlToParts,
   isValidAiAttachedImagePayload,
@@ -8,14 +16,6 @@ import {
 } from './images.ts';
 import { indexChip, type RagIndexStatus } from './index-chip.ts';
 import { canonicalizeAiModelId, readModel } from './models.ts';
-import {
-  canApplyAiFileMutations,
-  type FileGate,
-  getAiFileMutationBlockReason,
-  getComposerModeMeta,
-  nextComposerMode,
-  readComposerMode,
-} from './modes.ts';
 import { placeModeMenu } from './place-menu.ts';
 
 describe('composer modes', () => {

@@ -1,5 +1,5 @@
 /** What the words behind an "@" in a prompt point at. */
-import { isReservedAtMentionToken } from '../guards/prompt-mentions.ts';
+import { isReservedAtMentionToken } from '../prompt/mentions.ts';
 import type { WorkspaceTreeNode } from '../workspace/channels.ts';
 import { relativePath } from '../workspace/paths.ts';
 

@@ -5,7 +5,7 @@
  */
 import { isJsonObject } from '../../json.ts';
 import { sendableImages } from '../composer/images.ts';
-import { isSensitiveEnvPath } from '../guards/paths.ts';
+import { isSensitiveEnvPath } from '../prompt/paths.ts';
 
 const BLOCKED_SEGMENTS = ['.env', '.git', '.ssh', 'node_modules', 'vendor'];
 const BLOCKED_EXTENSIONS = ['.pem', '.key'];

@@ -1,6 +1,7 @@
 /** Which file a prompt is about: the one it names, else the one that the person looks at. */
-import { joinWorkspacePath } from '../changes/paths.ts';
-import { isReservedAtMentionToken } from '../guards/prompt-mentions.ts';
+
+import { isReservedAtMentionToken } from '../prompt/mentions.ts';
+import { joinWorkspacePath } from '../workspace/action-paths.ts';
 import { basename, relativePath } from '../workspace/paths.ts';
 
 export interface KnownFiles {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { ComposerMode } from '../composer/modes.ts';
+import type { ComposerMode } from '../prompt/modes.ts';
 import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from './task-type.ts';
 
 it.each<[ComposerMode, string, string, boolean?]>([

@@ -1,7 +1,8 @@
 /** What kind of work a prompt asks for, in the words of the service. */
-import type { ComposerMode } from '../composer/modes.ts';
-import { oneOf, oneOfExactly, phrase } from '../guards/phrases.ts';
-import { promptHasFileAtMention } from '../guards/prompt-mentions.ts';
+
+import { promptHasFileAtMention } from '../prompt/mentions.ts';
+import type { ComposerMode } from '../prompt/modes.ts';
+import { oneOf, oneOfExactly, phrase } from '../prompt/phrases.ts';
 
 const TASK_TYPES = [
   'search',

@@ -1,8 +1,15 @@
 import { describe, expect, it, test } from 'vitest';
+import { getFileIconKind } from '../../ui/file-icons.ts';
 import type { WorkspaceTreeNode } from '../workspace/channels.ts';
-import { getFileIconKind } from './icons.ts';
+import {
+  foldersAbove,
+  type Tree,
+  visibleRows,
+  withEntry,
+  withoutEntry,
+  withRenamedEntry,
+} from '../workspace/listing.ts';
 import { validateEntryNameValue } from './names.ts';
-import { foldersAbove, type Tree, visibleRows, withEntry, withoutEntry, withRenamedEntry } from './tree.ts';
 
 test.each(
   Object.entries({

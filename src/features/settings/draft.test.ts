@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { DEFAULT_SETTINGS } from '../preferences/settings.ts';
 import { type Draft, draftOf, readDraft } from './draft.ts';
-import { DEFAULT_SETTINGS } from './settings.ts';
 
 const draft = draftOf(DEFAULT_SETTINGS);
 const withKeys = (keys: Partial<Draft['keybindings']>) =>

@@ -4,8 +4,14 @@ import {
   DEFAULT_KEYBINDINGS,
   type Keybindings,
   validateShortcutConflicts,
-} from '../commands/chords.ts';
-import { type EditorPreferences, FONT_SIZE, type Settings, TAB_SIZE, within } from './settings.ts';
+} from '../preferences/chords.ts';
+import {
+  type EditorPreferences,
+  FONT_SIZE,
+  type Settings,
+  TAB_SIZE,
+  within,
+} from '../preferences/settings.ts';
 
 /** Numbers are the text of their fields: half a number must be possible while one types. */
 export interface Draft {

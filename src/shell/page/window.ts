@@ -1,8 +1,8 @@
 /** The page's side of its own window: title, closing, and what only a page can do for the host. */
 import { desktopIDE, onQuestion } from '../../bridge/page/bridge.ts';
-import { addCommands } from '../../features/commands/page/commands.ts';
 import { DISPLAY_NAME } from '../../features/messages/messages.ts';
 import { showStatus } from '../../features/status/page/status.ts';
+import { addCommands } from '../../features/workbench/page/commands.ts';
 import { CLIPBOARD, CLOSE_TAB, LEAVE, OPEN_TAB } from '../questions.ts';
 
 /** A window of the shell's own, not a tab of an ordinary browser. */

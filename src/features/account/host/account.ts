@@ -1,7 +1,7 @@
 /** The account in force, and its record in the settings file. */
 import { recordOf } from '../../../json.ts';
 import type { Identity } from '../../platform/host/client.ts';
-import type { SettingsFile } from '../../settings/host/settings.ts';
+import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import type { Account } from '../account.ts';
 import type { AuthState } from '../channels.ts';
 

@@ -8,7 +8,7 @@ import { type Platform, startPlatform } from '../../../../dev/platform/platform.
 import { type KeyPlace, openKeychain } from '../../../shell/keychain.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
-import { openSettingsFile } from '../../settings/host/settings.ts';
+import { openSettingsFile } from '../../preferences/host/settings-file.ts';
 import { openUserData } from '../../userdata/host/userdata.ts';
 import { loadAccount } from './account.ts';
 import { createSignIn } from './sign-in.ts';

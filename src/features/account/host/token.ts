@@ -4,7 +4,7 @@
  */
 import { recordOf } from '../../../json.ts';
 import type { Keychain } from '../../../shell/shell.ts';
-import type { SettingsFile } from '../../settings/host/settings.ts';
+import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 
 export interface TokenStore {
   /** Empty when there is none, or none that can be read. */

@@ -1,7 +1,7 @@
 /** Who is signed in, small: as initials in the title bar, by name at the foot of the window. */
 import './account.css';
 import { UserRound } from 'lucide-preact';
-import { runCommand } from '../../commands/page/commands.ts';
+import { runCommand } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { nameOf, wayOf } from '../account.ts';
 import { account } from './account.ts';

@@ -1,9 +1,9 @@
 /** Keeps the window's copy of the account in step with the host's, and shows it. */
 import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
-import { addCommands } from '../../commands/page/commands.ts';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
-import { addSettingsPane, addStatusItem, addTitleItem } from '../../layout/page/places.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
+import { addSettingsPane, addStatusItem, addTitleItem } from '../../workbench/page/places.ts';
 import { type Account, nameOf } from '../account.ts';
 import { UNASKED_ACCOUNT } from '../channels.ts';
 import { readAccount, takeAccount } from './account.ts';

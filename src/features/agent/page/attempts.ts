@@ -4,7 +4,6 @@
  */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { addNotice } from '../../chat/page/transcript.ts';
 import {
   DEFAULT_MAX_RETRIES,
   finalErrorMessage,
@@ -12,7 +11,8 @@ import {
   holdBannerMessage,
   retryDelayMs,
   retryStatusMessage,
-} from '../../guards/busy.ts';
+} from '../../chat/busy.ts';
+import { addNotice } from '../../chat/page/transcript.ts';
 import { DEFAULT_NETWORK, isTransientNetworkMessage } from '../../messages/messages.ts';
 import { logDev, showStatus } from '../../status/page/status.ts';
 import type { AgentErrorEvent } from '../protocol.ts';

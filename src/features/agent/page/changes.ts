@@ -12,7 +12,10 @@ import {
   isAiFileMutationAction,
   normalizeActions,
 } from '../../changes/actions.ts';
+import { shouldAutoApplyAgentMutations } from '../../changes/auto-apply.ts';
+import { collectActionableAiActions } from '../../changes/collect.ts';
 import { extractAiCreateFileActionsFromResponse } from '../../changes/file-blocks.ts';
+import { filterActionsByActiveMutationScope } from '../../changes/hydrate.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions, undoLastApply } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
@@ -24,26 +27,23 @@ import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { reviewAndApply } from '../../changes/page/review.tsx';
 import { readNow } from '../../changes/page/safe-change.ts';
 import { whatExists } from '../../changes/page/what-exists.ts';
-import { resolveActionFilePath } from '../../changes/paths.ts';
 import { clearChanges, offerChanges, proposedChanges } from '../../chat/page/changes.ts';
-import { targetOf } from '../../context/page/files.ts';
+import { targetOf } from '../../context/page/targets.ts';
 import { documentAt } from '../../editor/page/documents.ts';
-import { shouldAutoApplyAgentMutations } from '../../guards/auto-apply.ts';
-import { collectActionableAiActions } from '../../guards/collect.ts';
-import { filterActionsByActiveMutationScope } from '../../guards/hydrate.ts';
-import { isSensitiveEnvPath } from '../../guards/paths.ts';
+import { settings } from '../../preferences/page/settings.ts';
 import {
   isBuildContinuationPrompt,
   isChatOnlyPrompt,
   isVagueGreenfieldBuildPrompt,
-} from '../../guards/prompt-kinds.ts';
+} from '../../prompt/kinds.ts';
 import {
   extractExplicitFilePathsFromText,
   extractOnlyMutationTargetPaths,
-} from '../../guards/prompt-paths.ts';
-import { isShellObservationPromptText } from '../../guards/scope.ts';
-import { settings } from '../../settings/page/settings.ts';
+} from '../../prompt/named-files.ts';
+import { isSensitiveEnvPath } from '../../prompt/paths.ts';
+import { isShellObservationPromptText } from '../../prompt/scope.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath } from '../../workspace/paths.ts';
 import { type ChangeOutcome, NO_CHANGES } from '../final-reply.ts';

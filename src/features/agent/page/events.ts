@@ -1,9 +1,9 @@
 /** What the agent and the host tell of the active run, as it arrives. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { shouldAllowFactualMutationActivity } from '../../changes/mutation-talk.ts';
 import { isProviderRateLimitMessage, normalizeAiErrorMessage } from '../../chat/errors.ts';
 import { addNotice } from '../../chat/page/transcript.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/status-log.ts';
-import { shouldAllowFactualMutationActivity } from '../../guards/mutation-talk.ts';
 import { showStatus } from '../../status/page/status.ts';
 import {
   type AgentErrorEvent,

@@ -4,12 +4,12 @@
  * beside the next run.
  */
 import { type FileActionRecord, isAiFileMutationAction, normalizeActions } from '../../changes/actions.ts';
+import { formatAppliedFilesSummary } from '../../changes/mutation-talk.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { isImageAnalysisPrompt } from '../../context/task-type.ts';
 import { activeDocument } from '../../editor/page/documents.ts';
-import { formatAppliedFilesSummary } from '../../guards/mutation-talk.ts';
-import { isChatOnlyPrompt } from '../../guards/prompt-kinds.ts';
-import { isShellObservationPromptText } from '../../guards/scope.ts';
+import { isChatOnlyPrompt } from '../../prompt/kinds.ts';
+import { isShellObservationPromptText } from '../../prompt/scope.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { isAskQavRunPrompt } from '../ask-output.ts';
 import {

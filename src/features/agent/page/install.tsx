@@ -1,15 +1,15 @@
 /** Gives the composer's prompts to the agent, and follows what happens around its runs. */
 import { clearChanges } from '../../chat/page/changes.ts';
 import { onSend, onStop } from '../../composer/page/composer.ts';
-import { addComposerItem, addOverlay } from '../../layout/page/places.ts';
+import { addComposerItem, addOverlay } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
 import { hold, letGo, watchNetwork } from './attempts.ts';
 import { isPickingFolder } from './changes.ts';
 import { endWork, stop } from './control.ts';
 import { listenToAgent } from './events.ts';
-import { HoldBanner } from './HoldBanner.tsx';
 import { followHistory } from './history.ts';
-import { PromptQueue } from './PromptQueue.tsx';
+import { HoldBanner } from './hold-banner.tsx';
+import { PromptQueue } from './prompt-queue.tsx';
 import { emptyQueue, takeQueuedPrompt } from './queue.ts';
 import { currentRun, onRunEnd } from './run.ts';
 import { send } from './send.ts';

@@ -1,8 +1,8 @@
 /** Replies that the page gives itself, without the agent. */
 import { requireSignIn } from '../../account/page/account.ts';
 import { type AgentBubble, addTurn, ensureReply } from '../../chat/page/transcript.ts';
-import type { ComposerMode } from '../../composer/modes.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
+import type { ComposerMode } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { buildNonAgentModeSwitchToAgentReply } from '../guidance.ts';
 

@@ -3,18 +3,18 @@
  * to the host, which does the tool's work and lets the agent go on. A run that has ended meanwhile gets no answer.
  */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { getAiFileMutationBlockReason } from '../../composer/modes.ts';
+import { filterActionsByActiveMutationScope } from '../../changes/hydrate.ts';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
-import { filterActionsByActiveMutationScope } from '../../guards/hydrate.ts';
+import { getAiFileMutationBlockReason } from '../../prompt/modes.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
+import type { AgentPause } from '../protocol.ts';
 import {
   buildFlushFailureClientResult,
   decideShellAfterFlush,
   pendingFileMutationsFromActions,
   type ShellFlushOutcome,
-} from '../../guards/shell-flush.ts';
-import { showStatus } from '../../status/page/status.ts';
-import { shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
-import type { AgentPause } from '../protocol.ts';
+} from '../shell-flush.ts';
 import { withoutAnnouncedCommands } from '../status.ts';
 import { isWritten, writeChanges } from './changes.ts';
 import { endWithoutWord } from './finish.ts';

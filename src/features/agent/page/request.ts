@@ -4,13 +4,13 @@ import { type AiContextPayload, buildContext, type ContextRun } from '../../cont
 import { startDraft } from '../../context/page/draft.ts';
 import { auditReport, sanitizeContext } from '../../context/redact.ts';
 import { activeDocument } from '../../editor/page/documents.ts';
-import { latestTree } from '../../explorer/page/files.ts';
-import type { Tree } from '../../explorer/tree.ts';
 import {
   isBuildContinuationPrompt,
   promptWantsWebSearch,
   resolveBuildContextPrompt,
-} from '../../guards/prompt-kinds.ts';
+} from '../../prompt/kinds.ts';
+import type { Tree } from '../../workspace/listing.ts';
+import { latestTree } from '../../workspace/page/tree.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from '../ask-output.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest } from '../protocol.ts';

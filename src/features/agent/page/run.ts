@@ -5,6 +5,8 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import type { ChangedFile, FileActionRecord } from '../../changes/actions.ts';
+import { gateVerificationSuccessClaims } from '../../chat/claims.ts';
+import { createVerificationEvidenceTracker } from '../../chat/evidence.ts';
 import {
   type AgentBubble,
   continueReply,
@@ -18,14 +20,12 @@ import { collectLiveTalkLines } from '../../chat/progress.ts';
 import { isNormalAssistantChatTurn, shapeReply, type Turn } from '../../chat/reply.ts';
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
-import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../composer/modes.ts';
 import { demoRunning, mode, readOnlyRun, running } from '../../composer/page/composer.ts';
 import { createAudit } from '../../context/redact.ts';
-import { gateVerificationSuccessClaims } from '../../guards/claims.ts';
-import { createVerificationEvidenceTracker } from '../../guards/evidence.ts';
-import type { ChatContext } from '../../guards/prompt-kinds.ts';
-import { getTargetedMutationScope } from '../../guards/scope.ts';
-import { isShellTool } from '../../guards/status-row.ts';
+import type { ChatContext } from '../../prompt/kinds.ts';
+import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
+import { getTargetedMutationScope } from '../../prompt/scope.ts';
+import { isShellTool } from '../../prompt/status-row.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { sanitizeAskQavAssistantReply } from '../ask-output.ts';
 import { buildGuidanceReplyFromPrompt, isGuidanceStylePrompt } from '../guidance.ts';

@@ -2,7 +2,9 @@
  * The one way in which a prompt reaches the agent. It may be refused, answered here or queued behind the active
  * run; else a run begins, and the agent is asked as soon as it is known what to show it.
  */
+
 import { account } from '../../account/page/account.ts';
+import { buildVagueBuildClarificationChatAction } from '../../changes/stubs.ts';
 import { addNotice, addTurn } from '../../chat/page/transcript.ts';
 import { demoRunning, mode, promptText } from '../../composer/page/composer.ts';
 import {
@@ -10,12 +12,8 @@ import {
   clearAiAttachedImages,
   collectAiAttachedImagesForContext,
 } from '../../composer/page/images.ts';
-import {
-  buildVagueBuildClarificationChatAction,
-  isBuildContinuationPrompt,
-  isVagueGreenfieldBuildPrompt,
-} from '../../guards/prompt-kinds.ts';
-import { looksLikeExplicitMcpPrompt } from '../../guards/prompt-mentions.ts';
+import { isBuildContinuationPrompt, isVagueGreenfieldBuildPrompt } from '../../prompt/kinds.ts';
+import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { isDebugScaffoldRequest } from '../ask-output.ts';
 import { isNonAgentFileActionRequest } from '../guidance.ts';

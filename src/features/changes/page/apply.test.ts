@@ -21,7 +21,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openUserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../../workspace/channels.ts';
 import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
-import { registerFiles } from '../../workspace/host/files.ts';
+import { registerFiles } from '../../workspace/host/file-handlers.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 import type { FileActionRecord } from '../actions.ts';
 import type { PreviewedChange } from './preview.ts';

@@ -2,21 +2,17 @@
  * Writes the agent's file changes to disk, one batch after another, and takes them back. Every batch leaves
  * one undo entry with what its files held before; an undo restores only what is still as the batch left it.
  */
+
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
-import {
-  canApplyAiFileMutations,
-  type FileGate,
-  getAiFileMutationBlockReason,
-} from '../../composer/modes.ts';
 import { onMoved, openFileByPath } from '../../editor/page/documents.ts';
-import { refreshTree } from '../../explorer/page/files.ts';
-import { appliedCountFromChangedPaths } from '../../guards/mutation-talk.ts';
-import { isSensitiveEnvPath } from '../../guards/paths.ts';
-import { mutationActionPath, promptExplicitlyMutatesEnv } from '../../guards/prompt-paths.ts';
-import { filterActionsToMutationScope, type MutationScope } from '../../guards/scope.ts';
-import { isMadeUpFile, stripCannedStarterWebsiteActions } from '../../guards/stubs.ts';
+import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
+import { promptExplicitlyMutatesEnv } from '../../prompt/named-files.ts';
+import { isSensitiveEnvPath } from '../../prompt/paths.ts';
+import type { MutationScope } from '../../prompt/scope.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
 import { basename, isSamePath, movedPath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
@@ -26,8 +22,10 @@ import {
   normalizeActions,
 } from '../actions.ts';
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
+import { filterActionsToMutationScope, mutationActionPath } from '../allowed-actions.ts';
+import { appliedCountFromChangedPaths } from '../mutation-talk.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
-import { resolveActionFilePath } from '../paths.ts';
+import { isMadeUpFile, stripCannedStarterWebsiteActions } from '../stubs.ts';
 import {
   type Content,
   changeFile,

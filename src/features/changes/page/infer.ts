@@ -3,11 +3,11 @@
  * is that file's path, empty when the prompt is about none.
  */
 import { documentAt, documents, type OpenDocument, textOf } from '../../editor/page/documents.ts';
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { FileActionRecord } from '../actions.ts';
 import { buildPlainEnglishReplaceActionFromSource } from '../infer-replace.ts';
-import { resolveActionFilePath } from '../paths.ts';
 
 /** Over the text of an open tab; null when the file is not open or the prompt asks for no such edit. */
 export function inferSimpleReplaceEditFromPrompt(

@@ -1,11 +1,11 @@
 /** What the user is shown of proposed changes: each against the text that the changes before it would leave. */
 import { documentAt } from '../../editor/page/documents.ts';
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { actionTarget, type FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
-import { resolveActionFilePath } from '../paths.ts';
 import { notDeleted } from './apply.ts';
 import { type Content, NotText, readNow } from './safe-change.ts';
 

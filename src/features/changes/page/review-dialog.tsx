@@ -2,8 +2,8 @@
 import './review.css';
 import { TriangleAlert } from 'lucide-preact';
 import { useRef, useState } from 'preact/hooks';
+import { FileIcon } from '../../../ui/file-icon.tsx';
 import { openDialog } from '../../dialogs/page/dialogs.tsx';
-import { FileIcon } from '../../explorer/page/file-icon.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { DiffView } from './diff-view.tsx';

@@ -1,12 +1,12 @@
 /** Review & Apply: shows what the agent wants to change and writes what the user lets through. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../composer/modes.ts';
-import { writesOnlyNewFiles } from '../../guards/auto-apply.ts';
-import { isExplicitFileCreationPrompt } from '../../guards/prompt-kinds.ts';
+import { isExplicitFileCreationPrompt } from '../../prompt/kinds.ts';
+import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type AiApplyResult, type FileActionRecord, normalizeActions } from '../actions.ts';
+import { writesOnlyNewFiles } from '../auto-apply.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';

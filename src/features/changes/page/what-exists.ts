@@ -1,7 +1,8 @@
 /** Tells which targets of proposed changes are there already, as the host sees the disk. */
+
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { actionTarget, type FileActionRecord, normalizeActions } from '../actions.ts';
-import { resolveActionFilePath } from '../paths.ts';
 import { readNow } from './safe-change.ts';
 
 /** Asks once for all targets; the answer then says of each path, as an action writes it, whether it exists. */

@@ -1,6 +1,6 @@
-import { assistantColumn } from '../../layout/page/places.ts';
-import { AiColumn } from './AiColumn.tsx';
-import { followAltKey } from './FileLink.tsx';
+import { assistantColumn } from '../../workbench/page/places.ts';
+import { AiColumn } from './ai-column.tsx';
+import { followAltKey } from './file-link.tsx';
 
 export function installChat(): void {
   assistantColumn.value = AiColumn;

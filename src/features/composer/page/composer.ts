@@ -4,18 +4,18 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { readText, writeText } from '../../../ui/storage.ts';
-import { setAssistantPanelOpen, showSection } from '../../layout/page/layout.ts';
-import { showPanel } from '../../layout/page/panel.ts';
-import { panelTabs } from '../../layout/page/places.ts';
-import { showStatus } from '../../status/page/status.ts';
-import { AUTO_MODEL, canonicalizeAiModelId, MODEL_OPTIONS, readModel } from '../models.ts';
 import {
   type ComposerMode,
   canApplyAiFileMutations,
   type FileGate,
   isComposerMode,
   nextComposerMode,
-} from '../modes.ts';
+} from '../../prompt/modes.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { setAssistantPanelOpen, showSection } from '../../workbench/page/layout.ts';
+import { showPanel } from '../../workbench/page/panel.ts';
+import { panelTabs } from '../../workbench/page/places.ts';
+import { AUTO_MODEL, canonicalizeAiModelId, MODEL_OPTIONS, readModel } from '../models.ts';
 
 // ---- the prompt
 

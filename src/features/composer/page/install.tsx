@@ -1,10 +1,10 @@
-import { addCommands } from '../../commands/page/commands.ts';
 import { activeDocument } from '../../editor/page/documents.ts';
-import { assistantOpen } from '../../layout/page/layout.ts';
-import { addOverlay, addWelcomeNote } from '../../layout/page/places.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
+import { assistantOpen } from '../../workbench/page/layout.ts';
+import { addOverlay, addWelcomeNote } from '../../workbench/page/places.ts';
 import { openComposer, promptText, setMode } from './composer.ts';
 import { ImagePreview } from './image-preview.tsx';
-import { toggleModeMenu } from './ModePicker.tsx';
+import { toggleModeMenu } from './mode-picker.tsx';
 import { followSearchIndex } from './search-index.tsx';
 
 export function installComposer(): void {

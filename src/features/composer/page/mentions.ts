@@ -1,9 +1,9 @@
 /** The menu that opens behind an "@" in the prompt, and what the prompt's mentions point at. */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { documents, type OpenDocument } from '../../editor/page/documents.ts';
-import { latestTree } from '../../explorer/page/files.ts';
 import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { latestTree } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { flattenDirTree, flattenFileTree, getQuickOpenCandidates } from '../../workspace/tree.ts';
 import {

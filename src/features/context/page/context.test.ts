@@ -9,7 +9,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openUserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../../workspace/channels.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
-import { registerFiles } from '../../workspace/host/files.ts';
+import { registerFiles } from '../../workspace/host/file-handlers.ts';
 import { createAudit } from '../redact.ts';
 import type { ContextRun } from './context.ts';
 
@@ -56,7 +56,7 @@ host.handlers.set('getActiveWorkspace', () => ({ workspace: folder }));
 const { buildContext } = await import('./context.ts');
 const { addContextSource } = await import('./sources.ts');
 const documents = await import('../../editor/page/documents.ts');
-const { refreshTree } = await import('../../explorer/page/files.ts');
+const { refreshTree } = await import('../../workspace/page/tree.ts');
 const { adoptFolder } = await import('../../workspace/page/folder.ts');
 
 let folders = 0;

@@ -1,20 +1,21 @@
 /** What the agent is shown of the workspace beside a prompt. */
-import { latestTree } from '../../explorer/page/files.ts';
+
 import {
   isChatOnlyPrompt,
   promptNeedsAgentBuildWebResearch,
   promptWantsWebSearch,
-} from '../../guards/prompt-kinds.ts';
+} from '../../prompt/kinds.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { latestTree } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { sanitizeContext } from '../redact.ts';
 import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
 import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from '../task-type.ts';
 import { type AiContextPayload, type ContextRun, type Draft, startDraft } from './draft.ts';
 import { addEditor, collectWorkspaceLintDiagnostics, documentsInView } from './editor.ts';
-import { likelyFiles } from './files.ts';
 import { addMentions, askForWeb } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
+import { likelyFiles } from './targets.ts';
 
 export type { AiContextPayload, ContextRun } from './draft.ts';
 

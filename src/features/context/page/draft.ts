@@ -1,8 +1,8 @@
 /** The context of one request while it grows. */
 import type { AttachedImage } from '../../composer/images.ts';
-import type { ComposerMode } from '../../composer/modes.ts';
 import { textOf } from '../../editor/page/documents.ts';
-import type { ChatContext } from '../../guards/prompt-kinds.ts';
+import type { ChatContext } from '../../prompt/kinds.ts';
+import type { ComposerMode } from '../../prompt/modes.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { type FileText, isBlockedPath, noteBlockedPath, type RedactionAudit } from '../redact.ts';

@@ -1,16 +1,17 @@
 /** Adds to the context what the prompt points at with "@". */
-import { joinWorkspacePath } from '../../changes/paths.ts';
+
 import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.ts';
 import { findWorkspaceDirectory } from '../../composer/mentions.ts';
 import { mentionsOf, workspaceFiles, workspaceFolders } from '../../composer/page/mentions.ts';
 import { documents } from '../../editor/page/documents.ts';
+import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { flattenFileTree } from '../../workspace/tree.ts';
 import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
 import type { Draft } from './draft.ts';
 import { addMentionedSelection, collectWorkspaceLintDiagnostics } from './editor.ts';
-import { placeOf, targetOf } from './files.ts';
+import { placeOf, targetOf } from './targets.ts';
 
 const MOST_LABELS = 24;
 const MOST_LISTED = 36;

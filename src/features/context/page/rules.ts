@@ -1,7 +1,7 @@
 /** Standing instructions that the user keeps in the project; they go with every request to the agent. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { joinWorkspacePath } from '../../changes/paths.ts';
 import { textOf } from '../../editor/page/documents.ts';
+import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 
 /** In this order. One that ends in "/rules" may be a folder of rule files. */
 const RULE_CANDIDATES = ['.qav/rules.md', '.qav/rules', 'AGENTS.md', '.cursorrules', '.cursor/rules'];

@@ -6,10 +6,10 @@
 import { join } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
-import { readJsonFile, writeJsonFile } from '../../userdata/host/files.ts';
+import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { normalizeGuardPath, type UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
-import { onFileSaved } from '../../workspace/host/files.ts';
+import { onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
 import { type DraftSync, type EditorDraftEntry, isUntitledPath } from '../drafts.ts';

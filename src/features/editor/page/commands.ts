@@ -1,7 +1,7 @@
 /** What menus, keys and the palette can do with documents and editors. */
 import { computed, effect } from '@preact/signals';
-import { addCommands, findCommand, isEnabled, runCommand } from '../../commands/page/commands.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { addCommands, findCommand, isEnabled, runCommand } from '../../workbench/page/commands.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
 import { autoSaveEnabled, setAutoSaveEnabled } from './auto-save.ts';
 import {

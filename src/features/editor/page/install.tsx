@@ -3,7 +3,7 @@
 import { effect } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
-import { addWelcomeNote, editorArea } from '../../layout/page/places.ts';
+import { addWelcomeNote, editorArea } from '../../workbench/page/places.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
 import { activeDocument, documents } from './documents.ts';

@@ -2,9 +2,9 @@
 import './editor.css';
 import { SquareSplitHorizontal } from 'lucide-preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
-import { chordText, runCommand } from '../../commands/page/commands.ts';
-import { EmptyState } from '../../layout/page/empty-state.tsx';
-import { editorActions } from '../../layout/page/places.ts';
+import { chordText, runCommand } from '../../workbench/page/commands.ts';
+import { EmptyState } from '../../workbench/page/empty-state.tsx';
+import { editorActions } from '../../workbench/page/places.ts';
 import { activeDocument, isSplit, type Pane } from './documents.ts';
 import { containers } from './editors.ts';
 import { Tabs } from './tabs.tsx';

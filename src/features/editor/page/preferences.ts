@@ -1,8 +1,8 @@
 /** The editors' options that follow the user's preferences. */
 import { computed } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
-import { settings } from '../../settings/page/settings.ts';
-import { FONT_SIZE, TAB_SIZE, within } from '../../settings/settings.ts';
+import { settings } from '../../preferences/page/settings.ts';
+import { FONT_SIZE, TAB_SIZE, within } from '../../preferences/settings.ts';
 
 export const preferenceOptions = computed((): Monaco.editor.IEditorOptions & { tabSize: number } => {
   const { fontSize, tabSize, wordWrap, alwaysShowHorizontalScrollbar } = settings.value.editorPreferences;

@@ -3,8 +3,8 @@ import { ChevronDown, FileText, X } from 'lucide-preact';
 import type { TargetedKeyboardEvent } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
+import { FileIcon } from '../../../ui/file-icon.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
-import { FileIcon } from '../../explorer/page/file-icon.tsx';
 import { basename, dirname } from '../../workspace/paths.ts';
 import { newTextFile } from './commands.ts';
 import {

@@ -1,6 +1,7 @@
 /** Offers the words of the open files of the folder while the user types. */
-import { latestTree } from '../../explorer/page/files.ts';
-import type { Tree } from '../../explorer/tree.ts';
+
+import type { Tree } from '../../workspace/listing.ts';
+import { latestTree } from '../../workspace/page/tree.ts';
 import { dirname } from '../../workspace/paths.ts';
 import { collectWords, typedPrefix } from '../words.ts';
 import type { OpenDocument } from './document.ts';

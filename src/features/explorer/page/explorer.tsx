@@ -4,15 +4,14 @@ import { computed, signal, useSignalEffect } from '@preact/signals';
 import { ChevronRight, Folder, FolderOpen } from 'lucide-preact';
 import type { TargetedEvent, TargetedKeyboardEvent, TargetedMouseEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { FileIcon } from '../../../ui/file-icon.tsx';
 import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
-import { findCommand, runCommand } from '../../commands/page/commands.ts';
 import { activeDocument, openFileByPath } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
+import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
+import type { TreeRow } from '../../workspace/listing.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
-import type { TreeRow } from '../tree.ts';
-import { FileIcon } from './file-icon.tsx';
 import {
   latestTree,
   listEarly,
@@ -22,7 +21,8 @@ import {
   shownRows,
   toggleFolder,
   treeProblem,
-} from './files.ts';
+} from '../../workspace/page/tree.ts';
+import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import { createEntryFlow, deleteEntryFlow, renameEntryFlow } from './flows.tsx';
 
 /** Height of a row in px, the same as `--row`. */

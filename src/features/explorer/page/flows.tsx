@@ -16,15 +16,15 @@ import { focusEditor } from '../../editor/page/editors.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
-import { basename, dirname } from '../../workspace/paths.ts';
-import { type NewName, validateEntryNameValue } from '../names.ts';
 import {
   applyLocalTreeCreate,
   applyLocalTreeDelete,
   applyLocalTreeRename,
   refreshTree,
   revealInTree,
-} from './files.ts';
+} from '../../workspace/page/tree.ts';
+import { basename, dirname } from '../../workspace/paths.ts';
+import { type NewName, validateEntryNameValue } from '../names.ts';
 
 type Kind = NewName['kind'];
 

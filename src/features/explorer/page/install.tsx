@@ -2,13 +2,13 @@
 import { effect } from '@preact/signals';
 import { FilePlus2, Files, FolderPlus, RefreshCw, Search } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
-import { findCommand, runCommand } from '../../commands/page/commands.ts';
 import { onSavedAs } from '../../editor/page/documents.ts';
-import { sidebarSection } from '../../layout/page/layout.ts';
-import { addSidebarSection } from '../../layout/page/places.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { findCommand, runCommand } from '../../workbench/page/commands.ts';
+import { sidebarSection } from '../../workbench/page/layout.ts';
+import { addSidebarSection } from '../../workbench/page/places.ts';
+import { followFolder, refreshTree } from '../../workspace/page/tree.ts';
 import { Explorer } from './explorer.tsx';
-import { followFolder, refreshTree } from './files.ts';
 import { createEntryFlow } from './flows.tsx';
 
 export function installExplorer(): void {

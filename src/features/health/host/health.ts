@@ -9,7 +9,7 @@ import type { Config } from '../../config/host/config.ts';
 import { DEFAULT_SERVER, DISPLAY_NAME, sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { textOf } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
-import type { SettingsFile } from '../../settings/host/settings.ts';
+import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { HEALTH_PROBE } from '../../workspace/host/tree.ts';
 import {

@@ -5,9 +5,9 @@ import { useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { keepPlaced } from '../../../ui/place.ts';
-import { addStatusItem } from '../../layout/page/places.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { logDev } from '../../status/page/status.ts';
+import { addStatusItem } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { checkLines } from '../check-lines.ts';
 

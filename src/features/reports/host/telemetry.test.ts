@@ -6,7 +6,7 @@ import { json } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
-import { openSettingsFile } from '../../settings/host/settings.ts';
+import { openSettingsFile } from '../../preferences/host/settings-file.ts';
 import { openUserData } from '../../userdata/host/userdata.ts';
 import { createTelemetry } from './telemetry.ts';
 

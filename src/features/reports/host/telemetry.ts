@@ -7,7 +7,7 @@ import { release } from 'node:os';
 import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
-import type { SettingsFile } from '../../settings/host/settings.ts';
+import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 
 export type Telemetry = ReturnType<typeof createTelemetry>;
 

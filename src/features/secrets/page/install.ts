@@ -1,4 +1,4 @@
-import { addSettingsPane } from '../../layout/page/places.ts';
+import { addSettingsPane } from '../../workbench/page/places.ts';
 import { CredentialsCard } from './credentials.tsx';
 
 export function installSecrets(): void {

@@ -1,7 +1,7 @@
 /** What the agent may do unasked. These switches act at once; saving keeps them. */
 import { Switch } from '../../../ui/controls.tsx';
+import { changeSettings, settings } from '../../preferences/page/settings.ts';
 import { Card } from './card.tsx';
-import { changeSettings, settings } from './settings.ts';
 
 export function AgentPane() {
   const { aiAutoApplyActions, aiAutoApplyInferredEdits } = settings.value;

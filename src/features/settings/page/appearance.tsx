@@ -1,6 +1,6 @@
 import { Switch } from '../../../ui/controls.tsx';
+import { FONT_SIZE, TAB_SIZE } from '../../preferences/settings.ts';
 import type { Draft } from '../draft.ts';
-import { FONT_SIZE, TAB_SIZE } from '../settings.ts';
 import { Card, Row } from './card.tsx';
 import { draft, editDraft } from './edit.ts';
 

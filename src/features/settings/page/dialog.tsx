@@ -22,10 +22,10 @@ import {
 import { useEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { openDialog } from '../../dialogs/page/dialogs.tsx';
-import { Part } from '../../layout/page/part.tsx';
-import { settingsPanes } from '../../layout/page/places.ts';
+import { filterSettingsNav, PANELS, type PanelId, panelNamed } from '../../preferences/panels.ts';
 import { showStatus, statusText } from '../../status/page/status.ts';
-import { filterSettingsNav, PANELS, type PanelId, panelNamed } from '../panels.ts';
+import { Part } from '../../workbench/page/part.tsx';
+import { settingsPanes } from '../../workbench/page/places.ts';
 import { lastSettingsPanel, openDocs, refillDraft, saveDraft, setSettingsPanel } from './edit.ts';
 
 const ICONS: Readonly<Record<PanelId, LucideIcon>> = {

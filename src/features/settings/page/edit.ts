@@ -1,12 +1,12 @@
 /** Opening the settings dialog, and what can be changed without it. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { DEFAULT_KEYBINDINGS } from '../../commands/chords.ts';
-import { pullSharedTerminalLayoutFromStorage } from '../../layout/page/panel.ts';
+import { DEFAULT_KEYBINDINGS } from '../../preferences/chords.ts';
+import { changeSettings, saveSettings, settings } from '../../preferences/page/settings.ts';
+import { type PanelId, panelNamed } from '../../preferences/panels.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { pullSharedTerminalLayoutFromStorage } from '../../workbench/page/panel.ts';
 import { type Draft, draftOf, readDraft } from '../draft.ts';
-import { type PanelId, panelNamed } from '../panels.ts';
-import { changeSettings, saveSettings, settings } from './settings.ts';
 
 /** How long a reason stays that somebody must read, in ms. */
 const READING_TIME = 6_000;

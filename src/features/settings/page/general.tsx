@@ -4,9 +4,9 @@ import type { Answer } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { Switch } from '../../../ui/controls.tsx';
 import { clearRememberedChoices } from '../../dialogs/page/remembered.tsx';
+import type { PanelId } from '../../preferences/panels.ts';
 import type { ReportTest, ReportTestResult } from '../../reports/channels.ts';
 import { showStatus } from '../../status/page/status.ts';
-import type { PanelId } from '../panels.ts';
 import { Card, Row } from './card.tsx';
 import { draft, editDraft, runImportVsCodeSettingsFlow, setSettingsPanel } from './edit.ts';
 

@@ -1,9 +1,10 @@
 /** Puts the stored preferences in force, and the settings dialog with its own panes into the workbench. */
 import { effect } from '@preact/signals';
 import { applyTheme } from '../../../ui/theme.ts';
-import { addCommands } from '../../commands/page/commands.ts';
-import { addSettingsPane } from '../../layout/page/places.ts';
+import { loadSettings, settings } from '../../preferences/page/settings.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
+import { addSettingsPane } from '../../workbench/page/places.ts';
 import { AgentPane, ModelsPane } from './agent.tsx';
 import { AppearancePane } from './appearance.tsx';
 import { openSettings } from './dialog.tsx';
@@ -11,7 +12,6 @@ import { applyColorThemeQuick, runImportVsCodeSettingsFlow } from './edit.ts';
 import { PreferencesCard, RememberedCard, TelemetryCard, UpdatesCard } from './general.tsx';
 import { KeyboardPane } from './keyboard.tsx';
 import { LanguagesPane } from './languages.tsx';
-import { loadSettings, settings } from './settings.ts';
 
 export async function installSettings(): Promise<void> {
   const argument = (given: unknown, name: string) => (given as Record<string, unknown> | undefined)?.[name];

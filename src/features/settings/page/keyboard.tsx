@@ -1,5 +1,5 @@
 import type { TargetedKeyboardEvent } from 'preact';
-import { CHANGEABLE_BINDINGS, chordOf, DEFAULT_KEYBINDINGS } from '../../commands/chords.ts';
+import { CHANGEABLE_BINDINGS, chordOf, DEFAULT_KEYBINDINGS } from '../../preferences/chords.ts';
 import { Card, Row } from './card.tsx';
 import { draft, editDraft, resetShortcuts } from './edit.ts';
 

@@ -1,4 +1,4 @@
-import { IconLegend } from '../../explorer/page/file-icon.tsx';
+import { IconLegend } from '../../../ui/file-icon.tsx';
 import { Card } from './card.tsx';
 
 const LANGUAGES =

@@ -2,8 +2,8 @@
 import { ChevronDown, Columns2, Plus, Settings, Trash2 } from 'lucide-preact';
 import { Chip, IconButton } from '../../../ui/controls.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
-import { findCommand, runCommand } from '../../commands/page/commands.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import { PROFILES } from '../profiles.ts';
 import {
   activeTerminal,

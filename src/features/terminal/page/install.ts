@@ -1,8 +1,8 @@
 /** Puts the terminals into the bottom panel. */
 import { effect, untracked } from '@preact/signals';
-import { addCommands } from '../../commands/page/commands.ts';
-import { bottomPanel, hidePanel } from '../../layout/page/panel.ts';
-import { addPanelTab } from '../../layout/page/places.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
+import { bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
+import { addPanelTab } from '../../workbench/page/places.ts';
 import { TerminalActions } from './actions.tsx';
 import { TerminalStage } from './stage.tsx';
 import { closeAllTerminals, ensureTerminal, openTerminal, showTerminal } from './terminals.ts';

@@ -5,8 +5,8 @@
 import { batch, computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
-import { bottomPanel, showPanel } from '../../layout/page/panel.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { bottomPanel, showPanel } from '../../workbench/page/panel.ts';
 import { PROFILES } from '../profiles.ts';
 import { createSession, loadScreens, type Session, type Terminal } from './session.ts';
 

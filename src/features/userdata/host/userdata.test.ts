@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { atomicWriteUtf8FileSync, readJsonFile } from './files.ts';
+import { atomicWriteUtf8FileSync, readJsonFile } from './atomic-write.ts';
 import { openUserData } from './userdata.ts';
 
 let folder: string;

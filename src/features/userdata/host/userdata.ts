@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, realpathSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { readJsonFile, writeJsonFile } from './files.ts';
+import { readJsonFile, writeJsonFile } from './atomic-write.ts';
 
 export interface UserData {
   readonly folder: string;

@@ -19,7 +19,7 @@ import type { Shell } from '../../../shell/shell.ts';
 import { openUserData } from '../../userdata/host/userdata.ts';
 import { fileChannels, type WorkspaceTreeNode, workspaceChannels } from '../channels.ts';
 import { activeWorkspace, openWorkspace } from './active.ts';
-import { registerFiles } from './files.ts';
+import { registerFiles } from './file-handlers.ts';
 import { requireWorkspacePath } from './guard.ts';
 import { HEALTH_PROBE } from './tree.ts';
 import { registerWorkspace } from './workspace.ts';

@@ -8,7 +8,7 @@ import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { workspaceChannels } from '../channels.ts';
 import { activeWorkspace, onWorkspaceChange, openWorkspace } from './active.ts';
-import { rememberPickedFile } from './files.ts';
+import { rememberPickedFile } from './file-handlers.ts';
 import { requireWorkspacePath } from './guard.ts';
 import { copyFolder, copyPathBeside, createProject } from './projects.ts';
 import { isFolder, openRecentWorkspaces } from './recent.ts';

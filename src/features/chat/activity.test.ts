@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest';
+import type { StatusRow } from '../prompt/status-row.ts';
+import { projectActivityFeed, projectAgentActivity } from './activity.ts';
+import { createVerificationEvidenceTracker } from './evidence.ts';
+
+const edit = { kind: 'edit', path: 'app.py' };
+
+test.each<[StatusRow, string | undefined, string?]>([
+  [{ kind: 'shell', status: 'loading', command: 'pytest' }, 'Running pytest', 'shell'],
+  [{ kind: 'shell', status: 'error', command: 'pytest', exitCode: 1 }, '✗ pytest failed — exit 1'],
+  [{ kind: 'shell', status: 'success', command: 'pytest' }, 'Completed pytest — exit 0'],
+  [{ kind: 'shell', status: 'error', exit_code: null, exitCode: '3' }, 'Command failed — exit 3'],
+  [{ kind: 'note', tool: 'run_terminal_command', phase: 'failed', message: 'Skipped' }, 'Skipped'],
+  [{ ...edit, tool: 'create_file' }, 'Creating app.py', 'create'],
+  [{ ...edit, tool: 'create_file', file_existed: true }, 'Updating app.py', 'edit'],
+  [{ ...edit, tool: 'create_file', message: 'Updated app.py' }, 'Updating app.py', 'edit'],
+  [{ ...edit, tool: 'write_full_file' }, 'Updating app.py', 'edit'],
+  [
+    { ...edit, tool: 'apply_edit', status: 'error', message: 'Snippet not found' },
+    'Snippet not found',
+    'edit',
+  ],
+  [{ tool: 'read_lints', path: 'a.py' }, 'Reading lints for a.py', 'read'],
+  [{ kind: 'web' }, 'Searching the web', 'web'],
+  [{ tool: 'grep_search', query: 'todo' }, 'Searching for todo', 'grep'],
+  [{ kind: 'read', path: 'a'.repeat(121) }, `Reading ${'a'.repeat(119)}…`],
+  [
+    { kind: 'verification', verification_status: 'failed', command: 'x' },
+    '✗ Verification failed — x (exit ?)',
+  ],
+  [{ kind: 'thought', message: 'Hmm' }, undefined],
+  [
+    { kind: 'narrate', message: 'Fix these linter/compiler errors introduced by your last edit:\na' },
+    undefined,
+  ],
+  [{ kind: 'read' }, undefined],
+])('%j reads %j', (row, text, category) => {
+  const line = projectAgentActivity(row);
+  expect(line?.text).toBe(text);
+  if (category) expect(line?.category).toBe(category);
+});
+
+test('a text appears once, whatever it was reported by', () => {
+  const rows = [
+    { id: 1, kind: 'read', path: 'a.py' },
+    { id: 2, kind: 'read', path: 'a.py' },
+  ];
+  expect(projectActivityFeed(rows)).toEqual(['Reading a.py']);
+});
+
+test('narration is dropped when a row or the finished reply says the same', () => {
+  const rows = [
+    { kind: 'read', path: 'src/parser.py' },
+    { kind: 'narrate', message: 'Let me look at Parser.py first.' },
+    { kind: 'narrate', message: 'The  loop never ends.' },
+  ];
+  const finalResponseText = 'I looked: the loop never ends. Done.';
+  const read = 'Reading src/parser.py';
+  expect(projectActivityFeed(rows, { finalResponseText })).toEqual([read]);
+  expect(projectActivityFeed(rows, { finalResponseText, activeStream: true })).toEqual([
+    read,
+    'The  loop never ends.',
+  ]);
+});
+
+test('the verification line takes the place of its command and is never cut away', () => {
+  const evidence = createVerificationEvidenceTracker();
+  const verificationState = evidence.noteShellFinished({ command: 'pytest', exit_code: 2 });
+  const rows: StatusRow[] = [
+    { kind: 'shell', status: 'loading', command: 'pytest' },
+    { kind: 'verification', phase: 'started', command: 'pytest' },
+    ...Array.from({ length: 10 }, (_, i) => ({ kind: 'read', path: `f${i}.py` })),
+  ];
+  const verdict = '✗ Verification failed — pytest (exit 2)';
+  const reads = rows.slice(2).map((row) => `Reading ${row.path}`);
+  expect(projectActivityFeed(rows, { verificationState })).toEqual([...reads.slice(-7), verdict]);
+  expect(projectActivityFeed(rows, { verificationState, maxLines: -1 })).toEqual([verdict]);
+  expect(projectActivityFeed(rows, { maxLines: 2 })).toEqual([...reads.slice(-2), 'Verifying: pytest']);
+  const withoutVerdict = projectActivityFeed(rows, {
+    verificationState,
+    includeVerification: false,
+    maxLines: 99,
+  });
+  expect(withoutVerdict).toEqual(['Running pytest', 'Verifying: pytest', ...reads]);
+});

@@ -1,0 +1,118 @@
+/** The AI column: what the chat is about, the chat, and the composer at its foot. */
+import './chat.css';
+import { signal } from '@preact/signals';
+import { Brain, Crosshair, FileCode2, Files, type LucideIcon, Scissors, X } from 'lucide-preact';
+import type { ComponentType } from 'preact';
+import { useState } from 'preact/hooks';
+import { IconButton } from '../../../ui/controls.tsx';
+import { running } from '../../composer/page/composer.ts';
+import { Composer } from '../../composer/page/composer-view.tsx';
+import { activeDocument, documents } from '../../editor/page/documents.ts';
+import { editors } from '../../editor/page/editors.ts';
+import { settings } from '../../preferences/page/settings.ts';
+import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
+import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
+import { currentReply, shownLog, transcript } from './transcript.ts';
+import { Transcript } from './transcript-view.tsx';
+
+/** What stands in the header in place of the chat's title: the tabs of all chats. */
+export const chatTabs = signal<ComponentType | null>(null);
+/** Buttons of the header, from left to right. */
+export const headerButtons = signal<readonly ComponentType[]>([]);
+
+export function AiColumn() {
+  const Tabs = settings.value.uiPreferences.showAgentTitleBarInLayout ? chatTabs.value : null;
+  return (
+    <>
+      <header class="column-header">
+        {Tabs ? <Tabs /> : <h2>{chatTitle()}</h2>}
+        {running.value && <PhaseChip />}
+        {headerButtons.value.map((Button, at) => (
+          <Button key={at} />
+        ))}
+        <CurrentContext />
+        <IconButton
+          icon={X}
+          id="aiPanelCloseBtn"
+          label="Close AI panel"
+          onClick={() => setAssistantPanelOpen(false)}
+        />
+      </header>
+      <Transcript />
+      <Composer />
+    </>
+  );
+}
+
+function chatTitle(): string {
+  const first = transcript.value.find((bubble) => bubble.kind === 'user');
+  return first?.text.replace(/\s+/g, ' ') || 'New chat';
+}
+
+/** Where the run stands, in one word. */
+function PhaseChip() {
+  const state = { running: true, hasReply: !!currentReply.value?.reply.value };
+  const phase = getAiStreamPhase(shownLog.value, state);
+  const label = formatAiStreamPhaseLabel(phase);
+  return (
+    <output
+      id="aiStreamStatusChip"
+      class="chip"
+      data-phase={phase}
+      data-tip={`${label}: ${formatAiStreamStatusDetail(shownLog.value, state)}`}
+    >
+      {label}
+    </output>
+  );
+}
+
+/** What the next request takes along from the editor. */
+function CurrentContext() {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <IconButton
+        icon={Crosshair}
+        id="aiHeaderContextBtn"
+        label="Current context"
+        aria-expanded={isOpen}
+        popovertarget="aiCurrentContext"
+      />
+      <div
+        id="aiCurrentContext"
+        class="menu context-popover"
+        popover="auto"
+        onToggle={(event) => setOpen(event.newState === 'open')}
+      >
+        <h3>Current context</h3>
+        {isOpen && <ContextList />}
+      </div>
+    </>
+  );
+}
+
+function ContextList() {
+  const count = Math.max(1, documents.value.length);
+  const rows: [icon: LucideIcon, text: string][] = [
+    [Files, `${count} files`],
+    [Brain, 'context on'],
+    [Scissors, `${selectedLength()} chars`],
+    [FileCode2, activeDocument.value?.name || 'No file'],
+  ];
+  return (
+    <ul>
+      {rows.map(([Icon, text]) => (
+        <li key={text}>
+          <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+          {text}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function selectedLength(): number {
+  const editor = editors.peek()?.primary;
+  const selection = editor?.getSelection();
+  return (selection && editor?.getModel()?.getValueLengthInRange(selection)) || 0;
+}

@@ -1,0 +1,45 @@
+/** Files that a reply names: a click opens them, and while Alt is held they show where they lie. */
+import { signal } from '@preact/signals';
+import { openFileByPath } from '../../editor/page/documents.ts';
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename } from '../../workspace/paths.ts';
+
+const altHeld = signal(false);
+
+/** Follows the Alt key for as long as the page lives. */
+export function followAltKey(): void {
+  const follow = (event: KeyboardEvent) => {
+    if (event.key === 'Alt') altHeld.value = event.type === 'keydown';
+  };
+  window.addEventListener('keydown', follow, true);
+  window.addEventListener('keyup', follow, true);
+  // Alt+Tab takes the key's release to another window.
+  window.addEventListener('blur', () => {
+    altHeld.value = false;
+  });
+}
+
+const slashed = (path: string) => path.replaceAll('\\', '/');
+
+/** The path within the open folder; as it was written when it lies elsewhere. */
+function pathInFolder(path: string): string {
+  const full = slashed(resolveActionFilePath(path, folder.value));
+  const root = `${slashed(folder.value).replace(/\/+$/, '')}/`;
+  return folder.value && full.startsWith(root) ? full.slice(root.length) : path;
+}
+
+export function FileLink({ path }: { path: string }) {
+  const within = pathInFolder(path);
+  const name = basename(path) || path;
+  return (
+    <button
+      type="button"
+      class="file-link"
+      data-tip={within}
+      onClick={() => openFileByPath(resolveActionFilePath(path, folder.peek()) || path, name)}
+    >
+      {altHeld.value ? within : name}
+    </button>
+  );
+}

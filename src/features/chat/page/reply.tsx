@@ -1,0 +1,221 @@
+/** The reply of the agent: what it did, what it says, and what it offers. Text stays text on its way here. */
+import { useComputed } from '@preact/signals';
+import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
+import { type ComponentChildren, createContext } from 'preact';
+import { useContext } from 'preact/hooks';
+import { running } from '../../composer/page/composer.ts';
+import { basename } from '../../workspace/paths.ts';
+import { type Block, type Inline, parseReply, type ReplyTree } from '../markup.ts';
+import { narrativeParts } from '../narrative.ts';
+import { latestLiveNarrationText } from '../progress.ts';
+import { isNormalAssistantChatTurn } from '../reply.ts';
+import { CopyButton } from './copy-button.tsx';
+import { FileLink } from './file-link.tsx';
+import { type AgentBubble, currentReply, shownLog, turn } from './transcript.ts';
+
+/** A reply of more blocks than this is laid out only where it can be seen. */
+const LONG = 60;
+
+export function Reply({ bubble }: { bubble: AgentBubble }) {
+  const { reply, lines, offers } = bubble;
+  const tree = useComputed(() => parseReply(reply.value, lines.value));
+  const isLive = useComputed(() => running.value && currentReply.value === bubble);
+  const { blocks, statuses, fixes } = tree.value;
+  const hasText = blocks.length + statuses.length + fixes.length > 0;
+  const isWaiting = isLive.value && !hasText;
+  if (!hasText && !lines.value.length && !offers.value.length && !isWaiting) return null;
+  return (
+    <div class="reply" data-live={isLive.value || undefined}>
+      {lines.value.length > 0 && <RunLines lines={lines.value} isWaiting={isWaiting} />}
+      {isWaiting && !lines.value.length && <Waiting />}
+      {hasText && (
+        <div class="reply-text" data-long={blocks.length > LONG || undefined}>
+          <Narrative statuses={statuses} fixes={fixes} isLive={isLive.value} />
+          <Shown.Provider value={bubble}>
+            {blocks.map((block, at) => (
+              <BlockView key={at} block={block} />
+            ))}
+          </Shown.Provider>
+        </div>
+      )}
+      {offers.value.map(({ label, hint, run }, at) => (
+        <div key={label} class="reply-offer">
+          <button type="button" class={at === offers.value.length - 1 ? 'primary' : ''} onClick={run}>
+            {label}
+          </button>
+          {hint && <span>{hint}</span>}
+        </div>
+      ))}
+      {hasText && !isLive.value && (
+        <footer class="reply-foot">
+          <CopyButton text={() => reply.peek()} tip="Copy response" />
+        </footer>
+      )}
+    </div>
+  );
+}
+
+/** What the run has to say before anything else has come. */
+function Waiting() {
+  const text = isNormalAssistantChatTurn(turn.value)
+    ? 'Thinking…'
+    : latestLiveNarrationText(shownLog.value, { running: true, hasReply: false });
+  return (
+    <p class="reply-waiting" aria-live="polite">
+      {text}
+    </p>
+  );
+}
+
+/** What the agent did, one plain line for each thing. */
+function RunLines({ lines, isWaiting }: { lines: readonly string[]; isWaiting: boolean }) {
+  return (
+    <div class="run-lines" aria-live="polite">
+      <ul>
+        {lines.map((line, at) => (
+          <RunLine key={line} text={line} isAtWork={isWaiting && at === lines.length - 1} />
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+function RunLine({ text, isAtWork }: { text: string; isAtWork: boolean }) {
+  const outcome = text.startsWith('✗') ? 'failed' : isAtWork ? 'open' : 'done';
+  return <li data-outcome={outcome}>{text.replace(/^[✓✗]\s*/, '')}</li>;
+}
+
+const Spinner = () => <span class="spinner" aria-hidden="true" />;
+
+// ---- status and fix markers
+
+function Narrative({ statuses, fixes, isLive }: Omit<ReplyTree, 'blocks'> & { isLive: boolean }) {
+  return (
+    <>
+      {statuses.map(({ summary, details }, at) => {
+        const isAtWork = isLive && at === statuses.length - 1;
+        const mark = isAtWork ? <Spinner /> : null;
+        return details.length ? (
+          <details key={at} class="status-line" open={isAtWork}>
+            <summary>
+              <ChevronRight size={14} aria-hidden="true" />
+              <NarrativeText text={summary} />
+              {mark}
+            </summary>
+            <ul>
+              {details.map((detail, line) => (
+                <li key={line}>
+                  <NarrativeText text={detail} />
+                </li>
+              ))}
+            </ul>
+          </details>
+        ) : (
+          <div key={at} class="status-line">
+            <NarrativeText text={summary} />
+            {mark}
+          </div>
+        );
+      })}
+      {fixes.map(({ title, bullets }, at) => (
+        <section key={at} class="fix">
+          <h4>{title ? <NarrativeText text={title} /> : 'What I changed'}</h4>
+          {bullets.length > 0 && (
+            <ul>
+              {bullets.map((bullet, line) => (
+                <li key={line}>
+                  <NarrativeText text={bullet} />
+                </li>
+              ))}
+            </ul>
+          )}
+        </section>
+      ))}
+    </>
+  );
+}
+
+const NarrativeText = ({ text }: { text: string }) => (
+  <span>
+    {narrativeParts(text).map((part, at) =>
+      typeof part === 'string' ? part : <code key={at}>{part.code}</code>,
+    )}
+  </span>
+);
+
+// ---- the text
+
+/** The bubble that the text stands in. */
+const Shown = createContext<AgentBubble | null>(null);
+
+const children = (nodes: readonly Inline[]): ComponentChildren => nodes.map(inline);
+
+function inline(node: Inline, at: number): ComponentChildren {
+  if (typeof node === 'string') return node;
+  switch (node.kind) {
+    case 'code':
+      return <code key={at}>{children(node.children)}</code>;
+    case 'bold':
+      return <strong key={at}>{children(node.children)}</strong>;
+    case 'file':
+      return <FileLink key={at} path={node.path} />;
+    default:
+      return <BlockView key={at} block={node} />;
+  }
+}
+
+function BlockView({ block }: { block: Block }) {
+  switch (block.kind) {
+    case 'paragraph':
+      return <p>{children(block.children)}</p>;
+    case 'plan':
+      return <h4>Plan</h4>;
+    case 'code-block':
+      return (
+        <figure class="code-block">
+          <figcaption>
+            {block.language || 'text'}
+            <CopyButton text={() => block.code} />
+          </figcaption>
+          <pre>
+            <code>{block.code}</code>
+          </pre>
+        </figure>
+      );
+    case 'change':
+      return <FileChange change={block} />;
+    case 'group':
+      return (
+        <div class="file-group">
+          <h4>{block.label}</h4>
+          <ul>
+            {block.paths.map((path, row) => (
+              <li key={row}>{basename(path)}</li>
+            ))}
+          </ul>
+        </div>
+      );
+  }
+}
+
+const CHANGE_ICONS = { CREATE: FilePlus2, MODIFY: FilePen, DELETE: FileMinus2 };
+
+/** A file that the reply changes. Its review is that of all the turn's changes. */
+function FileChange({ change }: { change: Extract<Block, { kind: 'change' }> }) {
+  const { action, path, added, removed } = change;
+  const bubble = useContext(Shown);
+  const Icon = CHANGE_ICONS[action];
+  return (
+    <div class="file-change" data-action={action}>
+      <Icon size={15} strokeWidth={1.75} aria-hidden="true" />
+      <FileLink path={path} />
+      <span class="line-counts">
+        {added > 0 && <ins>+{added}</ins>}
+        {removed > 0 && <del>-{removed}</del>}
+      </span>
+      <button type="button" class="quiet" onClick={() => bubble?.review()}>
+        Review
+      </button>
+    </div>
+  );
+}

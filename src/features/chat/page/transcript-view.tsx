@@ -1,0 +1,104 @@
+/** The chat itself: a list of bubbles that keeps its end in view while the person is there. */
+import type { VNode } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { running } from '../../composer/page/composer.ts';
+import { ImageThumb } from '../../composer/page/image-preview.tsx';
+import { splitAtMentions } from '../../composer/page/mentions.ts';
+import { proposedChanges } from './changes.ts';
+import { ProposedChanges } from './changes-card.tsx';
+import { Reply } from './reply.tsx';
+import { type Bubble, followsEnd, transcript, type UserBubble } from './transcript.ts';
+
+export function Transcript() {
+  const scroller = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => followEnd(scroller.current!, content.current!), []);
+  const bubbles = transcript.value;
+  const isEmpty = !bubbles.length && !running.value && !proposedChanges.value;
+  return (
+    <div class="transcript" ref={scroller}>
+      <div id="aiChatThread" role="log" aria-label="Chat" ref={content}>
+        {bubbles.map(viewOf)}
+        <ProposedChanges />
+      </div>
+      {isEmpty && <Introduction />}
+    </div>
+  );
+}
+
+const views = new WeakMap<Bubble, VNode>();
+
+/** One and the same element for a bubble each time: those that did not change are then passed over. */
+function viewOf(bubble: Bubble): VNode {
+  const view = views.get(bubble) ?? <BubbleView key={bubble.id} bubble={bubble} />;
+  views.set(bubble, view);
+  return view;
+}
+
+const LABELS = { user: 'You', agent: 'Agent', notice: 'Notice' };
+
+function BubbleView({ bubble }: { bubble: Bubble }) {
+  return (
+    <article class={`bubble bubble-${bubble.kind}`}>
+      <h3 class="bubble-label">{LABELS[bubble.kind]}</h3>
+      {bubble.kind === 'agent' && <Reply bubble={bubble} />}
+      {bubble.kind === 'user' && <Prompt bubble={bubble} />}
+      {bubble.kind === 'notice' && <p>{bubble.text}</p>}
+    </article>
+  );
+}
+
+function Prompt({ bubble: { text, images } }: { bubble: UserBubble }) {
+  const count = `${images.length} attached image${images.length === 1 ? '' : 's'}`;
+  return (
+    <div class="prompt">
+      {images.length > 0 && (
+        <div class="prompt-images" role="group" aria-label={count}>
+          {images.map(({ address, name }, at) => (
+            <ImageThumb key={at} address={address} name={name || `Image ${at + 1}`} />
+          ))}
+        </div>
+      )}
+      {text && (
+        <p>{splitAtMentions(text).map((part, at) => (at % 2 ? <mark key={at}>{part}</mark> : part))}</p>
+      )}
+    </div>
+  );
+}
+
+const Introduction = () => (
+  <div class="chat-introduction">
+    <strong>QAV</strong>
+    <p>Hey there — I'm QAV (Quorvia), your AI coding agent.</p>
+    <p>Plan, search, and build in your project.</p>
+  </div>
+);
+
+/** So near the end, in px, a person still counts as being there. */
+const NEAR_END = 96;
+
+function followEnd(scroller: HTMLElement, content: HTMLElement): () => void {
+  let top = 0;
+  const toEnd = () => {
+    if (!followsEnd.peek()) return;
+    scroller.scrollTop = scroller.scrollHeight;
+    top = scroller.scrollTop;
+  };
+  const onScroll = () => {
+    const left = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight;
+    // Text that has just arrived leaves the end further away too: only going up is leaving it.
+    if (left <= NEAR_END) followsEnd.value = true;
+    else if (scroller.scrollTop < top) followsEnd.value = false;
+    top = scroller.scrollTop;
+  };
+  const sizes = new ResizeObserver(toEnd);
+  sizes.observe(scroller);
+  sizes.observe(content);
+  scroller.addEventListener('scroll', onScroll, { passive: true });
+  const unfollow = followsEnd.subscribe(toEnd);
+  return () => {
+    sizes.disconnect();
+    scroller.removeEventListener('scroll', onScroll);
+    unfollow();
+  };
+}

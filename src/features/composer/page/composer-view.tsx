@@ -1,0 +1,210 @@
+/** The card at the foot of the AI column in which prompts are written and sent. */
+import './composer.css';
+import { ArrowUp, ChevronDown, Globe, Image as ImageIcon, Square, X } from 'lucide-preact';
+import { useEffect, useRef } from 'preact/hooks';
+import { IconButton } from '../../../ui/controls.tsx';
+import { composerItems } from '../../workbench/page/places.ts';
+import { ALLOWED_MIME_TYPES } from '../images.ts';
+import { MODEL_OPTIONS } from '../models.ts';
+import {
+  demoRunning,
+  holdPromptBox,
+  model,
+  promptText,
+  running,
+  sendPrompt,
+  setModel,
+  stopRun,
+  webSearch,
+} from './composer.ts';
+import { acceptDroppedImages } from './drop.ts';
+import { ImageThumb } from './image-preview.tsx';
+import { attachedImages, attachImages, removeAiAttachedImage } from './images.ts';
+import { MENTION_MENU_ID, MentionMenu, optionId } from './mention-menu.tsx';
+import { hideMentionMenu, mentionMenu, takeMentionKey, updateMentionMenu } from './mentions.ts';
+import { closeModeMenu, ModePicker } from './mode-picker.tsx';
+import { IndexChip } from './search-index.tsx';
+
+export function Composer() {
+  const card = useRef<HTMLElement>(null);
+  useEffect(() => acceptDroppedImages(card.current!.closest<HTMLElement>('.assistant') ?? card.current!), []);
+  return (
+    <section
+      ref={card}
+      id="aiComposer"
+      class="composer"
+      aria-label="Composer"
+      data-running={running.value || undefined}
+      data-locked={demoRunning.value || undefined}
+    >
+      {composerItems.value.map(({ id, view: View }) => (
+        <View key={id} />
+      ))}
+      <Images />
+      <Prompt card={card} />
+      <div class="composer-footer">
+        <ModePicker />
+        <ModelPicker />
+        <AttachButton />
+        <WebSwitch />
+        <IndexChip />
+        <SendButton />
+      </div>
+    </section>
+  );
+}
+
+function Images() {
+  if (attachedImages.value.length === 0) return null;
+  return (
+    <ul class="composer-images" aria-label="Attached images" aria-live="polite">
+      {attachedImages.value.map(({ id, name, previewUrl }) => (
+        <li key={id}>
+          <ImageThumb address={previewUrl} name={name} />
+          <IconButton icon={X} size={12} label="Remove image" onClick={() => removeAiAttachedImage(id)} />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
+  const box = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    holdPromptBox(box.current);
+    return () => {
+      hideMentionMenu();
+      holdPromptBox(null);
+    };
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    // An input method that is composing a word has its own Enter and Escape.
+    if (event.isComposing || takeMentionKey(event, box.current!) || mentionMenu.peek()) return;
+    if (event.key === 'Escape' && running.peek()) {
+      event.preventDefault();
+      stopRun('AI stream stopped (Esc)');
+    } else if (event.key === 'Enter' && !event.shiftKey) {
+      event.preventDefault();
+      sendPrompt();
+    }
+  };
+  const followCaret = () => {
+    if (mentionMenu.peek()) updateMentionMenu(box.current!);
+  };
+  const onPaste = (event: ClipboardEvent) => {
+    const image = [...(event.clipboardData?.items ?? [])]
+      .find(({ type }) => type.startsWith('image/'))
+      ?.getAsFile();
+    if (!image) return;
+    event.preventDefault();
+    void attachImages([image]);
+  };
+
+  const menu = mentionMenu.value;
+  return (
+    <>
+      <textarea
+        ref={box}
+        id="aiPromptInput"
+        class="composer-prompt"
+        aria-label="Prompt"
+        aria-autocomplete="list"
+        aria-haspopup="listbox"
+        aria-controls={menu && MENTION_MENU_ID}
+        aria-activedescendant={menu && optionId(menu.selected)}
+        placeholder={
+          demoRunning.value ? 'Guided demo running — wait for it to finish…' : 'Plan, search, build anything…'
+        }
+        readOnly={demoRunning.value}
+        value={promptText.value}
+        onInput={({ currentTarget }) => {
+          promptText.value = currentTarget.value;
+          updateMentionMenu(currentTarget);
+        }}
+        onKeyUp={followCaret}
+        onClick={followCaret}
+        onKeyDown={onKeyDown}
+        onPaste={onPaste}
+        onFocus={closeModeMenu}
+        onBlur={hideMentionMenu}
+      />
+      <MentionMenu anchor={card} box={box} />
+    </>
+  );
+}
+
+/** The select lies unseen over its own label, which can be cut short and the select's cannot. */
+function ModelPicker() {
+  return (
+    <div class="composer-choice composer-model" data-tip="Model">
+      <span aria-hidden="true">{MODEL_OPTIONS.find(({ id }) => id === model.value)?.label}</span>
+      <ChevronDown size={12} aria-hidden="true" />
+      <select
+        aria-label="Model"
+        value={model.value}
+        onChange={(event) => setModel(event.currentTarget.value)}
+      >
+        {MODEL_OPTIONS.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+    </div>
+  );
+}
+
+function AttachButton() {
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <IconButton icon={ImageIcon} label="Attach photo" onClick={() => chooser.current!.click()} />
+      <input
+        ref={chooser}
+        type="file"
+        accept={ALLOWED_MIME_TYPES.join()}
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          const files = [...(currentTarget.files ?? [])];
+          // The same file can be chosen again.
+          currentTarget.value = '';
+          void attachImages(files);
+        }}
+      />
+    </>
+  );
+}
+
+const WebSwitch = () => (
+  <IconButton
+    icon={Globe}
+    label="Web search without asking"
+    aria-pressed={webSearch.value}
+    onClick={() => (webSearch.value = !webSearch.peek())}
+  />
+);
+
+function SendButton() {
+  const isLocked = demoRunning.value;
+  const isStop = running.value && !isLocked;
+  const label = isLocked ? 'Send is disabled while a guided demo is running' : isStop ? 'Stop agent' : 'Send';
+  return (
+    <button
+      id="aiSendBtn"
+      type="button"
+      class="composer-send"
+      aria-label={label}
+      data-tip={label}
+      disabled={isLocked}
+      onClick={() => (isStop ? stopRun('AI stream stopped') : sendPrompt())}
+    >
+      {isStop ? (
+        <Square size={12} fill="currentcolor" aria-hidden="true" />
+      ) : (
+        <ArrowUp size={16} aria-hidden="true" />
+      )}
+    </button>
+  );
+}

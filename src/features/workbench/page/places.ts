@@ -1,0 +1,78 @@
+/**
+ * The places of the workbench that features fill. A feature adds its section, tab or item when the page
+ * starts; the frame draws what is there, in order, and nothing for a feature that is not.
+ */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import type { LucideIcon } from 'lucide-preact';
+import type { ComponentType } from 'preact';
+import type { PanelId } from '../../preferences/panels.ts';
+
+export interface Place {
+  readonly id: string;
+  readonly label: string;
+  /** Lower stands first. */
+  readonly order: number;
+  readonly view: ComponentType;
+}
+
+/**
+ * A section of the sidebar, with its button in the activity bar. Order: explorer 10, search 20, git 30, run 40,
+ * debug 50, tasks 60, release 70.
+ */
+export interface SidebarSection extends Place {
+  readonly icon: LucideIcon;
+  /** A number on the button; 0 shows none. */
+  readonly badge?: ReadonlySignal<number>;
+  /** Small controls beside the section's title. */
+  readonly actions?: ComponentType;
+}
+
+/** A tab of the bottom panel. */
+export interface PanelTab extends Place {
+  /** Controls at the right end of the tab row while the tab shows. */
+  readonly actions?: ComponentType;
+}
+
+/** A card in the settings dialog, under one of its panels; `Card` and `Row` of `features/settings` draw it. */
+export interface SettingsPane extends Place {
+  readonly panel: PanelId;
+}
+
+/** An item at the left or right end of the status bar. */
+export interface StatusItem extends Place {
+  readonly side: 'left' | 'right';
+}
+
+function places<P extends Place>() {
+  const all = signal<readonly P[]>([]);
+  const add = (place: P) => {
+    const others = all.peek().filter(({ id }) => id !== place.id);
+    all.value = [...others, place].sort((a, b) => a.order - b.order);
+  };
+  return [all, add] as const;
+}
+
+export const [sidebarSections, addSidebarSection] = places<SidebarSection>();
+export const [panelTabs, addPanelTab] = places<PanelTab>();
+export const [settingsPanes, addSettingsPane] = places<SettingsPane>();
+export const [statusItems, addStatusItem] = places<StatusItem>();
+/** At the right end of the title bar: the account, for example. */
+export const [titleItems, addTitleItem] = places<Place>();
+/** Parts of the window that stand over or beside the workbench: dialogs of their own, overlays. */
+export const [overlays, addOverlay] = places<Place>();
+
+/** What stands above the prompt in the composer, for example the prompts that wait. */
+export const [composerItems, addComposerItem] = places<Place>();
+
+/** Buttons at the right end of the editor's tabs: what can be done with the file on show. */
+export const [editorActions, addEditorAction] = places<Place>();
+
+/** What fills the middle of the workbench and its right column. */
+export const editorArea = signal<ComponentType | null>(null);
+export const assistantColumn = signal<ComponentType | null>(null);
+/** What shows while no folder is open. */
+export const welcomeScreen = signal<ComponentType | null>(null);
+/** A line on that screen about what waits for a folder; its view draws nothing while nothing does. */
+export const [welcomeNotes, addWelcomeNote] = places<Place>();
+/** A page that takes the window while no folder is open, in the welcome screen's place. */
+export const fullPage = signal<ComponentType | null>(null);

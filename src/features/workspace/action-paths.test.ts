@@ -1,0 +1,15 @@
+import { expect, it } from 'vitest';
+import { joinWorkspacePath, resolveActionFilePath } from './action-paths.ts';
+
+it.each([
+  ['/w/', './src/a.ts', '/w/src/a.ts'],
+  ['C:\\proj', 'src/a.ts', 'C:\\proj\\src\\a.ts'],
+  ['/w', '/etc/passwd', '/etc/passwd'],
+  ['/w', 'd:\\x', 'd:\\x'],
+  ['', 'a.ts', ''],
+  ['/w', ' ', ''],
+])('in %j, %j is %j', (workspace, path, resolved) =>
+  expect(resolveActionFilePath(path, workspace)).toBe(resolved),
+);
+
+it('joins nothing to the folder as it is written', () => expect(joinWorkspacePath('/w/', './')).toBe('/w/'));

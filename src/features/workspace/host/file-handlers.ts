@@ -1,0 +1,157 @@
+/** Answers what the page asks about the files of the open folder. */
+import { accessSync, constants, mkdirSync, renameSync, statSync } from 'node:fs';
+import { rm, rmdir, stat } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
+import { activeWorkspace } from './active.ts';
+import { destinationOf, entryAt, requireWorkspacePath } from './guard.ts';
+import { readTextFile, refusalFor } from './text.ts';
+import { listEntries, walkDirectory } from './tree.ts';
+
+export interface SavedFile {
+  readonly path: string;
+  /** False while a demo writes many files: the search index stays as it is. */
+  readonly reindex: boolean;
+}
+
+const savedFollowers: ((saved: SavedFile) => void)[] = [];
+
+/** Runs after the page saved a file. */
+export const onFileSaved = (run: (saved: SavedFile) => void): void => void savedFollowers.push(run);
+
+/** The path that each window's save dialog returned last: the only one outside the folder it may write. */
+const picked = new WeakMap<PageWindow, string>();
+
+export const rememberPickedFile = (window: PageWindow, path: string): void =>
+  void picked.set(window, resolve(path));
+
+export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
+  const { handle } = bridge;
+
+  handle(fileChannels.listFolder, async (folder) => {
+    requireWorkspacePath(folder);
+    return { entries: await listEntries(folder).catch(refuse(folder)) };
+  });
+
+  handle(fileChannels.listFolderTree, async (folder) => {
+    requireWorkspacePath(folder);
+    // Folders below that cannot be listed are empty; this one says why.
+    await listEntries(folder).catch(refuse(folder));
+    return { tree: await walkDirectory(folder) };
+  });
+
+  handle(fileChannels.readFile, async (path) => {
+    const resolvedPath = requireWorkspacePath(path);
+    const mtimeMs = await stat(resolvedPath).then(
+      (found) => found.mtimeMs,
+      () => 0,
+    );
+    return { content: await readTextFile(resolvedPath), resolvedPath, mtimeMs };
+  });
+
+  handle(fileChannels.saveFile, (request, window) => {
+    const path = saveTarget(request, window);
+    const mtimeMs = timeOf(path);
+    if (mtimeMs && request.mtimeMs && mtimeMs !== request.mtimeMs) {
+      throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
+    }
+    attempt(path, () => {
+      // putting another file in its place would get round the protection
+      if (mtimeMs) accessSync(path, constants.W_OK);
+      atomicWriteUtf8FileSync(path, request.content ?? '');
+    });
+    for (const run of savedFollowers) run({ path, reindex: !request.skipRagIndex });
+    return { mtimeMs: timeOf(path) };
+  });
+
+  handle(fileChannels.getFileTime, (path) => ({ mtimeMs: timeOf(requireWorkspacePath(path)) }));
+
+  handle(fileChannels.createEntry, (request) => ({ fullPath: createEntry(request) }));
+
+  handle(fileChannels.renameEntry, ({ targetPath, newName, byAgent }) => {
+    const name = newName?.trim();
+    if (!targetPath || !name) throw new Refusal('Missing target or new name');
+    if (/[\\/\0]/.test(name) || name === '.' || name === '..') throw new Refusal('Invalid name');
+    const from = resolve(targetPath);
+    const fullPath = join(dirname(from), name);
+    requireWorkspacePath(targetPath, { byAgent });
+    requireWorkspacePath(fullPath, { byAgent });
+    if (!entryAt(from)) throw new Refusal('Target does not exist');
+    if (entryAt(fullPath)) throw new Refusal('Destination already exists');
+    attempt(from, () => renameSync(from, fullPath));
+    return { fullPath };
+  });
+
+  handle(fileChannels.deleteEntry, async ({ targetPath, onlyEmptyFolder, byAgent }) => {
+    requireWorkspacePath(targetPath, { allowRoot: false, byAgent });
+    // The path as it stands, not as its links lead: what a link points to stays.
+    const target = resolve(targetPath);
+    if (!entryAt(target)) throw new Refusal('Target does not exist');
+    await (onlyEmptyFolder ? rmdir(target) : rm(target, { recursive: true })).catch(refuse(target));
+    return {};
+  });
+
+  const chatTabsFile = (folder: string) => join(userData.workspaceFolder(folder), 'chat-tabs.json');
+
+  handle(fileChannels.readWorkspaceChatTabs, ({ folderPath }) => {
+    const folder = folderPath?.trim() || activeWorkspace();
+    const payload = folder ? readJsonFile<unknown>(chatTabsFile(folder), null) : null;
+    return { payload: typeof payload === 'object' ? payload : null };
+  });
+
+  handle(fileChannels.writeWorkspaceChatTabs, ({ folderPath, data }) => {
+    const folder = folderPath?.trim() || activeWorkspace();
+    if (!folder) throw new Refusal('Missing workspace path');
+    if (!data || typeof data !== 'object') throw new Refusal('Missing chat tab payload');
+    try {
+      writeJsonFile(chatTabsFile(folder), data);
+    } catch {
+      throw new Refusal('Could not write workspace chat tabs.');
+    }
+    return {};
+  });
+}
+
+const timeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+
+/** Where a save goes: through a link to its target. */
+function saveTarget(request: SaveFileRequest, window: PageWindow): string {
+  const { filePath, allowOutsideWorkspace, byAgent } = request;
+  if (!filePath) throw new Refusal('Missing file path');
+  const wasPicked = allowOutsideWorkspace && !byAgent && picked.get(window) === resolve(filePath);
+  if (!wasPicked) requireWorkspacePath(filePath, { byAgent });
+  return destinationOf(filePath);
+}
+
+function createEntry({ parentPath, name: asked, type, byAgent }: CreateEntryRequest): string {
+  const parent = parentPath || activeWorkspace();
+  const name = (asked ?? '').trim().replaceAll('\\', '/');
+  if (!parent || !name) throw new Refusal('Missing parent path or name');
+  if (name.includes('\0') || isAbsolute(name) || /^[a-z]:\//i.test(name)) throw new Refusal('Invalid name');
+  const pieces = name.split('/').filter(Boolean);
+  if (pieces.length === 0 || pieces.some((piece) => piece === '.' || piece === '..')) {
+    throw new Refusal('Invalid name');
+  }
+  const fullPath = join(parent, ...pieces);
+  requireWorkspacePath(fullPath, { byAgent });
+  if (entryAt(fullPath)) throw new Refusal('Entry already exists');
+  attempt(fullPath, () =>
+    type === 'folder' ? mkdirSync(fullPath, { recursive: true }) : atomicWriteUtf8FileSync(fullPath, ''),
+  );
+  return fullPath;
+}
+
+const refuse = (path: string) => (error: unknown) => {
+  throw refusalFor(error, path);
+};
+
+function attempt(path: string, change: () => void): void {
+  try {
+    change();
+  } catch (error) {
+    throw refusalFor(error, path);
+  }
+}
