@@ -2,6 +2,7 @@
  * The page's start, top to bottom. Each feature installs itself; one that fails leaves the rest usable and
  * says so.
  */
+import './bridge/page/connect.ts';
 import './ui/base.css';
 import { render } from 'preact';
 import { desktopIDE } from './bridge/page/bridge.ts';

@@ -7,8 +7,7 @@
  *     await app.close();
  */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -16,6 +15,7 @@ import { fileURLToPath } from 'node:url';
 import { chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
 import type { DesktopIDE } from '../src/bridge/table.ts';
+import { type Home, makeHome } from './home.ts';
 
 declare global {
   interface Window {
@@ -141,48 +141,6 @@ export async function eventually<T>(look: () => T | Promise<T>, what: string): P
     if (found) return found;
   }
   throw new Error(`There is still no sign of ${what}.`);
-}
-
-export interface Home {
-  readonly folder: string;
-  readonly documents: string;
-  /** The application's own folder. */
-  readonly userData: string;
-  /** What the application finds as its environment. */
-  readonly env: Record<string, string>;
-  /** Writes a file below the home and gives back its path. */
-  write(path: string, text: string): string;
-  remove(): void;
-}
-
-/** A person's folders, in a new place. */
-export function makeHome(files: Record<string, string> = {}): Home {
-  const folder = mkdtempSync(join(tmpdir(), 'quorvia-'));
-  const documents = join(folder, 'Documents');
-  mkdirSync(documents);
-  const write = (path: string, text: string) => {
-    const file = join(folder, path);
-    mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, text);
-    return file;
-  };
-  for (const [path, text] of Object.entries(files)) write(path, text);
-  return {
-    folder,
-    documents,
-    userData: join(folder, 'config', 'Quorvia'),
-    env: {
-      HOME: folder,
-      USERPROFILE: folder,
-      APPDATA: join(folder, 'config'),
-      XDG_CONFIG_HOME: join(folder, 'config'),
-      XDG_DATA_HOME: join(folder, 'data'),
-      XDG_CACHE_HOME: join(folder, 'cache'),
-      XDG_DOCUMENTS_DIR: documents,
-    },
-    write,
-    remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }),
-  };
 }
 
 export interface Host {

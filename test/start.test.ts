@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { makeHome, startApp, startHost } from './app.ts';
+import { startApp, startHost } from './app.ts';
+import { makeHome } from './home.ts';
 
 test('without a window of its own the workbench opens once at the printed address', async () => {
   const app = await startApp();

@@ -15,6 +15,15 @@ export const PICK = 'shell:pick';
 /** Puts the picker away. */
 export const PICKED = 'shell:picked';
 
+export interface MessageBox {
+  readonly kind: 'info' | 'warning' | 'error' | 'question';
+  readonly title: string;
+  readonly message: string;
+  readonly detail?: string;
+  /** Default: one "OK". */
+  readonly buttons?: readonly string[];
+}
+
 /** What the file dialog shows. The host sends a new one for each wish, until one is a choice. */
 export interface PickerView {
   readonly pick: 'file' | 'folder' | 'save';

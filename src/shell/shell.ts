@@ -4,6 +4,7 @@
  */
 import type { PageWindow } from '../bridge/host/bridge.ts';
 import type { WebViewEvent } from './channels.ts';
+import type { MessageBox } from './questions.ts';
 
 export interface Shell {
   /** Opens another workbench window; resolves once its page has connected, or with nothing when it fails. */
@@ -74,15 +75,6 @@ export interface FileFilter {
   readonly name: string;
   /** Without their dot; `*` stands for all. */
   readonly extensions: readonly string[];
-}
-
-export interface MessageBox {
-  readonly kind: 'info' | 'warning' | 'error' | 'question';
-  readonly title: string;
-  readonly message: string;
-  readonly detail?: string;
-  /** Default: one "OK". */
-  readonly buttons?: readonly string[];
 }
 
 export interface Region {

@@ -2,12 +2,10 @@
  * The host's end of the bridge. Features register what they answer with `handle` and `listen`, and tell
  * windows things with `push`; the types come from the channel's line in the feature's `channels.ts`.
  */
-import type { IncomingMessage } from 'node:http';
-import type { WebSocket } from 'ws';
 import { sanitizeUserFacingMessage } from '../../features/messages/messages.ts';
 import type { Answer, PushChannel, PushNote, RequestChannel, SendChannel } from '../channel.ts';
+import type { Connection } from '../connection.ts';
 import { type ToHost, type ToPage, written } from '../messages.ts';
-import type { PageServer } from './server.ts';
 
 /** One loaded workbench page. A reload ends it and opens another. */
 export interface PageWindow {
@@ -51,36 +49,16 @@ export interface Bridge {
   windows(): readonly PageWindow[];
   newest(): PageWindow | undefined;
   onOpened(run: (window: PageWindow) => void): void;
+  /** Takes a page in; `desktopWindow` is the name of the window that shows it, if it has one. */
+  connect(page: Connection, desktopWindow?: string): void;
 }
 
-export function openBridge(server: PageServer, onFailure: (error: unknown, scope: string) => void): Bridge {
+export function openBridge(onFailure: (error: unknown, scope: string) => void): Bridge {
   const requests = new Map<string, { answer: Handler<unknown, object>; failure: string | undefined }>();
   const sends = new Map<string, (payload: unknown, from: PageWindow) => void>();
   const open = new Set<ConnectedPage>();
   const openedListeners: ((window: PageWindow) => void)[] = [];
-  // Loads while the first window opens.
-  const sockets = import('ws').then(
-    ({ WebSocketServer }) =>
-      new WebSocketServer({ noServer: true, maxPayload: 256 * 1024 * 1024, perMessageDeflate: false }),
-  );
   let lastId = 0;
-
-  server.onSocket(async (request, socket, head) => {
-    (await sockets).handleUpgrade(request, socket, head, (connection) => connect(connection, request));
-  });
-
-  function connect(connection: WebSocket, request: IncomingMessage): void {
-    const name = new URL(request.url ?? '/', 'http://workbench').searchParams.get('window');
-    const page = new ConnectedPage(++lastId, name || undefined, connection);
-    open.add(page);
-    connection.on('message', (data) => take(page, JSON.parse(String(data)) as ToHost));
-    connection.on('error', () => connection.terminate());
-    connection.on('close', () => {
-      open.delete(page);
-      page.end();
-    });
-    for (const run of openedListeners) run(page);
-  }
 
   function take(page: ConnectedPage, message: ToHost): void {
     if (message.kind === 'request') void answer(page, message.id, message.channel, message.payload);
@@ -127,6 +105,16 @@ export function openBridge(server: PageServer, onFailure: (error: unknown, scope
     windows: () => [...open],
     newest: () => [...open].at(-1),
     onOpened: (run) => void openedListeners.push(run),
+    connect(connection, desktopWindow) {
+      const page = new ConnectedPage(++lastId, desktopWindow, connection);
+      open.add(page);
+      connection.onText((text) => take(page, JSON.parse(text) as ToHost));
+      connection.onClosed(() => {
+        open.delete(page);
+        page.end();
+      });
+      for (const run of openedListeners) run(page);
+    },
   };
 }
 
@@ -139,13 +127,13 @@ function refusal(error: unknown, fallback: string | undefined): object {
 class ConnectedPage implements PageWindow {
   readonly id: number;
   readonly desktopWindow: string | undefined;
-  readonly #connection: WebSocket;
+  readonly #connection: Connection;
   readonly #waiting = new Map<number, (reply: unknown) => void>();
   readonly #ends: (() => void)[] = [];
   #lastQuestion = 0;
   isOpen = true;
 
-  constructor(id: number, desktopWindow: string | undefined, connection: WebSocket) {
+  constructor(id: number, desktopWindow: string | undefined, connection: Connection) {
     this.id = id;
     this.desktopWindow = desktopWindow;
     this.#connection = connection;

@@ -5,6 +5,7 @@
 import { signal } from '@preact/signals';
 import { type Channel, type PushNote, shaped } from '../channel.ts';
 import { type DevLogEntry, devLogEntry } from '../channels.ts';
+import type { Connection } from '../connection.ts';
 import { read, type ToHost, type ToPage } from '../messages.ts';
 import { type DesktopIDE, table } from '../table.ts';
 
@@ -18,28 +19,24 @@ const UNLOGGED = new Set(['ide:report-renderer-error', 'ide:test-sentry', 'ide:t
 const waiting = new Map<number, { resolve: (answer: never) => void; reject: (error: Error) => void }>();
 const listeners = new Map<string, Set<Listener>>();
 const questions = new Map<string, (payload: never) => unknown>();
-const unsent: string[] = [];
+let connection: Connection | undefined;
 let lastId = 0;
 
 /** False once the host has gone: nothing that needs it works any more. */
 export const hostIsThere = signal(true);
 
-const socket = new WebSocket(`ws://${location.host}/bridge${location.search}`);
-socket.addEventListener('open', () => {
-  for (const text of unsent.splice(0)) socket.send(text);
-});
-socket.addEventListener('message', (event) => take(read(event.data)));
-socket.addEventListener('close', () => {
-  hostIsThere.value = false;
-  for (const { reject } of waiting.values()) reject(new Error('Quorvia has stopped.'));
-  waiting.clear();
-});
-
-function post(message: ToHost): void {
-  const text = JSON.stringify(message);
-  if (socket.readyState === WebSocket.CONNECTING) unsent.push(text);
-  else if (socket.readyState === WebSocket.OPEN) socket.send(text);
+/** Called once, before the first question. */
+export function connectHost(host: Connection): void {
+  connection = host;
+  host.onText((text) => take(read(text)));
+  host.onClosed(() => {
+    hostIsThere.value = false;
+    for (const { reject } of waiting.values()) reject(new Error('Quorvia has stopped.'));
+    waiting.clear();
+  });
 }
+
+const post = (message: ToHost): void => connection?.send(JSON.stringify(message));
 
 function take(message: ToPage): void {
   if (message.kind === 'answer') settle(message.id)?.resolve(message.answer as never);
@@ -143,5 +140,3 @@ function methodOf(channel: Channel) {
 export const desktopIDE = Object.freeze(
   Object.fromEntries(Object.entries(table).map(([method, channel]) => [method, methodOf(channel)])),
 ) as unknown as DesktopIDE;
-
-Object.defineProperty(window, 'desktopIDE', { value: desktopIDE, enumerable: true });

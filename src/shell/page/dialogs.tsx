@@ -3,8 +3,7 @@ import { type Signal, signal } from '@preact/signals';
 import { CircleAlert, CircleQuestionMark, Info, TriangleAlert } from 'lucide-preact';
 import { onQuestion } from '../../bridge/page/bridge.ts';
 import { openDialog } from '../../features/dialogs/page/dialogs.tsx';
-import { MESSAGE, PICK, PICKED, type PickerView, type PickerWish } from '../questions.ts';
-import type { MessageBox } from '../shell.ts';
+import { MESSAGE, type MessageBox, PICK, PICKED, type PickerView, type PickerWish } from '../questions.ts';
 import './dialogs.css';
 import { Picker } from './picker.tsx';
 

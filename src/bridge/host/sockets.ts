@@ -1,0 +1,28 @@
+/** Lets the workbench's pages reach the bridge over WebSockets. */
+import type { WebSocket } from 'ws';
+import type { Connection } from '../connection.ts';
+import type { Bridge } from './bridge.ts';
+import type { PageServer } from './server.ts';
+
+export function acceptPages(server: PageServer, bridge: Bridge): void {
+  // Loads while the first window opens.
+  const sockets = import('ws').then(
+    ({ WebSocketServer }) =>
+      new WebSocketServer({ noServer: true, maxPayload: 256 * 1024 * 1024, perMessageDeflate: false }),
+  );
+  server.onSocket(async (request, socket, head) => {
+    const name = new URL(request.url ?? '/', 'http://workbench').searchParams.get('window');
+    (await sockets).handleUpgrade(request, socket, head, (opened) =>
+      bridge.connect(connectionOf(opened), name || undefined),
+    );
+  });
+}
+
+function connectionOf(socket: WebSocket): Connection {
+  socket.on('error', () => socket.terminate());
+  return {
+    send: (text) => socket.send(text),
+    onText: (take) => void socket.on('message', (data) => take(String(data))),
+    onClosed: (run) => void socket.on('close', run),
+  };
+}

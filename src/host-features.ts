@@ -1,0 +1,79 @@
+/**
+ * What the host is made of: its services, and what each feature answers. It knows neither sockets nor the
+ * process, so that tests run the same host inside their own.
+ */
+import { openBridge } from './bridge/host/bridge.ts';
+import type { PageServer } from './bridge/host/server.ts';
+import { loadAccount } from './features/account/host/account.ts';
+import { registerAccount } from './features/account/host/register.ts';
+import { registerAgent } from './features/agent/host/register.ts';
+import type { Config } from './features/config/host/config.ts';
+import { registerDrafts } from './features/editor/host/drafts.ts';
+import { registerHandoff } from './features/handoff/host/handoff.ts';
+import { registerHealth } from './features/health/host/health.ts';
+import { registerExternalPages } from './features/links/host/register.ts';
+import { createPlatformClient } from './features/platform/host/client.ts';
+import { registerImport } from './features/preferences/host/import.ts';
+import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
+import { registerReports } from './features/reports/host/register.ts';
+import { createReports } from './features/reports/host/reports.ts';
+import { createTelemetry } from './features/reports/host/telemetry.ts';
+import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
+import { registerTerminals } from './features/terminal/host/shells.ts';
+import { openUserData } from './features/userdata/host/userdata.ts';
+import { registerFiles } from './features/workspace/host/file-handlers.ts';
+import { registerWorkspace } from './features/workspace/host/workspace.ts';
+import { openShell } from './shell/desktop.ts';
+import { registerShell } from './shell/register.ts';
+
+export interface HostOptions {
+  readonly config: Config;
+  /** Credentials that came with the environment, by their key in the secure store. */
+  readonly credentials: ReadonlyMap<string, string>;
+  /** The application's own folder. */
+  readonly folder: string;
+  readonly server: PageServer;
+  /** The last window has closed. */
+  onEnd(): void;
+}
+
+export type Host = ReturnType<typeof openHost>;
+
+/** Shows the splash at once; `shell.openWindow` then opens the workbench in its place. */
+export function openHost({ config, credentials, folder, server, onEnd }: HostOptions) {
+  const userData = openUserData(folder);
+  const settings = openSettingsFile(userData);
+  const account = loadAccount(settings, config.userUuid);
+
+  const platform = createPlatformClient({ config, account: account.identity });
+  const reports = createReports({ config, platform });
+  const telemetry = createTelemetry({ config, platform, settings, authSource: account.source });
+
+  const bridge = openBridge((error, scope) => console.error(scope, error));
+  const shell = openShell({
+    server,
+    bridge,
+    userData: folder,
+    config: config.windows,
+    onFailure: reports.reportMessage,
+    onEnd,
+  });
+
+  registerShell({ bridge, shell, docs: config.endpoints.docs });
+  registerSettings({ bridge, settings });
+  registerImport({ bridge, shell, appData: config.system.appData });
+  const secrets = openSecrets(userData, shell.keychain);
+  registerSecrets({ bridge, secrets, keychain: shell.keychain, fromEnvironment: credentials });
+  const takeToken = registerAccount({ bridge, shell, config, platform, telemetry, settings, account });
+  const offerPrompt = registerHandoff({ bridge, shell });
+  registerExternalPages({ bridge, shell, endpoints: config.endpoints });
+  registerFiles({ bridge, userData });
+  registerWorkspace({ bridge, userData, shell, telemetry });
+  registerDrafts({ bridge, userData });
+  registerAgent({ bridge, config, platform, reports, telemetry });
+  registerTerminals({ bridge });
+  registerReports({ bridge, reports });
+  registerHealth({ bridge, config, platform, settings });
+
+  return { bridge, shell, reports, telemetry, takeToken, offerPrompt };
+}

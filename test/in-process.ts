@@ -1,0 +1,111 @@
+/**
+ * The application inside the test's own process: the real host over a home folder of its own, and real page modules
+ * that talk to it over the real bridge. No browser, no socket, nothing to build.
+ *
+ *     const host = await openHost({ files: { 'w/a.txt': 'one' } });
+ *     const { documents } = await host.openWindow(async () => ({
+ *       documents: await import('../src/features/editor/page/documents.ts'),
+ *     }));
+ *     await documents.openFileByPath(join(host.home.folder, 'w/a.txt'));
+ *
+ * Every window and every host gets modules of its own, as if the program had been loaded afresh: what belongs to a
+ * window is imported inside `openWindow` and nowhere else. The windows share one `document` and its storage.
+ */
+import { Window } from 'happy-dom';
+import { afterAll, vi } from 'vitest';
+import { populateGlobal } from 'vitest/runtime';
+import type { Connection } from '../src/bridge/connection.ts';
+import type { PageServer } from '../src/bridge/host/server.ts';
+import type { DesktopIDE } from '../src/bridge/table.ts';
+import { type Home, makeHome } from './home.ts';
+
+export interface HostOptions {
+  /** Files to put into the home beforehand, by relative path. */
+  readonly files?: Record<string, string>;
+  /** Where another host has run before: starts there again. */
+  readonly home?: Home;
+  /** What the environment says beyond the home, for example the platform's address in `KUV_IDE_APP_URL`. */
+  readonly env?: Record<string, string>;
+}
+
+export interface Host {
+  readonly home: Home;
+  /** Loads page modules into a new window. */
+  openWindow<T extends object>(load: () => Promise<T>): Promise<T & OpenWindow>;
+  /** The host is gone from one moment to the next; another one can start over the same home. */
+  kill(): void;
+}
+
+export interface OpenWindow {
+  readonly desktopIDE: DesktopIDE;
+  /** The page is gone from one moment to the next, as when it is loaded again. */
+  close(): void;
+}
+
+// Nobody answers at this address.
+const NO_PLATFORM = { KUV_IDE_APP_URL: 'http://127.0.0.1:9' };
+
+const homes = new Set<Home>();
+afterAll(() => {
+  for (const home of homes) home.remove();
+});
+
+export async function openHost({ files, home = makeHome(files), env }: HostOptions = {}): Promise<Host> {
+  homes.add(home);
+  Object.assign(process.env, home.env);
+  vi.resetModules();
+  const [{ openHost }, { loadConfig }] = await Promise.all([
+    import('../src/host-features.ts'),
+    import('../src/features/config/host/config.ts'),
+  ]);
+  const { bridge } = openHost({
+    config: loadConfig({
+      appFolder: home.folder,
+      env: { ...home.env, ...NO_PLATFORM, KUV_IDE_BROWSER: 'none', ...env },
+    }),
+    credentials: new Map(),
+    folder: home.userData,
+    // Only a host that opens windows by itself asks it for anything.
+    server: {} as PageServer,
+    onEnd() {},
+  });
+  const cuts = new Set<() => void>();
+  return {
+    home,
+    async openWindow(load) {
+      vi.resetModules();
+      const { connectHost, desktopIDE } = await import('../src/bridge/page/bridge.ts');
+      const { ends, cut } = openLine();
+      cuts.add(cut);
+      bridge.connect(ends[0]);
+      connectHost(ends[1]);
+      return { ...(await load()), desktopIDE, close: cut };
+    },
+    kill() {
+      for (const cut of cuts) cut();
+    },
+  };
+}
+
+/** What is sent arrives a moment later, like on any line; the clock has no part in it, so that tests may stop it. */
+function openLine(): { ends: [Connection, Connection]; cut: () => void } {
+  let isCut = false;
+  const takers: ((text: string) => void)[][] = [[], []];
+  const closed: (() => void)[] = [];
+  const end = (own: number): Connection => ({
+    send(text) {
+      queueMicrotask(() => {
+        if (!isCut) for (const take of takers[1 - own]!) take(text);
+      });
+    },
+    onText: (take) => void takers[own]!.push(take),
+    onClosed: (run) => void closed.push(run),
+  });
+  const cut = () => {
+    isCut = true;
+    for (const run of closed.splice(0)) run();
+  };
+  return { ends: [end(0), end(1)], cut };
+}
+
+populateGlobal(globalThis, new Window({ url: 'http://workbench.localhost/' }), { bindFunctions: true });
