@@ -41,8 +41,7 @@ declare global {
 it('takes 5,000 status events without holding up a frame', async () => {
   const measure = () =>
     opened.page.evaluate(() => {
-      column.running.value = true;
-      column.startReply({ ...column.NO_TURN, prompt: 'fix the parser' });
+      const { log } = column.begin('fix the parser');
       return longestFrame(async () => {
         // As they arrive over the bridge: each in a task of its own.
         const { port1, port2 } = new MessageChannel();
@@ -54,7 +53,7 @@ it('takes 5,000 status events without holding up a frame', async () => {
             path: `src/${event}.ts`,
             ts: event,
           } as const;
-          column.statusLog.value = [...column.statusLog.peek(), row].slice(-400);
+          log.value = [...log.peek(), row].slice(-400);
           await new Promise((resolve) => {
             port1.onmessage = resolve;
             port2.postMessage(0);
@@ -80,12 +79,13 @@ ${'const total = prices.reduce((sum, price) => sum + price.cents, 0);\n'.repeat(
   const plain = 'word '.repeat(rich.length / 5);
   const show = (text: string) =>
     opened.page.evaluate(async (reply) => {
-      column.showTranscript([]);
-      column.startReply({ ...column.NO_TURN, prompt: 'fix the parser' });
+      column.activeChat.value = column.newChat();
+      const { raw, isLive } = column.begin('fix the parser');
       await frame();
       await frame();
       const start = performance.now();
-      column.showReply(reply);
+      raw.value = reply;
+      isLive.value = false;
       await frame();
       await frame();
       return performance.now() - start;
@@ -101,9 +101,9 @@ ${'const total = prices.reduce((sum, price) => sum + price.cents, 0);\n'.repeat(
 it('scrolls 500 turns as smoothly as 5', async () => {
   const scroll = (turns: number) =>
     opened.page.evaluate(async (count) => {
-      column.showTranscript([]);
+      column.activeChat.value = column.newChat();
       const replyText = `${'A line of the answer.\n\n'.repeat(12)}\`\`\`ts\nconst a = 1;\n\`\`\``;
-      for (let turn = 0; turn < count; turn++) column.addTurn({ userText: `Prompt ${turn}`, replyText });
+      for (let turn = 0; turn < count; turn++) column.addTurn(`Prompt ${turn}`, replyText);
       await new Promise((resolve) => setTimeout(resolve, 500));
       const scroller = document.querySelector('.transcript')!;
       const frames: number[] = [];

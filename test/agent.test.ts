@@ -74,7 +74,8 @@ test('from a first prompt to an undo, in a window of its own', async () => {
     await says('node check.js failed — exit 3');
 
     await ask('create bye.txt');
-    await button('Undo').click();
+    await says('I created bye.txt.');
+    await button('Undo').last().click();
     await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);
     expect(read('hello.html')).toContain('<h1>Welcome</h1>');
 

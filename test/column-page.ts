@@ -3,27 +3,29 @@ import '../src/ui/base.css';
 import '../src/features/workbench/page/workbench.css';
 import { h, render } from 'preact';
 import { AiColumn } from '../src/features/chat/page/ai-column.tsx';
-import * as changes from '../src/features/chat/page/changes.ts';
+import * as chats from '../src/features/chat/page/chats.ts';
 import { followAltKey } from '../src/features/chat/page/file-link.tsx';
 import * as kept from '../src/features/chat/page/kept-transcript.ts';
-import * as transcript from '../src/features/chat/page/transcript.ts';
-import { NO_TURN } from '../src/features/chat/reply.ts';
+import * as turns from '../src/features/chat/page/turn.ts';
 import * as statusLog from '../src/features/chat/status-log.ts';
-import { promptText, running } from '../src/features/composer/page/composer.ts';
+import { promptText } from '../src/features/composer/page/composer.ts';
 import { statusText } from '../src/features/status/page/status.ts';
 import { adoptFolder } from '../src/features/workspace/page/folder.ts';
 import { installTips } from '../src/ui/tips.ts';
 
 const api = {
   ...statusLog,
-  ...transcript,
+  ...chats,
+  ...turns,
   ...kept,
-  ...changes,
-  running,
+  /** A turn that has just begun, on show. */
+  begin(prompt: string) {
+    const turn = turns.startTurn({ prompt, hadImages: false, guidance: null });
+    return chats.addTurn(prompt, turn);
+  },
   promptText,
   statusText,
   adoptFolder,
-  NO_TURN,
 };
 
 declare global {

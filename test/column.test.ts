@@ -8,15 +8,11 @@ beforeAll(async () => {
 });
 afterAll(() => opened?.close());
 
-beforeEach(async () => {
-  await opened.page.evaluate(() => {
-    const { running, clearChanges, showTranscript, statusLog } = column;
-    running.value = false;
-    clearChanges();
-    statusLog.value = [];
-    showTranscript([]);
-  });
-});
+beforeEach(() =>
+  opened.page.evaluate(() => {
+    column.activeChat.value = column.newChat();
+  }),
+);
 
 /** What stands in the bubbles, a line for each piece. */
 const texts = async () =>
@@ -24,34 +20,33 @@ const texts = async () =>
 const article = (name: string) => opened.page.getByRole('article').filter({ hasText: name });
 const settled = () => opened.page.waitForTimeout(400);
 
-it('keeps a blank reply from taking away what stands there, and goes on below a notice', async () => {
+it('tells in its own place why a turn failed, until it is tried again', async () => {
   const { page } = opened;
   await page.evaluate(() => {
-    column.startReply({ ...column.NO_TURN, prompt: 'fix the parser' });
-    column.showReply('First.');
-    column.showReply('  ');
-    column.addNotice('It failed.', { userText: 'again' });
-    column.showReply('Second.');
+    const turn = column.begin('fix the parser');
+    turn.failure.value = 'The network is gone.';
+    turn.isLive.value = false;
+    column.addTurn('hello', 'Local.');
   });
-  await expect
-    .poll(texts)
-    .toEqual([
-      'YOU\nfix the parser',
-      'AGENT\nFirst.\nCopy',
-      'YOU\nagain',
-      'NOTICE\nIt failed.',
-      'AGENT\nSecond.\nCopy',
-    ]);
+  const local = ['YOU\nhello', 'AGENT\nLocal.\nCopy'];
+  await expect.poll(texts).toEqual(['YOU\nfix the parser', 'AGENT\nThe network is gone.', ...local]);
+  await page.evaluate(() => {
+    const bubble = column.activeChat.peek().bubbles.peek()[1]!;
+    if (bubble.kind !== 'agent') return;
+    column.startAgain(bubble.turn);
+    bubble.turn.raw.value = 'Done.';
+    bubble.turn.isLive.value = false;
+  });
+  await expect.poll(texts).toEqual(['YOU\nfix the parser', 'AGENT\nDone.\nCopy', ...local]);
 });
 
 it('tells what the agent does in lines, and shows neither output nor markup in them', async () => {
   const { page } = opened;
   await page.evaluate(() => {
-    column.running.value = true;
-    column.startReply({ ...column.NO_TURN, prompt: 'fix the parser' });
+    const turn = column.begin('fix the parser');
     const log = column.appendShellOutput(column.beginShellRow([], 'make **all**'), 'secret output');
-    column.statusLog.value = column.finishShellRow(log, { ok: false, exit_code: 2 });
-    column.showReply('Make **all** failed.\n<img src=x onerror=alert(1)>');
+    turn.log.value = column.finishShellRow(log, { ok: false, exit_code: 2 });
+    turn.raw.value = 'Make **all** failed.\n<img src=x onerror=alert(1)>';
   });
   await settled();
   expect((await texts())[1]).toBe(
@@ -59,16 +54,21 @@ it('tells what the agent does in lines, and shows neither output nor markup in t
   );
 });
 
-it('brings a reply that is still on its way to its own bubble', async () => {
-  await opened.page.evaluate(() => {
-    column.running.value = true;
-    column.startReply({ ...column.NO_TURN, prompt: 'fix the parser' });
-    column.showReply('On its way.');
-    column.addTurn({ userText: 'hello', replyText: 'Local.' });
-    column.running.value = false;
+it('goes on with a turn whose chat is not on show', async () => {
+  const { page } = opened;
+  await page.evaluate(() => {
+    const { activeChat, begin, newChat, promptText } = column;
+    const [first, second] = [activeChat.peek(), newChat()];
+    promptText.value = 'half a thought';
+    const turn = begin('fix the parser');
+    activeChat.value = second;
+    turn.raw.value = 'Fixed meanwhile.';
+    turn.isLive.value = false;
+    if (promptText.peek()) throw new Error('The new chat has a prompt.');
+    activeChat.value = first;
   });
-  const shown = ['YOU\nfix the parser', 'AGENT\nOn its way.\nCopy', 'YOU\nhello', 'AGENT\nLocal.\nCopy'];
-  await expect.poll(texts).toEqual(shown);
+  await expect.poll(texts).toEqual(['YOU\nfix the parser', 'AGENT\nFixed meanwhile.\nCopy']);
+  expect(await page.getByLabel('Prompt', { exact: true }).inputValue()).toBe('half a thought');
 });
 
 it('follows the end of a growing reply only while the person is there', async () => {
@@ -79,13 +79,12 @@ it('follows the end of a growing reply only while the person is there', async ()
       return Math.round(scrollHeight - scrollTop - clientHeight);
     });
   const write = async (lines: number) => {
-    await page.evaluate((count) => column.showReply('A line.\n\n'.repeat(count)), lines);
+    await page.evaluate((count) => {
+      column.latestTurn.peek()!.raw.value = 'A line.\n\n'.repeat(count);
+    }, lines);
     await settled();
   };
-  await page.evaluate(() => {
-    column.running.value = true;
-    column.startReply({ ...column.NO_TURN, prompt: 'fix the parser' });
-  });
+  await page.evaluate(() => void column.begin('fix the parser'));
   await write(100);
   expect(await left()).toBe(0);
   await page.mouse.move(200, 400);
@@ -95,7 +94,7 @@ it('follows the end of a growing reply only while the person is there', async ()
   expect(before).toBeGreaterThan(400);
   await write(200);
   expect(await left()).toBeGreaterThan(before + 1000);
-  await page.evaluate(() => column.addTurn({ userText: 'more' }));
+  await page.evaluate(() => void column.addTurn('more', ''));
   await expect.poll(left).toBe(0);
 });
 
@@ -103,8 +102,10 @@ it('copies the reply that the button stands on, without its secrets', async () =
   const { page } = opened;
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.evaluate(() => {
-    column.showReply('Set password = "hunter22" **now**.');
-    column.addTurn({ userText: 'next', replyText: 'Later.' });
+    const turn = column.begin('fix the parser');
+    turn.raw.value = 'Set password = "hunter22" **now**.';
+    turn.isLive.value = false;
+    column.addTurn('next', 'Later.');
   });
   await article('Set').hover();
   await article('Set').getByRole('button', { name: 'Copy' }).click();
@@ -116,7 +117,7 @@ it('shows where a file lies while Alt is held', async () => {
   const { page } = opened;
   await page.evaluate(async () => {
     await column.adoptFolder('/home/shop/');
-    column.addTurn({ userText: 'where', replyText: 'In [[file:src/a.ts]] and [[file:/home/shop/b.ts]].' });
+    column.addTurn('where', 'In [[file:src/a.ts]] and [[file:/home/shop/b.ts]].');
   });
   const text = () => article('In ').getByRole('paragraph').innerText();
   await expect.poll(text).toBe('In a.ts and b.ts.');
@@ -126,42 +127,50 @@ it('shows where a file lies while Alt is held', async () => {
   await expect.poll(text).toBe('In a.ts and b.ts.');
 });
 
-it('offers changes until a run starts, and drops a card that comes too late', async () => {
+it('keeps on its turn what the agent wants to change', async () => {
   const { page } = opened;
-  await page.evaluate(() => {
-    const files = ['a.py', 'b.py'].map((name) => ({ name, plus: 1, minus: 0 }));
-    const review = async () =>
-      column.offerChanges(async () => ({ state: 'applied', count: 2, files, undo: async () => {} }));
-    return column.offerChanges(async () => ({ state: 'proposed', count: 2, files, review }));
-  });
-  await page.getByRole('heading', { name: '2 proposed file changes · a.py, b.py' }).waitFor();
-  await page.getByRole('button', { name: 'Review & Apply' }).click();
-  await page.getByRole('heading', { name: 'Applied 2 file changes · a.py, b.py' }).waitFor();
   await page.evaluate(async () => {
-    const late = column.offerChanges(async () => {
-      column.running.value = true;
-      column.running.value = false;
-      return { state: 'applied', count: 1, files: [], undo: async () => {} };
-    });
-    await late;
+    await column.adoptFolder('/home/shop');
+    const { proposal, isLive } = column.begin('fix the parser');
+    isLive.value = false;
+    const files = ['a.py', 'lib/b.py', 'a.py'].map((path) => ({
+      path: `/home/shop/${path}`,
+      name: path.replace('lib/', ''),
+      plus: 1,
+      minus: 0,
+    }));
+    const review = async () => {
+      proposal.value = { ...proposal.peek()!, state: 'applied' };
+    };
+    proposal.value = { state: 'open', files, review };
+    column.begin('and the next');
   });
-  expect(await page.getByRole('button', { name: 'Undo' }).count()).toBe(0);
+  const card = page.getByRole('region', { name: '2 proposed file changes' });
+  expect(await card.getByRole('listitem').allInnerTexts()).toEqual([
+    expect.stringMatching(/a\.py\s+\+2/),
+    expect.stringMatching(/b\.py\s+lib\s+\+1/),
+  ]);
+  await card.getByRole('button', { name: 'Dismiss' }).click();
+  const dismissed = page.getByRole('region', { name: '2 dismissed file changes' });
+  await dismissed.getByRole('button', { name: 'Review' }).click();
+  await expect.poll(() => dismissed.count()).toBe(0);
 });
 
 it('keeps a transcript as text and makes it anew', async () => {
   const { page } = opened;
   await page.evaluate(() => {
     const picture = { mime_type: 'image/png', data_base64: 'iVBORw0KGgo'.repeat(8), name: 'shot "1"' };
-    column.addTurn({ userText: 'a <b>\n  c', images: [picture, { dataUrl: 'data:image/png;base64,AA' }] });
-    column.addNotice('No & no');
-    column.showReply('See `x<y`:\n```js\n  1\n```\n</p></article><script>alert(1)</script>');
+    const images = [picture, { dataUrl: 'data:image/png;base64,AA' }];
+    column.addTurn('a <b>\n  c', 'See `x<y`:\n```js\n  1\n```\n</p></article><script>alert(1)</script>', {
+      images,
+    });
+    column.addNotice('', 'No & no');
   });
   await settled();
   const before = await texts();
   const [kept, stranger] = await page.evaluate(() => {
-    const markup = column.writeTranscript(column.transcript.value);
-    column.showTranscript([]);
-    column.showTranscript(column.readTranscript(markup));
+    const markup = column.writeTranscript(column.activeChat.peek().bubbles.peek());
+    column.activeChat.value = column.newChat(column.readTranscript(markup));
     return [markup, column.readTranscript('<div onclick="x">old</div>').length];
   });
   await settled();

@@ -123,6 +123,8 @@ export interface FileActionMeta {
 export interface AiApplyResult {
   /** False only when files may not be changed at the moment; `message` then says why. */
   ok: boolean;
+  /** Names what was written, so that it can be taken back. */
+  batch: number;
   /** How many distinct files changed. */
   applied: number;
   /** Absolute paths, each once, in the order of their first change. */
@@ -139,6 +141,8 @@ export interface AiApplyResult {
 
 /** How many lines of a file come and go. */
 export interface ChangedFile {
+  /** Absolute. */
+  readonly path: string;
   readonly name: string;
   readonly plus: number;
   readonly minus: number;

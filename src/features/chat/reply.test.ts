@@ -1,11 +1,18 @@
 import { describe, expect, it } from 'vitest';
-import { isNormalAssistantChatTurn, maskSecrets, NO_TURN, shapeReply, type Turn } from './reply.ts';
+import { isNormalAssistantChatTurn, maskSecrets, type ReplyFrame, shapeReply } from './reply.ts';
 
-const turn = (prompt: string, more: Partial<Turn> = {}): Turn => ({ ...NO_TURN, prompt, ...more });
+const turn = (prompt: string, more: Partial<ReplyFrame> = {}): ReplyFrame => ({
+  prompt,
+  hadImages: false,
+  actions: [],
+  evidence: null,
+  guidance: null,
+  ...more,
+});
 const plan = '```json\n{"files_to_create":["a.py","b.py"],"files_to_modify":[]}\n```';
 
 describe('what is shown of a reply', () => {
-  it.each<[name: string, raw: string, turn: Turn, shown: string]>([
+  it.each<[name: string, raw: string, turn: ReplyFrame, shown: string]>([
     [
       'the words in protocol JSON',
       '{"actions":[{"type":"chat","text":"Done with it."}]}',

@@ -23,7 +23,7 @@ import type { VerificationEvidenceState } from './evidence.ts';
 import { buildReplyDisplay, formatActionPayloadFromPlan, pickGreetingReply } from './reply-display.ts';
 
 /** What a reply is measured by: the prompt that it answers, and what the run has done so far. */
-export interface Turn {
+export interface ReplyFrame {
   readonly prompt: string;
   readonly hadImages: boolean;
   /** The file changes that the reply proposes. */
@@ -37,10 +37,8 @@ export interface Turn {
   readonly tidy?: (reply: string) => string;
 }
 
-export const NO_TURN: Turn = { prompt: '', hadImages: false, actions: [], evidence: null, guidance: null };
-
 /** The reply as it is shown, copied and saved with the chat. */
-export function shapeReply(raw: string, turn: Turn): string {
+export function shapeReply(raw: string, turn: ReplyFrame): string {
   const fitting = applyConversationalPersona(formatActionPayloadSummary(raw, turn), turn);
   const tidied = turn.tidy ? turn.tidy(fitting) : fitting;
   return maskSecrets(gateVerificationSuccessClaims(tidied, turn.evidence).text);
@@ -49,7 +47,11 @@ export function shapeReply(raw: string, turn: Turn): string {
 // ---- kinds of turn
 
 /** A turn that only talks. Any other is work, and shows what the agent did. */
-export function isNormalAssistantChatTurn({ prompt, hadImages, chat }: Turn): boolean {
+export function isNormalAssistantChatTurn({
+  prompt,
+  hadImages,
+  chat,
+}: Pick<ReplyFrame, 'prompt' | 'hadImages' | 'chat'>): boolean {
   if (!prompt.trim() || isBuildContinuationPrompt(prompt, chat)) return false;
   return isImageAnalysisPrompt(prompt, hadImages) || isChatOnlyPrompt(prompt, chat);
 }
@@ -57,7 +59,7 @@ export function isNormalAssistantChatTurn({ prompt, hadImages, chat }: Turn): bo
 // ---- the steps
 
 /** The words in a reply that may be protocol JSON, a plan or old markup. */
-export function formatActionPayloadSummary(raw: string, turn: Turn): string {
+export function formatActionPayloadSummary(raw: string, turn: ReplyFrame): string {
   const { prompt, hadImages, actions, chat, guidance } = turn;
   const text = raw.trim();
   const said = humanizeProtocolChatText(text);
@@ -83,7 +85,7 @@ export function formatActionPayloadSummary(raw: string, turn: Turn): string {
 const IMAGE_OPENER = /(?<=^|\n[^\S\n]*\n)Looking at your attached image[.…]{1,3}[^\S\n]*/gi;
 
 /** The text in the form that fits the turn: small talk stays small, work names the files it changes. */
-export function applyConversationalPersona(text: string, turn: Turn): string {
+export function applyConversationalPersona(text: string, turn: ReplyFrame): string {
   const { prompt, hadImages, actions, chat } = turn;
   const said = text.replace(IMAGE_OPENER, '');
   if (!said.trim()) return '';

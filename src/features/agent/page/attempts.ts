@@ -12,7 +12,6 @@ import {
   retryDelayMs,
   retryStatusMessage,
 } from '../../chat/busy.ts';
-import { addNotice } from '../../chat/page/transcript.ts';
 import { DEFAULT_NETWORK, isTransientNetworkMessage } from '../../messages/messages.ts';
 import { logDev, showStatus } from '../../status/page/status.ts';
 import type { AgentErrorEvent } from '../protocol.ts';
@@ -48,11 +47,8 @@ function announceRetry(run: Run, retry: number): void {
 }
 
 export function giveUpBusy(run: Run): void {
-  run.note(finalErrorMessage(), 'error', { kind: 'latency_fallback' });
-  run.closeLog('error');
   holdRequest(run, 'provider_busy');
-  run.end('failed');
-  addNotice(finalErrorMessage(), { userText: '' });
+  run.fail(finalErrorMessage());
   showStatus('Tap Retry to continue');
 }
 

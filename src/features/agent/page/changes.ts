@@ -17,7 +17,7 @@ import { collectActionableAiActions } from '../../changes/collect.ts';
 import { extractAiCreateFileActionsFromResponse } from '../../changes/file-blocks.ts';
 import { filterActionsByActiveMutationScope } from '../../changes/hydrate.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
-import { applyActions, undoLastApply } from '../../changes/page/apply.ts';
+import { applyActions } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import {
   inferSimpleReplaceEditFromPrompt,
@@ -27,7 +27,6 @@ import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { reviewAndApply } from '../../changes/page/review.tsx';
 import { readNow } from '../../changes/page/safe-change.ts';
 import { whatExists } from '../../changes/page/what-exists.ts';
-import { clearChanges, offerChanges, proposedChanges } from '../../chat/page/changes.ts';
 import { targetOf } from '../../context/page/targets.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { settings } from '../../preferences/page/settings.ts';
@@ -48,8 +47,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath } from '../../workspace/paths.ts';
 import { type ChangeOutcome, NO_CHANGES } from '../final-reply.ts';
 import { offerAgentMode } from './local-answers.ts';
-import { queuedPrompts } from './queue.ts';
-import { currentRun, type Run } from './run.ts';
+import type { Run } from './run.ts';
 
 /** Whether the turn may lead to changed files at all. */
 const mayChangeFiles = ({ prompt, chat, isGuidance }: Run): boolean =>
@@ -60,18 +58,17 @@ const mayChangeFiles = ({ prompt, chat, isGuidance }: Run): boolean =>
 
 /** Says what came of the changes that the run proposes; `reply` may hold whole files of its own. */
 export async function landChanges(run: Run, reply: string): Promise<ChangeOutcome> {
-  const changed = () => ({ ...NO_CHANGES, changedPaths: [...run.changedPaths] });
+  const changed = () => ({ ...NO_CHANGES, changedPaths: run.changedPaths });
   const isAsked = mayChangeFiles(run);
   const { actions, mayWrite } = isAsked ? await proposedBy(run, reply) : NOTHING;
   const beyond = leftOut(run, isAsked);
   for (const { path, message } of beyond) run.note(`Left out ${path}: ${message}`, 'error', { kind: 'edit' });
   if (!actions.length) {
-    offerUndo(run);
     if (beyond.length) return { ...changed(), problems: beyond };
     return { ...changed(), missing: await missingOnDisk(run) };
   }
   if (!mayWrite) {
-    offerReview(run, actions);
+    await offerReview(run, actions);
     return { ...changed(), isOffered: true };
   }
   const { failed, kept } = await writeChanges(run, actions);
@@ -127,7 +124,7 @@ async function proposedBy(run: Run, reply: string): Promise<Proposal> {
     { workspace: folder.peek(), textOf: (path) => documentAt(path)?.read() },
   );
   const found = collected.length ? collected : await askedInPlainWords(run, target);
-  const actions = normalizeActions(found).filter((action) => !isWritten(run, action));
+  const actions = normalizeActions(found).filter((action) => !run.hasWritten(action));
   const autoApply = settings.peek().aiAutoApplyActions;
   return {
     actions,
@@ -145,19 +142,11 @@ async function askedInPlainWords(run: Run, target: string): Promise<FileActionRe
 /** Files that the guards may add to a turn, unless they exist. */
 const MADE_UP_FILES = ['docs/QAV-PLAN.md', 'README.md'];
 
-/** Whether the run has made this very change already, before one of its commands. */
-export const isWritten = (run: Run, action: FileActionRecord): boolean =>
-  run.written.some((earlier) => sameChange(earlier, action));
-
-function sameChange(a: FileActionRecord, b: FileActionRecord): boolean {
-  const text = ({ meta: _, ...action }: FileActionRecord) => JSON.stringify(Object.entries(action).sort());
-  return text(a) === text(b);
-}
-
 /** Writes changes in the run's name and keeps account of them. What could not be written is in the result. */
 export async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Promise<AiApplyResult> {
   const nothing = (message: string): AiApplyResult => ({
     ok: false,
+    batch: 0,
     applied: 0,
     changedPaths: [],
     changedFiles: [],
@@ -172,8 +161,7 @@ export async function writeChanges(run: Run, actions: readonly FileActionRecord[
     if (!result.ok) return nothing(result.message ?? '');
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
     const isDone = (action: FileActionRecord) => !left.has(actionTarget(action).trim());
-    run.written.push(...normalizeActions(actions).filter(isDone));
-    account(run, result);
+    account(run, normalizeActions(actions).filter(isDone), result);
     if (result.applied)
       showStatus(`AI applied ${result.applied} file change${result.applied === 1 ? '' : 's'}`);
     return result;
@@ -200,71 +188,34 @@ async function whyNoFolder(run: Run): Promise<string> {
   return isPicked ? '' : 'Open a workspace folder to apply AI file changes.';
 }
 
-function account(run: Run, { applied, changedPaths, changedFiles }: AiApplyResult): void {
+function account(run: Run, actions: readonly FileActionRecord[], result: AiApplyResult): void {
+  const { batch: id, applied, changedFiles: files } = result;
   if (!applied) return;
-  for (const path of changedPaths) run.changedPaths.add(path);
-  run.evidence.setContext({ changedPaths: [...run.changedPaths] });
-  run.batches.push({ count: applied, files: changedFiles });
-  offerUndo(run);
-  run.bubble.review = () => showStatus('Nothing is left to review here');
+  const { batches, evidence } = run.turn;
+  batches.value = [...batches.peek(), { id, actions, files, isUndone: false }];
+  evidence.value = run.evidence.setContext({ changedPaths: run.changedPaths });
 }
 
-/** Puts what another turn proposes on the card under its own reply. */
-let makeRoom = () => {};
-
-/** The card for the newest batch of the run; once that is taken back, for the one before. */
-function offerUndo(run: Run): void {
-  const newest = run.folder === folder.peek() ? run.batches.at(-1) : undefined;
-  if (!newest) return;
-  const card = proposedChanges.peek();
-  if (card?.state === 'proposed' && card.review !== run.bubble.review) makeRoom();
-  const undo = async () => {
-    const { refused } = await undoLastApply();
-    // What could not be restored can be tried again.
-    if (refused.length) return;
-    run.batches.pop();
-    clearChanges();
-    offerUndo(run);
-  };
-  void offerChanges(async () => ({ state: 'applied', ...newest, undo }));
-}
-
-/** The card below the chat; a button in the turn's own reply when the next turn takes that place. */
-function offerReview(run: Run, actions: readonly FileActionRecord[]): void {
-  const { offers } = run.bubble;
+/** The turn's own card, from which the changes can be reviewed for as long as it stands there. */
+async function offerReview(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
+  const { proposal } = run.turn;
   const review = async (): Promise<void> => {
-    if (!run.canChangeFiles) offerAgentMode(run.bubble, run.prompt);
+    if (!run.canChangeFiles) offerAgentMode(run.turn, run.prompt);
     const obstacle = run.canChangeFiles && (await whyNoFolder(run));
     if (obstacle) return showStatus(obstacle);
     const applyInferred = settings.peek().aiAutoApplyInferredEdits;
     const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
     if (!result?.applied) return;
-    account(run, result);
-    offers.value = offers.peek().filter((other) => other !== offer);
+    account(run, actions, result);
+    proposal.value = { ...proposal.peek()!, state: 'applied' };
   };
-  const offer = { label: 'Review & Apply', run: review };
-  const offerInReply = () => {
-    offers.value = [...offers.peek(), offer];
-  };
-  run.bubble.review = review;
-  if (currentRun.peek() || queuedPrompts.peek().length) return offerInReply();
-  makeRoom = offerInReply;
-  void offerChanges(async () => ({
-    state: 'proposed',
-    count: actions.length,
-    files: await linesChangedBy(actions),
-    review,
-  }));
+  const files = await linesChangedBy(actions);
+  proposal.value = { state: 'open', files, review };
 }
 
 async function linesChangedBy(actions: readonly FileActionRecord[]): Promise<ChangedFile[]> {
-  const files = new Map<string, ChangedFile>();
   const sections = await buildAiActionsPreview(actions).catch(() => []);
-  for (const { filePath, basename: name, plus, minus } of sections) {
-    const earlier = files.get(filePath) ?? { plus: 0, minus: 0 };
-    files.set(filePath, { name, plus: earlier.plus + plus, minus: earlier.minus + minus });
-  }
-  return [...files.values()];
+  return sections.map(({ filePath: path, basename: name, plus, minus }) => ({ path, name, plus, minus }));
 }
 
 /** A shorter file was hardly what the prompt asked for, unless the run itself wrote it so. */
@@ -278,7 +229,7 @@ async function missingOnDisk(run: Run): Promise<string[]> {
     paths.map(async (path) => {
       const file = await readNow(resolveActionFilePath(path, run.folder)).catch(() => undefined);
       // What the run has changed is as it should be, also when it was to be deleted.
-      const isOwn = file && [...run.changedPaths].some((changed) => isSamePath(changed, file.path));
+      const isOwn = file && run.changedPaths.some((changed) => isSamePath(changed, file.path));
       return isOwn || (file?.content ?? '').trim().length >= SHORTEST_FILE;
     }),
   );

@@ -2,7 +2,6 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { shouldAllowFactualMutationActivity } from '../../changes/mutation-talk.ts';
 import { isProviderRateLimitMessage, normalizeAiErrorMessage } from '../../chat/errors.ts';
-import { addNotice } from '../../chat/page/transcript.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/status-log.ts';
 import { showStatus } from '../../status/page/status.ts';
 import {
@@ -95,9 +94,6 @@ function fail(run: Run, event: AgentErrorEvent): void {
 
 /** Says why a run failed, where the reply would have stood. */
 function endWithFailure(run: Run, why: string): void {
-  run.note(why, 'error');
-  run.closeLog('error');
-  run.end('failed');
-  addNotice(why, { userText: '' });
+  run.fail(why);
   showStatus(why);
 }

@@ -27,7 +27,7 @@ import {
   isNonAgentFileActionRequest,
 } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
-import { isWritten, landChanges } from './changes.ts';
+import { landChanges } from './changes.ts';
 import { pushAiHistory } from './history.ts';
 import { showLatencyNotice } from './latency.ts';
 import { offerAgentMode } from './local-answers.ts';
@@ -64,9 +64,9 @@ async function complete(run: Run, base: string, turn: AnsweredPrompt, event: Age
     }),
   );
 
-  if (outcome.problems.length) run.actions = run.actions.filter((action) => isWritten(run, action));
-  const count = run.changedPaths.size;
-  const applied = formatAppliedFilesSummary([...run.changedPaths]);
+  if (outcome.problems.length) run.actions = run.actions.filter((action) => run.hasWritten(action));
+  const count = run.changedPaths.length;
+  const applied = formatAppliedFilesSummary(run.changedPaths);
   if (applied) run.note(applied, 'success', { kind: 'edit' });
   const reply = finalReplyOf(base, outcome, { ...turn, actions: run.actions, log: run.log });
   run.closeLog('success');
@@ -102,6 +102,6 @@ function withLastLines(run: Run, reply: string, hadChanges: boolean): string {
   });
   const wantedChanges = hadChanges || isNonAgentFileActionRequest(prompt);
   if (run.canChangeFiles || isAskQavRunPrompt(prompt) || !wantedChanges) return text;
-  offerAgentMode(run.bubble, prompt);
+  offerAgentMode(run.turn, prompt);
   return appendAskModeGuidanceFooter(text, run.gate.mode);
 }

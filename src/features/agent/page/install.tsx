@@ -1,5 +1,4 @@
 /** Gives the composer's prompts to the agent, and follows what happens around its runs. */
-import { clearChanges } from '../../chat/page/changes.ts';
 import { onSend, onStop } from '../../composer/page/composer.ts';
 import { addComposerItem, addOverlay } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
@@ -48,5 +47,4 @@ function leaveFolder(): void {
   endWork();
   letGo();
   emptyQueue();
-  clearChanges();
 }

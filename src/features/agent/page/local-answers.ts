@@ -1,6 +1,7 @@
 /** Replies that the page gives itself, without the agent. */
 import { requireSignIn } from '../../account/page/account.ts';
-import { type AgentBubble, addTurn, ensureReply } from '../../chat/page/transcript.ts';
+import { addTurn } from '../../chat/page/chats.ts';
+import type { Turn } from '../../chat/page/turn.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -8,8 +9,7 @@ import { buildNonAgentModeSwitchToAgentReply } from '../guidance.ts';
 
 /** Answers a prompt that asks for more than its mode does. */
 export function answerWithSwitchToAgent(prompt: string, mode: ComposerMode): void {
-  addTurn({ userText: prompt, replyText: buildNonAgentModeSwitchToAgentReply(mode) });
-  offerAgentMode(ensureReply(), prompt);
+  offerAgentMode(addTurn(prompt, buildNonAgentModeSwitchToAgentReply(mode)), prompt);
 }
 
 const SIGN_IN = `Sign in to use Agent tools.
@@ -22,17 +22,16 @@ Click **Login** below. When you finish in the browser, come back and send your m
 
 /** Asks for an account first; the prompt stays where it was written. */
 export function answerWithSignIn(prompt: string, sendAgain: () => unknown): void {
-  addTurn({ userText: prompt, replyText: SIGN_IN });
   const signIn = () => requireSignIn('Opening browser for sign-in…');
   const hint = 'Opens your browser for account sign-in.';
-  ensureReply().offers.value = [
+  addTurn(prompt, SIGN_IN).offers.value = [
     { label: 'Login', run: signIn },
     { label: 'Login & run', hint, run: async () => (await signIn()) && sendAgain() },
   ];
 }
 
 /** `prompt` is the one to send again; it comes back unless another one is being written. */
-export function offerAgentMode({ offers }: AgentBubble, prompt: string): void {
+export function offerAgentMode({ offers }: Turn, prompt: string): void {
   const offer = {
     label: 'Switch to Agent',
     hint: 'Switches composer mode only — your message stays in the input so you can send again.',

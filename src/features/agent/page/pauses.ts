@@ -16,7 +16,7 @@ import {
   type ShellFlushOutcome,
 } from '../shell-flush.ts';
 import { withoutAnnouncedCommands } from '../status.ts';
-import { isWritten, writeChanges } from './changes.ts';
+import { writeChanges } from './changes.ts';
 import { endWithoutWord } from './finish.ts';
 import type { Run } from './run.ts';
 
@@ -48,10 +48,7 @@ export async function answerPause(run: Run, pause: AgentPause): Promise<void> {
 
 /** For tools that this version of the workbench cannot do. */
 function refuse(run: Run, why: string): void {
-  run.note(why, 'error');
-  run.closeLog('error');
-  run.say(why);
-  run.end('failed');
+  run.fail(why);
 }
 
 // ---- shell commands
@@ -133,7 +130,7 @@ async function flushPendingMutationsBeforeAgentShell(
       'Pending file edits were blocked by mutation scope and could not be applied before the shell command.',
     );
   }
-  const left = scoped.filter((action) => !isWritten(run, action));
+  const left = scoped.filter((action) => !run.hasWritten(action));
   if (!left.length) return { ok: true, required: true, applied: scoped.length };
   const { applied, failed: problems, message } = await writeChanges(run, left);
   if (!applied) return failed(message || problems[0]?.message || '');

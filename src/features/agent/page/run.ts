@@ -1,26 +1,16 @@
 /**
- * One turn of the agent: what it was asked, what it may do, what it has done so far. Everything that happens on
- * its behalf holds its `Run`, also what still goes on when the next turn has begun; nothing of a turn is kept
- * anywhere else. At most one run is active, and only that one hears the agent.
+ * An attempt of the agent at one turn: how it is asked, what it may do, what it waits for. All that comes of it
+ * is written into its `turn`, whichever chat that is shown in. At most one run is active, and only that one hears
+ * the agent.
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import type { ChangedFile, FileActionRecord } from '../../changes/actions.ts';
+import { type FileActionRecord, normalizeActions } from '../../changes/actions.ts';
 import { gateVerificationSuccessClaims } from '../../chat/claims.ts';
 import { createVerificationEvidenceTracker } from '../../chat/evidence.ts';
-import {
-  type AgentBubble,
-  continueReply,
-  turn as shownTurn,
-  showReply,
-  startReply,
-  statusLog,
-  transcript,
-} from '../../chat/page/transcript.ts';
-import { collectLiveTalkLines } from '../../chat/progress.ts';
-import { isNormalAssistantChatTurn, shapeReply, type Turn } from '../../chat/reply.ts';
+import { changedPathsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
-import { demoRunning, mode, readOnlyRun, running } from '../../composer/page/composer.ts';
+import { demoRunning, mode, running } from '../../composer/page/composer.ts';
 import { createAudit } from '../../context/redact.ts';
 import type { ChatContext } from '../../prompt/kinds.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
@@ -48,7 +38,6 @@ const active = signal<Run | null>(null);
 export const currentRun: ReadonlySignal<Run | null> = active;
 export const isRunning: ReadonlySignal<boolean> = running;
 
-/** The run that began last: the transcript follows it by itself. */
 let latest: Run | null = null;
 let lastStream = 0;
 
@@ -61,9 +50,9 @@ export class Run {
   readonly mode: ComposerMode;
   readonly isReadOnly: boolean;
   readonly chat: ChatContext;
+  readonly turn: Turn;
   /** Which files it may change. */
   readonly scope;
-  /** What its shell commands have proved. */
   readonly evidence;
   /** What was kept back from its request. */
   readonly audit = createAudit();
@@ -78,24 +67,14 @@ export class Run {
   pause: AgentPause | null = null;
   /** Files that the agent would have liked to see, relative to the folder. */
   readonly missingFiles = new Set<string>();
-
   /** How the platform made the turn; "tool" when its own tools did. */
   agentMode = '';
-  /** Changes that were written while the run was still going on, before a command. */
-  readonly written: FileActionRecord[] = [];
-  /** Every file that the run has changed, by absolute path. */
-  readonly changedPaths = new Set<string>();
-  /** What can be taken back, the newest last. */
-  readonly batches: { readonly count: number; readonly files: readonly ChangedFile[] }[] = [];
 
-  #bubble!: AgentBubble;
-  #turn: Turn;
-  #log: readonly StatusLogEntry[] = [];
-  #reply = '';
   #stream = 0;
   readonly #end = new AbortController();
 
-  constructor({ prompt, images, mode, isReadOnly, chat }: RunStart) {
+  constructor(start: RunStart, turn?: Turn) {
+    const { prompt, images, mode, isReadOnly, chat } = start;
     this.prompt = prompt;
     this.images = images;
     this.mode = mode;
@@ -103,15 +82,16 @@ export class Run {
     this.chat = chat;
     this.scope = getTargetedMutationScope(prompt);
     this.evidence = createVerificationEvidenceTracker({ promptText: prompt });
-    this.#turn = {
-      prompt,
-      hadImages: this.hadImages,
-      actions: [],
-      evidence: this.evidence.getState(),
-      chat,
-      guidance: this.isGuidance ? buildGuidanceReplyFromPrompt(prompt) : null,
-      tidy: (reply) => sanitizeAskQavAssistantReply(reply, prompt),
-    };
+    this.turn =
+      turn ??
+      startTurn({
+        prompt,
+        hadImages: this.hadImages,
+        chat,
+        guidance: this.isGuidance ? buildGuidanceReplyFromPrompt(prompt) : null,
+        tidy: (reply) => sanitizeAskQavAssistantReply(reply, prompt),
+      });
+    this.turn.evidence.value = this.evidence.getState();
   }
 
   get hadImages(): boolean {
@@ -166,37 +146,44 @@ export class Run {
     return this.isActive && this.#stream !== 0 && stream === this.#stream;
   }
 
-  // ---- what it has done
-
-  /** The changes that it proposes. */
-  get actions(): readonly FileActionRecord[] {
-    return this.#turn.actions;
-  }
-
-  set actions(actions: readonly FileActionRecord[]) {
-    this.#changeTurn({ actions });
-  }
+  // ---- what it writes into its turn
 
   get log(): readonly StatusLogEntry[] {
-    return this.#log;
+    return this.turn.log.peek();
   }
 
   set log(log: readonly StatusLogEntry[]) {
-    if (log === this.#log) return;
-    this.#log = log;
-    if (this.#isShown) statusLog.value = log;
-    else if (!isNormalAssistantChatTurn(this.#turn)) {
-      this.#bubble.lines.value = collectLiveTalkLines(log, this.#turn.evidence, false, this.reply);
-    }
+    this.turn.log.value = log;
+  }
+
+  /** The changes that it proposes. */
+  get actions(): readonly FileActionRecord[] {
+    return this.turn.actions.peek();
+  }
+
+  set actions(actions: readonly FileActionRecord[]) {
+    this.turn.actions.value = actions;
+  }
+
+  /** What it has changed, by absolute path. */
+  get changedPaths(): string[] {
+    return changedPathsOf(this.turn);
+  }
+
+  /** Whether this very change was made already, before one of its commands. */
+  hasWritten(action: FileActionRecord): boolean {
+    const text = ({ meta: _, ...rest }: FileActionRecord) => JSON.stringify(Object.entries(rest).sort());
+    const written = this.turn.batches.peek().flatMap(({ actions }) => normalizeActions(actions));
+    return written.some((earlier) => text(earlier) === text(action));
   }
 
   /** Takes a row that the agent or the host has sent into the log, as far as it claims no more than is known. */
   addStep(row: StatusLogEntry): void {
-    if (isHearsay(this.#log, row)) return;
+    if (isHearsay(this.log, row)) return;
     // That a command has begun is for the page to say.
     if (row.status !== 'loading') this.observe(row);
-    const message = gateVerificationSuccessClaims(row.message, this.#turn.evidence).text;
-    if (message) this.log = addEventRow(this.#log, { ...row, message });
+    const message = gateVerificationSuccessClaims(row.message, this.turn.evidence.peek()).text;
+    if (message) this.log = addEventRow(this.log, { ...row, message });
   }
 
   /** Notes something in the log that the page did or found out itself. */
@@ -207,81 +194,61 @@ export class Run {
   ): void {
     const row = { message, status, kind: 'note', ts: Date.now(), ...more };
     this.observe(row);
-    this.log = addRow(this.#log, row);
+    this.log = addRow(this.log, row);
   }
 
   /** Nothing is open any more in the log. */
   closeLog(outcome: 'success' | 'error'): void {
-    const closed = finalizeAiStatusLogs(this.#log, outcome);
-    for (const [at, row] of closed.entries()) if (row !== this.#log[at]) this.observe(row);
+    const closed = finalizeAiStatusLogs(this.log, outcome);
+    for (const [at, row] of closed.entries()) if (row !== this.log[at]) this.observe(row);
     this.log = closed;
   }
 
   /** Only what a shell command did is evidence. */
   observe(row: StatusLogEntry): void {
-    if (isShellTool(row)) this.#changeTurn({ evidence: this.evidence.observe(row) });
+    if (isShellTool(row)) this.turn.evidence.value = this.evidence.observe(row);
   }
-
-  // ---- what it says
 
   /** The reply as the person reads it. */
   get reply(): string {
-    return shapeReply(this.#reply, this.#turn);
+    return this.turn.reply.peek();
   }
 
+  /** What the agent says. Nothing never takes the place of something. */
   say(text: string): void {
-    this.#reply = text;
-    if (this.#isShown) return showReply(text);
-    const reply = this.reply;
-    if (reply.trim()) this.#bubble.reply.value = reply;
+    if (text.trim()) this.turn.raw.value = text;
   }
 
-  /** Shows what the page itself has to say until the agent does. */
+  /** What the page itself has to say until the agent does. */
   announce(text: string): void {
-    if (this.#isShown) showReply(text);
-  }
-
-  get bubble(): AgentBubble {
-    return this.#bubble;
-  }
-
-  #changeTurn(change: Partial<Turn>): void {
-    this.#turn = { ...this.#turn, ...change };
-    if (this.#isShown) shownTurn.value = this.#turn;
-  }
-
-  /** Else its bubble stands further up, or in a chat that is put away. */
-  get #isShown(): boolean {
-    return latest === this && transcript.peek().includes(this.#bubble);
+    this.turn.announced.value = text;
   }
 
   // ---- its life
 
-  /** Makes it the active run, with bubbles of its own. */
+  /** Makes it the active run. */
   begin(): void {
-    this.#activate();
-    this.#bubble = startReply(this.#turn, { images: this.images });
+    latest = this;
+    active.value = this;
+    running.value = true;
   }
 
-  /** Another run for the same request, after this one has failed. What was written stays accounted for. */
+  /** Another run for the same turn, after this one has failed. */
   again(): Run {
-    const run = new Run(this);
+    startAgain(this.turn);
+    const run = new Run(this, this.turn);
     run.request = this.request;
     run.folder = this.folder;
     Object.assign(run.retries, this.retries);
-    run.written.push(...this.written);
-    run.batches.push(...this.batches);
-    for (const path of this.changedPaths) run.changedPaths.add(path);
-    run.#activate();
-    run.#bubble = continueReply(run.#turn);
+    run.begin();
     return run;
   }
 
-  #activate(): void {
-    latest = this;
-    active.value = this;
-    readOnlyRun.value = this.isReadOnly;
-    running.value = true;
+  /** Ends it for a reason that the person reads where the reply would have stood. */
+  fail(why: string): void {
+    this.closeLog('error');
+    this.turn.failure.value = why;
+    this.end('failed');
   }
 
   /** False when it was over already: every run ends once. */
@@ -290,8 +257,8 @@ export class Run {
     this.stopListening();
     this.pause = null;
     active.value = null;
-    readOnlyRun.value = false;
     running.value = false;
+    this.turn.isLive.value = false;
     this.#end.abort();
     for (const listener of listeners) listener(this, how);
     return true;

@@ -5,7 +5,7 @@
 
 import { account } from '../../account/page/account.ts';
 import { buildVagueBuildClarificationChatAction } from '../../changes/stubs.ts';
-import { addNotice, addTurn } from '../../chat/page/transcript.ts';
+import { addNotice, addTurn } from '../../chat/page/chats.ts';
 import { demoRunning, mode, promptText } from '../../composer/page/composer.ts';
 import {
   attachedImages,
@@ -69,6 +69,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     chat,
   });
   run.begin();
+  addTurn(run.prompt, run.turn, { images });
   emptyComposer();
   if (listed.length) clearAiAttachedImages();
 
@@ -120,8 +121,8 @@ function refuseImages(text: string): void {
   clearAiAttachedImages();
   showStatus('Image attachment is incomplete — remove it and attach again.');
   addNotice(
+    text,
     'The image did not attach correctly. Remove it using the × on the preview chip, then attach again (PNG, JPEG, GIF, or WebP under 2 MB).',
-    { userText: text },
   );
 }
 
@@ -130,7 +131,7 @@ const isVague = (text: string, chat: Run['chat']): boolean =>
 
 function askWhatToBuild(text: string): void {
   const question = buildVagueBuildClarificationChatAction().text ?? '';
-  addTurn({ userText: text, replyText: question });
+  addTurn(text, question);
   pushAiHistory(text, question);
   showStatus('Waiting for project details');
 }

@@ -58,7 +58,8 @@ export interface AiFileBackup {
   readonly newFolder: string;
 }
 
-export interface AiUndoEntry {
+interface AiUndoEntry {
+  readonly id: number;
   /** When the batch ended, in ms since the epoch. */
   readonly timestamp: number;
   /** In the order of the changes. */
@@ -117,7 +118,7 @@ async function applyBatch(
   actions: readonly FileActionRecord[],
   { gate, prompt, scope, show = true, folder: root = folder.peek() }: ApplyOptions,
 ): Promise<AiApplyResult> {
-  const nothing = { applied: 0, changedPaths: [], changedFiles: [], failed: [], kept: [] };
+  const nothing = { batch: 0, applied: 0, changedPaths: [], changedFiles: [], failed: [], kept: [] };
   if (!canApplyAiFileMutations(gate)) {
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
@@ -165,15 +166,17 @@ async function applyBatch(
     }
   }
 
-  await finishBatch(backups, show);
+  const id = await finishBatch(backups, show);
   if (stopped) throw stopped;
   if (failures.length && !changedPaths.size) throw failures[0];
   if (failed[0]) showStatus(failed[0].message);
   return {
     ok: true,
+    batch: id,
     applied: appliedCountFromChangedPaths([...changedPaths]),
     changedPaths: [...changedPaths],
     changedFiles: backups.map(({ filePath, originalContent, left = '' }) => ({
+      path: filePath,
       name: basename(filePath),
       ...countChangedLines(alignedDiff(originalContent, left)),
     })),
@@ -209,16 +212,21 @@ function remember(backups: AiFileBackup[], { path, before, after: left, newFolde
   }
 }
 
-async function finishBatch(backups: AiFileBackup[], show: boolean): Promise<void> {
-  if (!backups.length) return;
-  const timestamp = Date.now();
-  aiActionUndoStack.value = [...aiActionUndoStack.peek(), { timestamp, backups }].slice(-MOST_UNDO_ENTRIES);
+let lastId = 0;
+
+/** Gives back the number by which the batch can be taken back. */
+async function finishBatch(backups: AiFileBackup[], show: boolean): Promise<number> {
+  const id = ++lastId;
+  if (!backups.length) return id;
+  const entry = { id, timestamp: Date.now(), backups };
+  aiActionUndoStack.value = [...aiActionUndoStack.peek(), entry].slice(-MOST_UNDO_ENTRIES);
   if (backups.some(({ existed, left }) => existed !== (left !== undefined))) void refreshTree();
 
   const first = backups.find(({ left }) => left !== undefined);
-  if (!show || !first) return;
+  if (!show || !first) return id;
   // The files are written, whatever becomes of showing one.
   await openFileByPath(first.filePath, undefined, { skipDraftRestore: true }).catch(() => {});
+  return id;
 }
 
 /** What became of an undo, by absolute path. */
@@ -230,11 +238,15 @@ export interface UndoResult {
   readonly refused: readonly FileNote[];
 }
 
-/** Takes the newest batch back and says in the status line what was restored. */
-export const undoLastApply = (): Promise<UndoResult> => inTurn(undoNewest);
+/** Takes a batch back and says in the status line what was restored. */
+export const undoApply = (batch: number): Promise<UndoResult> => inTurn(() => undoBatch(batch));
 
-async function undoNewest(): Promise<UndoResult> {
-  const entry = aiActionUndoStack.peek().at(-1);
+/** Takes the newest batch back. */
+export const undoLastApply = (): Promise<UndoResult> =>
+  inTurn(() => undoBatch(aiActionUndoStack.peek().at(-1)?.id));
+
+async function undoBatch(id: number | undefined): Promise<UndoResult> {
+  const entry = aiActionUndoStack.peek().find((batch) => batch.id === id);
   if (!entry) {
     showStatus('Nothing to undo');
     return { restored: [], kept: [], refused: [] };
@@ -253,8 +265,9 @@ async function undoNewest(): Promise<UndoResult> {
       remaining.unshift(backup);
     }
   }
-  const older = aiActionUndoStack.peek().slice(0, -1);
-  aiActionUndoStack.value = remaining.length ? [...older, { ...entry, backups: remaining }] : older;
+  aiActionUndoStack.value = aiActionUndoStack
+    .peek()
+    .flatMap((batch) => (batch.id !== id ? batch : remaining.length ? { ...entry, backups: remaining } : []));
   if (restored.size) void refreshTree();
 
   const result = { restored: [...restored].reverse(), kept: [...kept].reverse(), refused };

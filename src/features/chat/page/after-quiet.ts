@@ -5,17 +5,19 @@ export interface Postponed {
   /** Runs once nothing has asked for `quiet` ms, or when it has waited long enough. */
   soon(): void;
   now(): void;
-  /** Runs now if it is still to run. */
-  flush(): void;
+  cancel(): void;
 }
 
 /** Work that is done once for a burst of requests. */
 export function afterQuiet(quiet: number, work: () => void): Postponed {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let askedAt = 0;
-  const now = () => {
+  const cancel = () => {
     clearTimeout(timer);
     timer = undefined;
+  };
+  const now = () => {
+    cancel();
     work();
   };
   return {
@@ -25,6 +27,6 @@ export function afterQuiet(quiet: number, work: () => void): Postponed {
       timer = setTimeout(now, Math.min(quiet, Math.max(0, askedAt + PATIENCE * quiet - Date.now())));
     },
     now,
-    flush: () => void (timer !== undefined && now()),
+    cancel,
   };
 }

@@ -3,17 +3,17 @@ import './chat.css';
 import { signal } from '@preact/signals';
 import { Brain, Crosshair, FileCode2, Files, type LucideIcon, Scissors, X } from 'lucide-preact';
 import type { ComponentType } from 'preact';
-import { useState } from 'preact/hooks';
+import { useLayoutEffect, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
-import { running } from '../../composer/page/composer.ts';
 import { Composer } from '../../composer/page/composer-view.tsx';
 import { activeDocument, documents } from '../../editor/page/documents.ts';
 import { editors } from '../../editor/page/editors.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
-import { currentReply, shownLog, transcript } from './transcript.ts';
+import { activeChat, latestTurn } from './chats.ts';
 import { Transcript } from './transcript-view.tsx';
+import { followTurn, type Turn } from './turn.ts';
 
 /** What stands in the header in place of the chat's title: the tabs of all chats. */
 export const chatTabs = signal<ComponentType | null>(null);
@@ -25,8 +25,8 @@ export function AiColumn() {
   return (
     <>
       <header class="column-header">
-        {Tabs ? <Tabs /> : <h2>{chatTitle()}</h2>}
-        {running.value && <PhaseChip />}
+        {Tabs ? <Tabs /> : <h2>{activeChat.value.title}</h2>}
+        {latestTurn.value?.isLive.value && <PhaseChip turn={latestTurn.value} />}
         {headerButtons.value.map((Button, at) => (
           <Button key={at} />
         ))}
@@ -44,22 +44,19 @@ export function AiColumn() {
   );
 }
 
-function chatTitle(): string {
-  const first = transcript.value.find((bubble) => bubble.kind === 'user');
-  return first?.text.replace(/\s+/g, ' ') || 'New chat';
-}
-
 /** Where the run stands, in one word. */
-function PhaseChip() {
-  const state = { running: true, hasReply: !!currentReply.value?.reply.value };
-  const phase = getAiStreamPhase(shownLog.value, state);
+function PhaseChip({ turn }: { turn: Turn }) {
+  const [log, setLog] = useState(turn.log.peek());
+  useLayoutEffect(() => followTurn(turn, () => setLog(turn.log.peek())), [turn]);
+  const state = { running: true, hasReply: !!turn.reply.peek() };
+  const phase = getAiStreamPhase(log, state);
   const label = formatAiStreamPhaseLabel(phase);
   return (
     <output
       id="aiStreamStatusChip"
       class="chip"
       data-phase={phase}
-      data-tip={`${label}: ${formatAiStreamStatusDetail(shownLog.value, state)}`}
+      data-tip={`${label}: ${formatAiStreamStatusDetail(log, state)}`}
     >
       {label}
     </output>

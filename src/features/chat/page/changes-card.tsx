@@ -1,65 +1,129 @@
-/** The card that offers what the agent wants to change, or to take back what it has changed. */
-import { FileCheck2, FileDiff } from 'lucide-preact';
+/** What a turn changed, with its way back, and what it would like to change. Each card stays with its turn. */
+import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
 import { useState } from 'preact/hooks';
+import { FileIcon } from '../../../ui/file-icon.tsx';
+import type { ChangedFile } from '../../changes/actions.ts';
+import { undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
-import { type ProposedChanges as Changes, clearChanges, proposedChanges } from './changes.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import type { Turn } from './turn.ts';
 
-/** How many files the title names. */
-const NAMED_FILES = 3;
+export function ChangesCards({ turn }: { turn: Turn }) {
+  return (
+    <>
+      <AppliedCard turn={turn} />
+      <ProposalCard turn={turn} />
+    </>
+  );
+}
 
-export const ProposedChanges = () => proposedChanges.value && <Card changes={proposedChanges.value} />;
-
-function Card({ changes }: { changes: Changes }) {
-  const { state, count, files } = changes;
+function AppliedCard({ turn }: { turn: Turn }) {
   const [atWork, setAtWork] = useState(false);
-  const isApplied = state === 'applied';
-  const Icon = isApplied ? FileCheck2 : FileDiff;
-  const what = `${isApplied ? `Applied ${count}` : `${count} proposed`} file change${count === 1 ? '' : 's'}`;
-  const names = files.slice(0, NAMED_FILES).map(({ name }) => name);
-  const sum = (side: 'plus' | 'minus') => files.reduce((lines, file) => lines + file[side], 0);
-
-  const run = async (action: () => Promise<unknown>) => {
+  const batches = turn.batches.value;
+  if (!batches.length) return null;
+  const standing = batches.filter(({ isUndone }) => !isUndone);
+  const files = byFile((standing.length ? standing : batches).flatMap((batch) => batch.files));
+  const what = `${standing.length ? 'Applied' : 'Undone:'} ${count(files.length)}`;
+  const undo = async () => {
     setAtWork(true);
-    await action().catch((error) => showFailure(error));
+    await undoTurn(turn).catch(showFailure);
     setAtWork(false);
   };
-  const dismiss = () => {
-    clearChanges();
-    showStatus(isApplied ? 'Applied changes hidden' : 'Proposed changes dismissed');
-  };
   return (
-    <section class="changes-card" data-state={state} aria-label={what}>
+    <section class="changes-card" data-state={standing.length ? 'applied' : 'undone'} aria-label={what}>
       <header>
-        <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
-        <h3>
-          {what}
-          {names.length > 0 && <span> · {names.join(', ')}</span>}
-        </h3>
-        <span class="line-counts">
-          {sum('plus') > 0 && <ins>+{sum('plus')}</ins>}
-          {sum('minus') > 0 && <del>-{sum('minus')}</del>}
-        </span>
-      </header>
-      <footer>
-        <button type="button" class="quiet" onClick={dismiss}>
-          Dismiss
-        </button>
-        {changes.state === 'applied' ? (
-          <button type="button" disabled={atWork} onClick={() => run(changes.undo)}>
+        <FileCheck2 size={16} strokeWidth={1.75} aria-hidden="true" />
+        <h3>{what}</h3>
+        {standing.length > 0 && (
+          <button type="button" class="quiet" disabled={atWork} onClick={undo}>
+            <Undo2 size={14} strokeWidth={1.75} aria-hidden="true" />
             Undo
           </button>
-        ) : (
-          <button
-            type="button"
-            class="primary"
-            disabled={aiReviewApplyInFlight.value}
-            onClick={() => run(changes.review)}
-          >
-            Review &amp; Apply
-          </button>
         )}
-      </footer>
+      </header>
+      <Files files={files} />
     </section>
   );
+}
+
+/** Takes back all that was written for the turn, the newest first; what could not be restored can be tried again. */
+async function undoTurn(turn: Turn): Promise<void> {
+  for (const { id, isUndone } of turn.batches.peek().toReversed()) {
+    if (isUndone) continue;
+    const { refused } = await undoApply(id);
+    if (refused.length) return;
+    turn.batches.value = turn.batches
+      .peek()
+      .map((batch) => (batch.id === id ? { ...batch, isUndone: true } : batch));
+  }
+}
+
+function ProposalCard({ turn }: { turn: Turn }) {
+  const proposal = turn.proposal.value;
+  // What was applied stands on the other card.
+  if (!proposal || proposal.state === 'applied') return null;
+  const isOpen = proposal.state === 'open';
+  const files = byFile(proposal.files);
+  const what = count(files.length, isOpen ? 'proposed' : 'dismissed');
+  const review = () => void proposal.review().catch(showFailure);
+  const dismiss = () => {
+    turn.proposal.value = { ...proposal, state: 'dismissed' };
+    showStatus('Proposed changes dismissed');
+  };
+  return (
+    <section class="changes-card" data-state={proposal.state} aria-label={what}>
+      <header>
+        <FileDiff size={16} strokeWidth={1.75} aria-hidden="true" />
+        <h3>{what}</h3>
+        {!isOpen && (
+          <button type="button" class="quiet" onClick={review}>
+            Review
+          </button>
+        )}
+      </header>
+      <Files files={files} />
+      {isOpen && (
+        <footer>
+          <button type="button" class="quiet" onClick={dismiss}>
+            Dismiss
+          </button>
+          <button type="button" class="primary" disabled={aiReviewApplyInFlight.value} onClick={review}>
+            Review &amp; Apply
+          </button>
+        </footer>
+      )}
+    </section>
+  );
+}
+
+const Files = ({ files }: { files: readonly ChangedFile[] }) => (
+  <ul>
+    {files.map(({ path, name, plus, minus }) => (
+      <li key={path}>
+        <FileIcon name={name} />
+        <code>{name}</code>
+        <span>{folderOf(path)}</span>
+        <ins>{plus > 0 && `+${plus}`}</ins>
+        <del>{minus > 0 && `-${minus}`}</del>
+      </li>
+    ))}
+  </ul>
+);
+
+const folderOf = (path: string): string => relativePath(folder.value, path).replace(/\/?[^/]*$/, '');
+
+const count = (files: number, how = '') =>
+  `${files} ${how ? `${how} ` : ''}file change${files === 1 ? '' : 's'}`;
+
+/** One entry for each file, however many changes it had. */
+function byFile(changes: readonly ChangedFile[]): ChangedFile[] {
+  const files = new Map<string, ChangedFile>();
+  for (const change of changes) {
+    const earlier = files.get(change.path);
+    const sum = (side: 'plus' | 'minus') => change[side] + (earlier?.[side] ?? 0);
+    files.set(change.path, { ...change, plus: sum('plus'), minus: sum('minus') });
+  }
+  return [...files.values()];
 }

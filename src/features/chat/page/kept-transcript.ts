@@ -2,7 +2,8 @@
  * A transcript as the text in which it is kept with its chat: markup that holds each bubble's own text, from which
  * the bubbles are made anew. It is parsed into a document that shows and runs nothing, never put into the page.
  */
-import { agentBubble, type Bubble, nextBubbleId, shownImage } from './transcript.ts';
+import { agentBubble, type Bubble, noticeBubble, shownImage, userBubble } from './chats.ts';
+import { toldTurn } from './turn.ts';
 
 export function writeTranscript(bubbles: readonly Bubble[]): string {
   const { body } = document.implementation.createHTMLDocument();
@@ -12,18 +13,38 @@ export function writeTranscript(bubbles: readonly Bubble[]): string {
     parent.append(element);
     return element;
   };
-  for (const bubble of bubbles) {
+  const addArticle = (
+    kind: Bubble['kind'],
+    text: string,
+    inner: (article: HTMLElement) => void = () => {},
+  ) => {
     const article = add(body, 'article');
-    article.dataset.kind = bubble.kind;
-    if (bubble.kind === 'agent') for (const line of bubble.lines.peek()) add(article, 'li', line);
-    if (bubble.kind === 'user') {
-      for (const { address, name } of bubble.images) {
-        const image = add(article, 'img');
-        image.setAttribute('src', address);
-        image.setAttribute('alt', name);
+    article.dataset.kind = kind;
+    inner(article);
+    add(article, 'p', text);
+  };
+  for (const bubble of bubbles) {
+    switch (bubble.kind) {
+      case 'agent': {
+        const { reply, lines, failure } = bubble.turn;
+        addArticle('agent', reply.peek(), (article) => {
+          for (const line of lines.peek()) add(article, 'li', line);
+        });
+        if (failure.peek()) addArticle('notice', failure.peek());
+        break;
       }
+      case 'user':
+        addArticle('user', bubble.text, (article) => {
+          for (const { address, name } of bubble.images) {
+            const image = add(article, 'img');
+            image.setAttribute('src', address);
+            image.setAttribute('alt', name);
+          }
+        });
+        break;
+      case 'notice':
+        addArticle('notice', bubble.text);
     }
-    add(article, 'p', bubble.kind === 'agent' ? bubble.reply.peek() : bubble.text);
   }
   return body.innerHTML;
 }
@@ -34,21 +55,18 @@ export function readTranscript(markup: string): Bubble[] {
   return [...body.querySelectorAll<HTMLElement>(':scope > article')].flatMap((article): Bubble[] => {
     const text = article.querySelector('p')?.textContent ?? '';
     switch (article.dataset.kind) {
-      case 'agent':
-        return [
-          agentBubble(
-            text,
-            [...article.querySelectorAll('li')].map((line) => line.textContent),
-          ),
-        ];
+      case 'agent': {
+        const lines = [...article.querySelectorAll('li')].map((line) => line.textContent);
+        return [agentBubble(toldTurn(text, lines))];
+      }
       case 'user': {
         const images = [...article.querySelectorAll('img')].flatMap((image) =>
           shownImage({ dataUrl: image.getAttribute('src') ?? '', name: image.alt }),
         );
-        return [{ id: nextBubbleId(), kind: 'user', text, images }];
+        return [userBubble(text, images)];
       }
       case 'notice':
-        return [{ id: nextBubbleId(), kind: 'notice', text }];
+        return [noticeBubble(text)];
       default:
         return [];
     }

@@ -1,71 +1,95 @@
-/** The reply of the agent: what it did, what it says, and what it offers. Text stays text on its way here. */
-import { useComputed } from '@preact/signals';
+/** The reply of the agent: what it did, what it says, what it changed and what it offers. Text stays text on its way here. */
+import { useComputed, useSignal } from '@preact/signals';
 import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
 import { type ComponentChildren, createContext } from 'preact';
-import { useContext } from 'preact/hooks';
-import { running } from '../../composer/page/composer.ts';
+import { useContext, useLayoutEffect } from 'preact/hooks';
+import { showStatus } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type Block, type Inline, parseReply, type ReplyTree } from '../markup.ts';
 import { narrativeParts } from '../narrative.ts';
 import { latestLiveNarrationText } from '../progress.ts';
 import { isNormalAssistantChatTurn } from '../reply.ts';
+import { ChangesCards } from './changes-card.tsx';
 import { CopyButton } from './copy-button.tsx';
 import { FileLink } from './file-link.tsx';
-import { type AgentBubble, currentReply, shownLog, turn } from './transcript.ts';
+import { followTurn, type Turn } from './turn.ts';
 
 /** A reply of more blocks than this is laid out only where it can be seen. */
 const LONG = 60;
 
-export function Reply({ bubble }: { bubble: AgentBubble }) {
-  const { reply, lines, offers } = bubble;
-  const tree = useComputed(() => parseReply(reply.value, lines.value));
-  const isLive = useComputed(() => running.value && currentReply.value === bubble);
+export function Reply({ turn }: { turn: Turn }) {
+  const reading = useReading(turn);
+  const tree = useComputed(() => parseReply(reading.value.reply, reading.value.lines));
   const { blocks, statuses, fixes } = tree.value;
+  const { lines } = reading.value;
+  const isLive = turn.isLive.value;
   const hasText = blocks.length + statuses.length + fixes.length > 0;
-  const isWaiting = isLive.value && !hasText;
-  if (!hasText && !lines.value.length && !offers.value.length && !isWaiting) return null;
+  const isWaiting = isLive && !hasText;
   return (
-    <div class="reply" data-live={isLive.value || undefined}>
-      {lines.value.length > 0 && <RunLines lines={lines.value} isWaiting={isWaiting} />}
-      {isWaiting && !lines.value.length && <Waiting />}
+    <div class="reply" data-live={isLive || undefined}>
+      {lines.length > 0 && <RunLines lines={lines} isWaiting={isWaiting} />}
+      {isWaiting && !lines.length && (
+        <p class="reply-waiting" aria-live="polite">
+          {reading.value.waiting}
+        </p>
+      )}
       {hasText && (
         <div class="reply-text" data-long={blocks.length > LONG || undefined}>
-          <Narrative statuses={statuses} fixes={fixes} isLive={isLive.value} />
-          <Shown.Provider value={bubble}>
+          <Narrative statuses={statuses} fixes={fixes} isLive={isLive} />
+          <Shown.Provider value={turn}>
             {blocks.map((block, at) => (
               <BlockView key={at} block={block} />
             ))}
           </Shown.Provider>
         </div>
       )}
-      {offers.value.map(({ label, hint, run }, at) => (
+      {turn.failure.value && <p class="reply-failure">{turn.failure.value}</p>}
+      <ChangesCards turn={turn} />
+      {turn.offers.value.map(({ label, hint, run }, at) => (
         <div key={label} class="reply-offer">
-          <button type="button" class={at === offers.value.length - 1 ? 'primary' : ''} onClick={run}>
+          <button type="button" class={at === turn.offers.value.length - 1 ? 'primary' : ''} onClick={run}>
             {label}
           </button>
           {hint && <span>{hint}</span>}
         </div>
       ))}
-      {hasText && !isLive.value && (
+      {hasText && !isLive && (
         <footer class="reply-foot">
-          <CopyButton text={() => reply.peek()} tip="Copy response" />
+          <CopyButton text={() => turn.reply.peek()} tip="Copy response" />
         </footer>
       )}
     </div>
   );
 }
 
-/** What the run has to say before anything else has come. */
-function Waiting() {
-  const text = isNormalAssistantChatTurn(turn.value)
-    ? 'Thinking…'
-    : latestLiveNarrationText(shownLog.value, { running: true, hasReply: false });
-  return (
-    <p class="reply-waiting" aria-live="polite">
-      {text}
-    </p>
-  );
+interface Reading {
+  readonly reply: string;
+  readonly lines: readonly string[];
+  /** What the run has to say before anything else has come. */
+  readonly waiting: string;
 }
+
+/** How the turn reads, drawn no more often than a person can follow. */
+function useReading(turn: Turn) {
+  const reading = useSignal(read(turn));
+  useLayoutEffect(
+    () =>
+      followTurn(turn, () => {
+        const next = read(turn);
+        if (JSON.stringify(next) !== JSON.stringify(reading.peek())) reading.value = next;
+      }),
+    [turn],
+  );
+  return reading;
+}
+
+const read = (turn: Turn): Reading => ({
+  reply: turn.reply.peek(),
+  lines: turn.lines.peek(),
+  waiting: isNormalAssistantChatTurn(turn)
+    ? 'Thinking…'
+    : latestLiveNarrationText(turn.log.peek(), { running: true, hasReply: false }),
+});
 
 /** What the agent did, one plain line for each thing. */
 function RunLines({ lines, isWaiting }: { lines: readonly string[]; isWaiting: boolean }) {
@@ -145,8 +169,8 @@ const NarrativeText = ({ text }: { text: string }) => (
 
 // ---- the text
 
-/** The bubble that the text stands in. */
-const Shown = createContext<AgentBubble | null>(null);
+/** The turn that the text belongs to. */
+const Shown = createContext<Turn | null>(null);
 
 const children = (nodes: readonly Inline[]): ComponentChildren => nodes.map(inline);
 
@@ -203,7 +227,7 @@ const CHANGE_ICONS = { CREATE: FilePlus2, MODIFY: FilePen, DELETE: FileMinus2 };
 /** A file that the reply changes. Its review is that of all the turn's changes. */
 function FileChange({ change }: { change: Extract<Block, { kind: 'change' }> }) {
   const { action, path, added, removed } = change;
-  const bubble = useContext(Shown);
+  const turn = useContext(Shown);
   const Icon = CHANGE_ICONS[action];
   return (
     <div class="file-change" data-action={action}>
@@ -213,9 +237,14 @@ function FileChange({ change }: { change: Extract<Block, { kind: 'change' }> }) 
         {added > 0 && <ins>+{added}</ins>}
         {removed > 0 && <del>-{removed}</del>}
       </span>
-      <button type="button" class="quiet" onClick={() => bubble?.review()}>
+      <button type="button" class="quiet" onClick={() => reviewOf(turn)}>
         Review
       </button>
     </div>
   );
 }
+
+const reviewOf = (turn: Turn | null): unknown =>
+  turn?.proposal.peek() && turn.proposal.peek()!.state !== 'applied'
+    ? turn.proposal.peek()!.review()
+    : showStatus('Nothing is left to review here');

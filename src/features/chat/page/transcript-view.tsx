@@ -1,27 +1,22 @@
 /** The chat itself: a list of bubbles that keeps its end in view while the person is there. */
 import type { VNode } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
-import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
-import { proposedChanges } from './changes.ts';
-import { ProposedChanges } from './changes-card.tsx';
+import { activeChat, type Bubble, followsEnd, type UserBubble } from './chats.ts';
 import { Reply } from './reply.tsx';
-import { type Bubble, followsEnd, transcript, type UserBubble } from './transcript.ts';
 
 export function Transcript() {
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => followEnd(scroller.current!, content.current!), []);
-  const bubbles = transcript.value;
-  const isEmpty = !bubbles.length && !running.value && !proposedChanges.value;
+  const bubbles = activeChat.value.bubbles.value;
   return (
     <div class="transcript" ref={scroller}>
       <div id="aiChatThread" role="log" aria-label="Chat" ref={content}>
         {bubbles.map(viewOf)}
-        <ProposedChanges />
       </div>
-      {isEmpty && <Introduction />}
+      {!bubbles.length && <Introduction />}
     </div>
   );
 }
@@ -41,7 +36,7 @@ function BubbleView({ bubble }: { bubble: Bubble }) {
   return (
     <article class={`bubble bubble-${bubble.kind}`}>
       <h3 class="bubble-label">{LABELS[bubble.kind]}</h3>
-      {bubble.kind === 'agent' && <Reply bubble={bubble} />}
+      {bubble.kind === 'agent' && <Reply turn={bubble.turn} />}
       {bubble.kind === 'user' && <Prompt bubble={bubble} />}
       {bubble.kind === 'notice' && <p>{bubble.text}</p>}
     </article>

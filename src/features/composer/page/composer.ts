@@ -2,15 +2,9 @@
  * What the composer holds: the prompt, its mode and its model. The agent's turn reads them here, takes the
  * prompt over with `onSend` and says with `running` that it is at work. Each window has its own.
  */
-import { type ReadonlySignal, signal } from '@preact/signals';
+import { type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { readText, writeText } from '../../../ui/storage.ts';
-import {
-  type ComposerMode,
-  canApplyAiFileMutations,
-  type FileGate,
-  isComposerMode,
-  nextComposerMode,
-} from '../../prompt/modes.ts';
+import { type ComposerMode, isComposerMode, nextComposerMode } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { setAssistantPanelOpen, showSection } from '../../workbench/page/layout.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
@@ -19,8 +13,21 @@ import { AUTO_MODEL, canonicalizeAiModelId, MODEL_OPTIONS, readModel } from '../
 
 // ---- the prompt
 
+/** The draft of the chat on show. */
+const draft = signal(signal(''));
+/** Brings another chat's draft into the prompt box. */
+export const showDraft = (shown: Signal<string>): void => void (draft.value = shown);
+
 /** The text in the prompt box. Whoever has dealt with a prompt empties it. */
-export const promptText = signal('');
+export const promptText = {
+  get value(): string {
+    return draft.value.value;
+  },
+  set value(text: string) {
+    draft.peek().value = text;
+  },
+  peek: (): string => draft.peek().peek(),
+};
 
 let promptBox: HTMLTextAreaElement | null = null;
 /** The prompt box says that it is there, or (null) gone. */
@@ -46,8 +53,6 @@ export function openComposer(): void {
 export const running = signal(false);
 /** A guided demo types and sends by itself: nobody else can. Set by the demos. */
 export const demoRunning = signal(false);
-/** The current run only explains some output and changes no files, whatever the mode. Set by the agent's turn. */
-export const readOnlyRun = signal(false);
 
 let send: (prompt: string) => unknown = () => {};
 let stop: (status: string) => unknown = () => {};
@@ -92,15 +97,6 @@ export function cycleMode(step: 1 | -1): void {
   setMode(nextComposerMode(mode.peek(), step));
   showStatus(`Composer mode: ${mode.peek()}`);
 }
-
-const fileGate = (): FileGate => ({
-  mode: mode.value,
-  readOnlyRun: readOnlyRun.value,
-  guidedDemo: demoRunning.value,
-});
-
-/** Whether the agent may change files now: asked when it is about to write, not when its run starts. */
-export const canChangeFiles = (): boolean => canApplyAiFileMutations(fileGate());
 
 // ---- the model
 
