@@ -15,6 +15,7 @@ import { Window } from 'happy-dom';
 import { afterAll, vi } from 'vitest';
 import { populateGlobal } from 'vitest/runtime';
 import type { Connection } from '../src/bridge/connection.ts';
+import type { Bridge } from '../src/bridge/host/bridge.ts';
 import type { PageServer } from '../src/bridge/host/server.ts';
 import type { DesktopIDE } from '../src/bridge/table.ts';
 import { type Home, makeHome } from './home.ts';
@@ -30,6 +31,8 @@ export interface HostOptions {
 
 export interface Host {
   readonly home: Home;
+  /** A handler that a test registers here takes the place of the host's own. */
+  readonly bridge: Bridge;
   /** Loads page modules into a new window. */
   openWindow<T extends object>(load: () => Promise<T>): Promise<T & OpenWindow>;
   /** The host is gone from one moment to the next; another one can start over the same home. */
@@ -72,6 +75,7 @@ export async function openHost({ files, home = makeHome(files), env }: HostOptio
   const cuts = new Set<() => void>();
   return {
     home,
+    bridge,
     async openWindow(load) {
       vi.resetModules();
       const { connectHost, desktopIDE } = await import('../src/bridge/page/bridge.ts');

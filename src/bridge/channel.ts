@@ -68,10 +68,13 @@ export const push = <P = void>(name: string, shape: Shape = 'nothing'): PushChan
   shape,
 });
 
-/** The page's method for a channel. A listener may return a promise: the host can wait for it. */
+/**
+ * The page's method for a channel. A listener may return a promise: the host can wait for it. A request that
+ * `signal` calls off fails with its reason, and the host hears that nobody waits.
+ */
 export type Method<C> =
   C extends RequestChannel<infer P, infer A>
-    ? (payload: P) => Promise<Answer<A>>
+    ? (payload: P, signal?: AbortSignal) => Promise<Answer<A>>
     : C extends SendChannel<infer P>
       ? (payload: P) => void
       : C extends PushChannel<infer P>

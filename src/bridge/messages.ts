@@ -6,6 +6,8 @@ import type { PushNote } from './channel.ts';
 
 export type ToHost =
   | { readonly kind: 'request'; readonly id: number; readonly channel: string; readonly payload?: unknown }
+  /** Nobody waits for the answer to a request any more. */
+  | { readonly kind: 'given up'; readonly id: number }
   | { readonly kind: 'send'; readonly channel: string; readonly payload?: unknown }
   /** The page has dealt with a push that the host waits for. */
   | { readonly kind: 'taken'; readonly id: number }

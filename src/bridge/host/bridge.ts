@@ -26,7 +26,8 @@ export class Refusal extends Error {
   }
 }
 
-type Handler<P, A> = (payload: P, from: PageWindow) => Promise<Given<A>> | Given<A>;
+/** `signal` fires when nobody waits for the answer any more: what it costs to find can end. */
+type Handler<P, A> = (payload: P, from: PageWindow, signal: AbortSignal) => Promise<Given<A>> | Given<A>;
 /** What a handler gives back: the answer's fields (`ok` is added), or a whole answer. */
 type Given<A> = A | Answer<A>;
 
@@ -64,6 +65,7 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
     if (message.kind === 'request') void answer(page, message.id, message.channel, message.payload);
     else if (message.kind === 'taken') page.settle(message.id, undefined);
     else if (message.kind === 'reply') page.settle(message.id, message.reply);
+    else if (message.kind === 'given up') page.asked.get(message.id)?.abort();
     else {
       try {
         sends.get(message.channel)?.(message.payload, page);
@@ -77,12 +79,17 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
     const handler = requests.get(channel);
     if (!handler)
       return page.send({ kind: 'unanswered', id, message: `No handler registered for '${channel}'` });
+    const asked = new AbortController();
+    const { signal } = asked;
+    const reply = (answer: object) => signal.aborted || page.send({ kind: 'answer', id, answer });
+    page.asked.set(id, asked);
     try {
-      page.send({ kind: 'answer', id, answer: { ok: true, ...(await handler.answer(payload, page)) } });
+      reply({ ok: true, ...(await handler.answer(payload, page, signal)) });
     } catch (error) {
-      if (!(error instanceof Refusal)) onFailure(error, channel);
-      page.send({ kind: 'answer', id, answer: refusal(error, handler.failure) });
+      if (!(error instanceof Refusal) && !signal.aborted) onFailure(error, channel);
+      reply(refusal(error, handler.failure));
     }
+    page.asked.delete(id);
   }
 
   return {
@@ -127,6 +134,8 @@ function refusal(error: unknown, fallback: string | undefined): object {
 class ConnectedPage implements PageWindow {
   readonly id: number;
   readonly desktopWindow: string | undefined;
+  /** What it waits to hear, by the number of the question. */
+  readonly asked = new Map<number, AbortController>();
   readonly #connection: Connection;
   readonly #waiting = new Map<number, (reply: unknown) => void>();
   readonly #ends: (() => void)[] = [];
@@ -167,6 +176,7 @@ class ConnectedPage implements PageWindow {
     this.isOpen = false;
     for (const settle of this.#waiting.values()) settle(undefined);
     this.#waiting.clear();
+    for (const asked of this.asked.values()) asked.abort();
     for (const end of this.#ends.splice(0)) end();
   }
 }

@@ -85,7 +85,7 @@ function writeToDevLog(entry: DevLogEntry): void {
 }
 
 /** Asks the host. Failures also go to the developer log; a channel off the table never leaves the page. */
-export async function invoke(channel: string, payload?: unknown): Promise<unknown> {
+export async function invoke(channel: string, payload?: unknown, signal?: AbortSignal): Promise<unknown> {
   if (!requestNames.has(channel)) {
     const message = channel
       ? 'This request is not on the list of what the page may ask.'
@@ -93,20 +93,32 @@ export async function invoke(channel: string, payload?: unknown): Promise<unknow
     writeToDevLog({ category: 'ipc_blocked', channel, message });
     return { ok: false, message: 'Blocked IPC invoke channel.' };
   }
+  let giveUp = () => {};
   try {
     const answer = await new Promise<unknown>((resolve, reject) => {
       if (!hostIsThere.peek()) return reject(new Error('Quorvia has stopped.'));
-      waiting.set(++lastId, { resolve, reject });
-      post({ kind: 'request', id: lastId, channel, payload });
+      signal?.throwIfAborted();
+      const id = ++lastId;
+      waiting.set(id, { resolve, reject });
+      post({ kind: 'request', id, channel, payload });
+      giveUp = () => {
+        waiting.delete(id);
+        post({ kind: 'given up', id });
+        reject(signal?.reason);
+      };
+      signal?.addEventListener('abort', giveUp);
     });
     if (isRefusal(answer) && !UNLOGGED.has(channel)) {
       writeToDevLog({ category: 'ipc_invoke_error', channel, message: refusalText(channel, answer) });
     }
     return answer;
   } catch (error) {
+    if (signal?.aborted) throw error;
     const message = (error instanceof Error && error.message) || String(error) || 'ipc invoke rejected';
     writeToDevLog({ category: 'ipc_invoke_rejected', channel, message });
     throw error;
+  } finally {
+    signal?.removeEventListener('abort', giveUp);
   }
 }
 
@@ -131,7 +143,9 @@ function listen(channel: string, shape: Channel['shape'], listener: unknown): ()
 
 function methodOf(channel: Channel) {
   const { name, shape } = channel;
-  if (channel.kind === 'request') return (payload?: unknown) => invoke(name, shaped(shape, payload));
+  if (channel.kind === 'request') {
+    return (payload?: unknown, signal?: AbortSignal) => invoke(name, shaped(shape, payload), signal);
+  }
   if (channel.kind === 'push') return (listener: unknown) => listen(name, shape, listener);
   return (payload?: unknown) => post({ kind: 'send', channel: name, payload: shaped(shape, payload) });
 }

@@ -3,6 +3,7 @@ import './health-footer.css';
 import { effect, signal, useSignal } from '@preact/signals';
 import { useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { newest } from '../../../bridge/page/newest.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { keepPlaced } from '../../../ui/place.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
@@ -22,15 +23,13 @@ const state = signal<State>('checking');
 /** Lines to read. */
 const detail = signal<readonly string[]>([]);
 
-/** Probes started so far: the newest one says how things are. */
-let lastProbe = 0;
+const probe = newest((signal) => desktopIDE.probeSystemHealth(undefined, signal));
 
 export async function refreshSystemHealthUi(): Promise<void> {
-  const probe = ++lastProbe;
   detail.value = ['Running checks…'];
   try {
-    const answer = await desktopIDE.probeSystemHealth();
-    if (probe !== lastProbe) return;
+    const answer = await probe();
+    if (!answer) return;
     if (!answer.ok) throw new Error(answer.message);
     state.value = answer.overall_ok ? 'good' : 'attention';
     detail.value = checkLines(answer.checks);
