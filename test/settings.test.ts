@@ -16,7 +16,8 @@ test('what is set in one window holds in the next, and after a restart', async (
   await app.page.getByLabel('Theme').selectOption('Light');
   await app.page.getByLabel('Editor font size').fill('40');
   await app.page.keyboard.press('Escape');
-  await app.page.getByRole('button', { name: 'Save' }).click();
+  await app.page.getByRole('heading', { name: 'Unsaved changes' }).waitFor();
+  await app.page.keyboard.press('Enter');
   await app.page.getByRole('dialog').waitFor({ state: 'hidden' });
   expect(await look(app.page)).toBe('light');
   const stored = JSON.parse(readFileSync(join(home.userData, 'ide-settings.json'), 'utf8'));
@@ -67,5 +68,44 @@ test('shortcuts are pressed or typed; two that are the same are refused', async 
     search: 'Ctrl+Shift+F',
     toggleSidebar: 'Ctrl+Alt+B',
   });
+  await app.close();
+});
+
+test('however the dialog is closed, nothing that was changed in it is lost unasked', async () => {
+  const app = await startApp();
+  const { page } = app;
+  const field = page.getByLabel('Editor font size');
+  const gone = () => page.getByRole('dialog').waitFor({ state: 'detached' });
+  await openSettings(page);
+  await page.keyboard.press('Escape');
+  await gone();
+
+  await openSettings(page);
+  await page.getByRole('searchbox', { name: 'Search settings' }).fill('tabs');
+  await field.fill('17');
+  await page.mouse.click(5, 400);
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  expect(await field.inputValue()).toBe('17');
+  await page.getByRole('button', { name: 'Close', exact: true }).click();
+  await page.getByRole('button', { name: 'Discard' }).click();
+  await gone();
+  await openSettings(page);
+  await page.getByRole('tab', { name: 'Appearance' }).click();
+  expect(await field.inputValue()).toBe('13');
+  await app.close();
+});
+
+test('the arrow keys lead through the panels, also from the search field', async () => {
+  const app = await startApp();
+  const { page } = app;
+  const shown = () => page.getByRole('tabpanel').getByRole('heading', { level: 2 }).textContent();
+  await openSettings(page);
+  await page.keyboard.press('ArrowDown');
+  expect(await shown()).toBe('Appearance');
+  await page.getByRole('tablist').focus();
+  await page.keyboard.press('End');
+  expect(await shown()).toBe('Supported languages');
+  await page.getByRole('searchbox', { name: 'Search settings' }).fill('beta');
+  expect(await shown()).toBe('General');
   await app.close();
 });

@@ -19,6 +19,7 @@ interface Open {
   readonly label: string | undefined;
   readonly className: string | undefined;
   readonly draw: () => ComponentChildren;
+  readonly mayDismiss: (() => Promise<boolean>) | undefined;
   readonly dismiss: () => void;
 }
 
@@ -33,6 +34,8 @@ interface DialogOptions {
   readonly label?: string;
   /** For a style sheet of the caller's. */
   readonly className?: string;
+  /** Asked before Escape or a press beside it dismisses it: where something could be lost. */
+  readonly mayDismiss?: () => Promise<boolean>;
 }
 
 /**
@@ -41,7 +44,7 @@ interface DialogOptions {
  */
 export function openDialog<T>(
   draw: (close: (result?: T) => void) => ComponentChildren,
-  { signal: calledOff, kind = 'question', label, className }: DialogOptions = {},
+  { signal: calledOff, kind = 'question', label, className, mayDismiss }: DialogOptions = {},
 ): Promise<T | undefined> {
   return new Promise((resolve) => {
     const key = ++lastKey;
@@ -51,8 +54,8 @@ export function openDialog<T>(
     };
     if (calledOff?.aborted) return resolve(undefined);
     calledOff?.addEventListener('abort', () => close(), { once: true });
-    const dialog = { key, kind, label, className, draw: () => draw(close), dismiss: () => close() };
-    all.value = [...all.peek(), dialog];
+    const looks = { label, className, draw: () => draw(close) };
+    all.value = [...all.peek(), { key, kind, ...looks, mayDismiss, dismiss: () => close() }];
   });
 }
 
@@ -241,18 +244,26 @@ function Shown({ open }: { open: Open }) {
     // Closed before it is taken away: only then does the focus go back to where it was.
     return () => element.close();
   }, []);
+  const leave = async () => {
+    if (!open.mayDismiss || (await open.mayDismiss())) open.dismiss();
+  };
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same
     <dialog
       ref={dialog}
       class={open.className}
       aria-label={open.label}
       onClose={open.dismiss}
+      onKeyDown={(event) => {
+        // Left to itself the dialog would close before anyone can be asked.
+        if (event.key !== 'Escape' || event.isComposing || !open.mayDismiss) return;
+        event.preventDefault();
+        void leave();
+      }}
       // A selection that ends beside the dialog must not dismiss it, nor a press reach what lies behind.
       onPointerDown={(event) => {
         isPressedBeside.current = event.target === dialog.current;
       }}
-      onClick={() => isPressedBeside.current && open.dismiss()}
+      onClick={() => isPressedBeside.current && void leave()}
     >
       <div class="dialog-body">{open.draw()}</div>
     </dialog>

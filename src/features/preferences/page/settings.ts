@@ -42,6 +42,19 @@ export async function saveSettings(changes: Partial<Settings>): Promise<void> {
 /** What the settings file says, as far as this window knows. */
 let kept = current.peek();
 
+/** Whether a restart finds the preferences in force; the side bar aside, which is each window's own. */
+export function isKept(): boolean {
+  const text = (settings: Settings) =>
+    JSON.stringify(settings, (name, value) => (name === 'primarySidebarVisible' ? undefined : value));
+  return text(current.peek()) === text(kept);
+}
+
+/** Puts back what the settings file says. */
+export function dropChanges(): void {
+  const { primarySidebarVisible } = current.peek().uiPreferences;
+  changeSettings({ ...kept, uiPreferences: { ...kept.uiPreferences, primarySidebarVisible } });
+}
+
 /** Follows what another window has saved: this one would otherwise save its old values over them. */
 const otherWindows = new BroadcastChannel('settings');
 otherWindows.onmessage = ({ data }: MessageEvent<Partial<Settings>>) => {

@@ -56,6 +56,8 @@ const CREDENTIALS: readonly Credential[] = [
 ];
 
 const state = signal('');
+/** Whether the system can keep a secret at all. */
+const canStore = signal(false);
 const stored = signal<Partial<Record<SecretKey, boolean>>>({});
 
 async function refreshSecureCredentialStateUi(): Promise<void> {
@@ -66,6 +68,7 @@ async function refreshSecureCredentialStateUi(): Promise<void> {
     return;
   }
   stored.value = answer.keys;
+  canStore.value = answer.secureStorageAvailable;
   const count = Object.values(answer.keys).filter(Boolean).length;
   state.value = answer.secureStorageAvailable
     ? `Secure storage available. Stored credential fields: ${count}.`
@@ -76,9 +79,11 @@ export function CredentialsCard() {
   useEffect(() => void refreshSecureCredentialStateUi(), []);
   return (
     <Card title="Secure AI credentials" about={<output>{state}</output>}>
-      {CREDENTIALS.map((credential) => (
-        <CredentialField key={credential.key} credential={credential} />
-      ))}
+      <fieldset class="credentials" disabled={!canStore.value}>
+        {CREDENTIALS.map((credential) => (
+          <CredentialField key={credential.key} credential={credential} />
+        ))}
+      </fieldset>
     </Card>
   );
 }
@@ -126,6 +131,7 @@ function CredentialField({ credential }: { credential: Credential }) {
         class="quiet"
         id={`${id}ClearBtn`}
         aria-label={`Clear ${label}`}
+        disabled={!stored.value[key]}
         onClick={() => void clear()}
       >
         Clear

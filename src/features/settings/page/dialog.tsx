@@ -19,14 +19,16 @@ import {
   SquareArrowOutUpRight,
   X,
 } from 'lucide-preact';
-import { useEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
-import { openDialog } from '../../dialogs/page/dialogs.tsx';
-import { filterSettingsNav, PANELS, type PanelId, panelNamed } from '../../preferences/panels.ts';
-import { showStatus, statusText } from '../../status/page/status.ts';
-import { Part } from '../../workbench/page/part.tsx';
+import { fieldOf, ListView } from '../../../ui/list-view.tsx';
+import { askUnsaved, openDialog } from '../../dialogs/page/dialogs.tsx';
+import { dropChanges } from '../../preferences/page/settings.ts';
+import { PANELS, type PanelId } from '../../preferences/panels.ts';
+import { statusText } from '../../status/page/status.ts';
+import { Places } from '../../workbench/page/part.tsx';
 import { settingsPanes } from '../../workbench/page/places.ts';
-import { lastSettingsPanel, openDocs, refillDraft, saveDraft, setSettingsPanel } from './edit.ts';
+import { hasUnsavedSettings, openDocs, refillDraft, saveDraft } from './edit.ts';
+import { navigation, panels, searchPanels, searchText, setSettingsPanel, shownPanel } from './navigation.ts';
 
 const ICONS: Readonly<Record<PanelId, LucideIcon>> = {
   general: SlidersHorizontal,
@@ -42,14 +44,27 @@ const ICONS: Readonly<Record<PanelId, LucideIcon>> = {
 let isOpen = false;
 
 /** Opens the dialog with the panel it showed last, or with `panel`. */
-export async function openSettings(panel: unknown = lastSettingsPanel.peek()): Promise<void> {
-  setSettingsPanel(panelNamed(panel));
+export async function openSettings(panel: unknown = shownPanel.peek()): Promise<void> {
+  setSettingsPanel(panel);
   if (isOpen) return;
   isOpen = true;
   refillDraft();
-  const options = { kind: 'window', label: 'Settings', className: 'settings-dialog' } as const;
-  await openDialog((close) => <SettingsDialog close={close} />, options);
+  searchPanels('');
+  await openDialog((close) => <SettingsDialog close={close} />, {
+    kind: 'window',
+    label: 'Settings',
+    className: 'settings-dialog',
+    mayDismiss: mayLeave,
+  });
   isOpen = false;
+}
+
+/** However the dialog is closed, what has not been saved is asked for. */
+async function mayLeave(): Promise<boolean> {
+  if (!hasUnsavedSettings()) return true;
+  const answer = await askUnsaved('Settings');
+  if (answer === 'discard') dropChanges();
+  return answer === 'save' ? saveDraft() : answer === 'discard';
 }
 
 function SettingsDialog({ close }: { close: () => void }) {
@@ -59,33 +74,25 @@ function SettingsDialog({ close }: { close: () => void }) {
     if (await saveDraft()) close();
     isSaving.value = false;
   };
-  const root = useRef<HTMLDivElement>(null);
-  useEffect(() => root.current!.closest('dialog')!.addEventListener('keydown', keepOpen), []);
-  const shown = PANELS.find(({ id }) => id === lastSettingsPanel.value)!;
+  const leave = async () => {
+    if (await mayLeave()) close();
+  };
+  const shown = PANELS.find(({ id }) => id === shownPanel.value)!;
   return (
-    <div id="settingsModal" class="settings" ref={root}>
+    <div id="settingsModal" class="settings">
       <Navigation />
-      <section
-        class="settings-panel"
-        id="settingsPanel"
-        role="tabpanel"
-        aria-labelledby={`settings-tab-${shown.id}`}
-      >
+      <section class="settings-panel" id="settingsPanel" role="tabpanel" aria-label={shown.label}>
         <header>
           <h2>{shown.label}</h2>
-          <IconButton icon={X} label="Close settings" id="settingsCloseHeaderBtn" onClick={close} />
+          <IconButton icon={X} label="Close settings" id="settingsCloseHeaderBtn" onClick={leave} />
         </header>
         <div class="settings-panes" key={shown.id}>
-          {settingsPanes.value
-            .filter(({ panel }) => panel === shown.id)
-            .map(({ id, label, view }) => (
-              <Part key={id} view={view} label={label} />
-            ))}
+          <Places of={settingsPanes.value.filter(({ panel }) => panel === shown.id)} />
         </div>
         <footer>
           {/* The status bar lies in the dark behind the dialog. */}
           <output class="settings-message">{statusText.value === 'Ready' ? '' : statusText.value}</output>
-          <button type="button" id="settingsCancelBtn" onClick={close}>
+          <button type="button" id="settingsCancelBtn" onClick={leave}>
             Close
           </button>
           <button
@@ -103,77 +110,41 @@ function SettingsDialog({ close }: { close: () => void }) {
   );
 }
 
-/** Escape would throw away what has been typed. */
-function keepOpen(event: KeyboardEvent): void {
-  if (event.key === 'Escape') event.preventDefault();
-}
-
-/** A panel shows once a feature has put something into it. */
-const filledPanels = () =>
-  PANELS.map(({ id }) => id).filter((id) => settingsPanes.value.some(({ panel }) => panel === id));
-
 function Navigation() {
-  const text = useSignal('');
-  const tabs = useRef<HTMLDivElement>(null);
-  const { panels, docs, isUnmatched } = filterSettingsNav(text.value, filledPanels());
-
-  const search = (wanted: string) => {
-    text.value = wanted;
-    const found = filterSettingsNav(wanted, filledPanels());
-    if (found.isUnmatched) showStatus('No matching settings');
-    else if (!found.panels.includes(lastSettingsPanel.peek())) setSettingsPanel(found.panels[0]);
-  };
-  /** The arrow keys go through the panels, also from within the search field. */
-  const move = (event: KeyboardEvent) => {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step || event.isComposing) return;
-    event.preventDefault();
-    const next = panels.at((panels.indexOf(lastSettingsPanel.peek()) + step) % panels.length)!;
-    setSettingsPanel(next);
-    if (tabs.current!.contains(document.activeElement)) {
-      tabs.current!.querySelector<HTMLElement>(`[data-settings-panel="${next}"]`)?.focus();
-    }
-  };
+  const { docs, isUnmatched } = navigation.value;
   return (
-    <nav class="settings-nav" onKeyDown={move}>
+    <nav class="settings-nav">
       <label class="settings-search">
         <Search size={14} aria-hidden="true" />
         <input
+          {...fieldOf(panels)}
           id="settingsSearchInput"
           type="search"
           placeholder="Search settings"
           aria-label="Search settings"
-          autocomplete="off"
-          spellcheck={false}
           autofocus
-          value={text.value}
-          onInput={(event) => search(event.currentTarget.value)}
+          value={searchText.value}
+          onInput={(event) => searchPanels(event.currentTarget.value)}
         />
       </label>
-      <div ref={tabs} role="tablist" aria-orientation="vertical" aria-label="Settings">
-        {PANELS.filter(({ id }) => panels.includes(id)).map(({ id, label }) => {
+      <ListView
+        list={panels}
+        label="Settings"
+        role="tablist"
+        aria-orientation="vertical"
+        attributesOf={(id) => ({ 'data-settings-panel': id })}
+      >
+        {(id) => {
           const Icon = ICONS[id];
-          const isShown = id === lastSettingsPanel.value;
           return (
-            <button
-              key={id}
-              type="button"
-              role="tab"
-              class="settings-tab"
-              id={`settings-tab-${id}`}
-              data-settings-panel={id}
-              aria-selected={isShown}
-              aria-controls="settingsPanel"
-              tabIndex={isShown ? 0 : -1}
-              onClick={() => setSettingsPanel(id)}
-            >
+            <>
               <Icon size={15} strokeWidth={1.75} aria-hidden="true" />
-              {label}
-            </button>
+              {PANELS.find((panel) => panel.id === id)!.label}
+            </>
           );
-        })}
-      </div>
-      {isUnmatched && text.value.trim() && <p class="settings-none">No matching settings</p>}
+        }}
+      </ListView>
+      {isUnmatched && searchText.value.trim() && <p class="settings-none">No matching settings</p>}
       {docs && (
         <button
           type="button"

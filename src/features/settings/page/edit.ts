@@ -2,8 +2,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { DEFAULT_KEYBINDINGS } from '../../preferences/chords.ts';
-import { changeSettings, saveSettings, settings } from '../../preferences/page/settings.ts';
-import { type PanelId, panelNamed } from '../../preferences/panels.ts';
+import { changeSettings, isKept, saveSettings, settings } from '../../preferences/page/settings.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { pullSharedTerminalLayoutFromStorage } from '../../workbench/page/panel.ts';
 import { type Draft, draftOf, readDraft } from '../draft.ts';
@@ -19,15 +18,15 @@ export function editDraft(changes: Partial<Draft>): void {
   edited.value = { ...edited.peek(), ...changes };
 }
 
-export const refillDraft = (): void => editDraft(draftOf(settings.peek()));
+let asOpened = edited.peek();
 
-const shownPanel = signal<PanelId>('general');
-/** The panel shown last; the dialog opens with it again until the page is loaded anew. */
-export const lastSettingsPanel: ReadonlySignal<PanelId> = shownPanel;
-
-export function setSettingsPanel(id: unknown): void {
-  shownPanel.value = panelNamed(id);
+export function refillDraft(): void {
+  asOpened = edited.value = draftOf(settings.peek());
 }
+
+/** Whether something would be gone, now or when the page is loaded again, without being saved. */
+export const hasUnsavedSettings = (): boolean =>
+  JSON.stringify(edited.peek()) !== JSON.stringify(asOpened) || !isKept();
 
 /** Puts the draft in force and stores it; false when something is wrong with it or it could not be stored. */
 export async function saveDraft(): Promise<boolean> {

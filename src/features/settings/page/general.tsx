@@ -8,7 +8,8 @@ import type { PanelId } from '../../preferences/panels.ts';
 import type { ReportTest, ReportTestResult } from '../../reports/channels.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { Card, Row } from './card.tsx';
-import { draft, editDraft, runImportVsCodeSettingsFlow, setSettingsPanel } from './edit.ts';
+import { draft, editDraft, runImportVsCodeSettingsFlow } from './edit.ts';
+import { setSettingsPanel } from './navigation.ts';
 
 export function UpdatesCard() {
   return (

@@ -1,0 +1,115 @@
+/**
+ * Rows of which one is the current one. `ListView` draws them; the keys come to the list itself, or to a field
+ * above it (`fieldOf`). A list that outlives its view is found as it was left.
+ */
+import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
+
+export interface ListOptions<Row> {
+  /** The rows now; the list follows every signal that is read here. */
+  readonly rows: () => readonly Row[];
+  /** Tells a row from all others, also after the rows were made anew. */
+  readonly keyOf: (row: Row) => string;
+  /** Height of each row in px. */
+  readonly rowHeight?: number;
+  /** Whether the first row follows the last one. */
+  readonly wraps?: boolean;
+}
+
+export interface List<Row> {
+  /** Of the list's element. */
+  readonly id: string;
+  readonly rowHeight: number;
+  keyOf(row: Row): string;
+  readonly rows: ReadonlySignal<readonly Row[]>;
+  /** Place of the current row; -1 when there is none. */
+  readonly at: ReadonlySignal<number>;
+  readonly current: ReadonlySignal<Row | undefined>;
+  /** How far the list is scrolled, and how much of it shows, in px. */
+  readonly scrollTop: Signal<number>;
+  readonly viewHeight: Signal<number>;
+  /** Makes the row at a place the current one, or the last when there are not so many; -1 leaves none. */
+  go(to: number): void;
+  /** The same by key; a row that is not there yet becomes the current one once it is. */
+  goTo(key: string): void;
+  /** Moves with the arrow keys and the like; tells whether the key does that. */
+  press(event: KeyboardEvent): boolean;
+}
+
+let made = 0;
+
+export function createList<Row>(options: ListOptions<Row>): List<Row> {
+  const { keyOf, rowHeight = 24, wraps = false } = options;
+  const rows = computed(options.rows);
+  const wanted = signal<{ readonly key?: string; readonly index: number }>({ index: -1 });
+  const scrollTop = signal(0);
+  const viewHeight = signal(0);
+
+  /** A row that has gone leaves its place to the next one. */
+  const at = computed(() => {
+    const { key, index } = wanted.value;
+    const all = rows.value;
+    if (key === undefined) return -1;
+    if (all[index] && keyOf(all[index]) === key) return index;
+    const found = all.findIndex((row) => keyOf(row) === key);
+    return found < 0 ? Math.min(index, all.length - 1) : found;
+  });
+
+  const show = (index: number) => {
+    const top = index * rowHeight;
+    const bottom = top + rowHeight - viewHeight.peek();
+    if (index >= 0) scrollTop.value = Math.max(Math.min(scrollTop.peek(), top), bottom, 0);
+  };
+  const go = (to: number) => {
+    const all = rows.peek();
+    const index = Math.min(to, all.length - 1);
+    wanted.value = index < 0 ? { index: -1 } : { key: keyOf(all[index]!), index };
+    show(index);
+  };
+  return {
+    id: `list-${++made}`,
+    rowHeight,
+    keyOf,
+    rows,
+    at,
+    current: computed(() => rows.value[at.value]),
+    scrollTop,
+    viewHeight,
+    go,
+    goTo(key) {
+      wanted.value = { key, index: -1 };
+      show(at.peek());
+    },
+    press({ key, ctrlKey, metaKey, altKey }) {
+      if (ctrlKey || metaKey || altKey) return false;
+      const page = Math.max(1, Math.floor(viewHeight.peek() / rowHeight) - 1);
+      const to = rowAfter(key, at.peek(), rows.peek().length, { wraps, page });
+      if (to !== undefined) go(to);
+      return to !== undefined;
+    },
+  };
+}
+
+/** Where a key leads among `count` rows; undefined for one that does not move. */
+export function rowAfter(
+  key: string,
+  at: number,
+  count: number,
+  { wraps, page }: { readonly wraps: boolean; readonly page: number },
+): number | undefined {
+  const last = count - 1;
+  switch (key) {
+    case 'ArrowDown':
+      return at < last ? at + 1 : wraps ? 0 : last;
+    case 'ArrowUp':
+      return at > 0 ? at - 1 : wraps ? last : 0;
+    case 'PageDown':
+      return Math.min(at + page, last);
+    case 'PageUp':
+      return Math.max(at - page, 0);
+    case 'Home':
+      return 0;
+    case 'End':
+      return last;
+  }
+  return undefined;
+}
