@@ -57,7 +57,7 @@ async function openLink(args: readonly string[]): Promise<void> {
   const link = readLink(findKuvIdeDeepLinkInArgv(args));
   if (!link) return;
   await opened;
-  await (link.action === 'corvel' ? host.offerPrompt(link.prompt) : host.takeToken(link.token));
+  await (link.action === 'corvel' ? host.offerPrompt(link.prompt) : host.takeToken(link.token, link.mark));
 }
 
 /** What the features started ends with the process; windows and the last word to the platform get a moment. */

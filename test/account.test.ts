@@ -73,16 +73,41 @@ test('what a foreign page tries changes nothing, while a sign-in waits and after
   await fetch(`${origin}/?token=${eve}`);
   const question = app.page.getByRole('dialog').filter({ hasText: 'Sign in as Eve (eve@example.org)?' });
   await question.getByRole('button', { name: 'Cancel' }).click();
+  const openLink = async () => {
+    const launch = startHost(home, { env: env(), args: [`kuv-ide://auth?token=${eve}`] });
+    expect(await launch.ended).toBe(0);
+    await question.waitFor();
+  };
+  await openLink();
+  await question.getByRole('button', { name: 'Cancel' }).click();
   await signIn(address, app);
   await expect.poll(() => badge(app.page).textContent()).toBe('Ada');
 
-  const launch = startHost(home, { env: env(), args: [`kuv-ide://auth?token=${eve}`] });
-  expect(await launch.ended).toBe(0);
-  await question.waitFor();
+  await openLink();
   // Someone who goes on typing has not agreed.
   await app.page.keyboard.press('Enter');
   await question.getByRole('button', { name: 'Cancel' }).click();
   expect(await badge(app.page).textContent()).toBe('Ada');
+  await app.close();
+});
+
+test('where no browser opens, the address to sign in at is there to copy', async () => {
+  chmodSync(home.write('bin/xdg-open', '#!/bin/sh\nexit 3\n'), 0o755);
+  const app = await start();
+  const login = app.page.getByRole('button', { name: 'Login' });
+  const waiting = app.page.getByRole('dialog', { name: 'No browser could be opened' });
+  await app.page.locator('#welcomeUserBadge').click();
+  await login.click();
+  await waiting.getByRole('button', { name: 'Cancel' }).click();
+  await app.page.getByText('Sign-in cancelled.').first().waitFor();
+  await login.click();
+  // Whoever has put it aside finds it again.
+  await waiting.waitFor();
+  await app.page.keyboard.press('Escape');
+  await login.click();
+  await signIn(await waiting.getByLabel('Address').inputValue(), app);
+  await app.page.getByText('Signed in as Ada (via browser login)').waitFor();
+  expect(await waiting.count()).toBe(0);
   await app.close();
 });
 

@@ -130,9 +130,10 @@ function createDefaultAnswers(): (request: RecordedRequest) => DefaultAnswer {
 
     'desktop-ide/auth/web-start': (request) => {
       if (request.method !== 'POST') return signInPage();
-      const { cb = 'kuv-ide://auth' } = request.query;
+      const { cb = 'kuv-ide://auth', state } = request.query;
       if (!/^(http:\/\/127\.0\.0\.1:\d+\/|kuv-ide:\/\/auth$)/.test(cb)) return json({ ok: false }, 400);
-      return { redirect: `${cb}?token=${encodeURIComponent(tokenOf(signedIn(request)))}` };
+      const back = new URLSearchParams({ token: tokenOf(signedIn(request)), ...(state && { state }) });
+      return { redirect: `${cb}?${back}` };
     },
     'desktop-ide/auth/bridge': (request) => {
       if (request.method !== 'POST') return signInPage();

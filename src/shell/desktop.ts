@@ -133,20 +133,6 @@ export function openShell(options: ShellOptions): Shell {
       }),
     showMessage,
 
-    async openInBrowser(address) {
-      const url = address.trim();
-      if (!url) throw new Error('Missing URL to open.');
-      try {
-        await openWithSystem(url);
-      } catch (error) {
-        const { message: reason } = error as Error;
-        const title = 'Could not open browser';
-        const message = `${reason}\n\nOpen this URL manually:\n${url}`;
-        const window = bridge.newest();
-        if (window) void showMessage(window, { kind: 'error', title, message });
-        throw new Error(`${reason}. Open this URL in your browser:\n${url}`);
-      }
-    },
     openPath: openWithSystem,
     showInFolder,
     clipboard: systemClipboard({

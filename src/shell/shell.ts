@@ -27,9 +27,7 @@ export interface Shell {
   /** The index of the pressed button; the last one when dismissed. */
   showMessage(window: PageWindow, message: MessageBox): Promise<number>;
 
-  /** With the default browser; fails with a text for the user when the system has none. */
-  openInBrowser(address: string): Promise<void>;
-  /** With the program that the system has for it. */
+  /** A file, a folder or an address, with the program that the system has for it; fails when it has none. */
   openPath(path: string): Promise<void>;
   /** In the system's file manager. */
   showInFolder(path: string): Promise<void>;

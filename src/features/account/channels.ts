@@ -14,6 +14,13 @@ export interface SignInResult extends Partial<AuthState> {
   readonly authenticated: boolean;
 }
 
+/** The page at which a sign-in waits for the person; an empty address once it waits no more. */
+export interface SignInPage {
+  readonly address: string;
+  /** Whether the system's browser shows it. */
+  readonly isOpen: boolean;
+}
+
 /** Tells besides the account whether reading the profile went well; `message` says what went wrong. */
 export type AuthStatePayload = AuthState & { readonly ok: boolean; readonly message: string };
 
@@ -23,7 +30,9 @@ export const UNASKED_ACCOUNT = 'unasked account';
 export const accountChannels = {
   getAuthState: request<void, AuthState>('ide:get-auth-state'),
   startLoginFlow: request<void, SignInResult>('ide:start-login-flow'),
+  cancelLoginFlow: request('ide:cancel-login-flow'),
   refreshUserProfile: request<void, AuthState>('ide:refresh-user-profile'),
   clearAuthState: request('ide:clear-auth-state'),
+  onSignInPage: push<SignInPage>('ide:sign-in-page', 'as is'),
   onAuthUpdated: push<AuthStatePayload>('ide:auth-updated', 'or empty'),
 };

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import { findKuvIdeDeepLinkInArgv, readLink, refuseUrl } from './links.ts';
 
 test.each([
-  ['kuv-ide://auth?token=a%2Bb', { action: 'auth', token: 'a+b' }],
-  ['KUV-IDE://AUTH?token=a', { action: 'auth', token: 'a' }],
-  ['kuv-ide:?token=a', { action: 'auth', token: 'a' }],
-  ['"kuv-ide://auth?token=a"', { action: 'auth', token: 'a' }],
+  ['kuv-ide://auth?token=a%2Bb', { action: 'auth', token: 'a+b', mark: '' }],
+  ['KUV-IDE://AUTH?token=a&state=1f', { action: 'auth', token: 'a', mark: '1f' }],
+  ['kuv-ide:?token=a', { action: 'auth', token: 'a', mark: '' }],
+  ['"kuv-ide://auth?token=a"', { action: 'auth', token: 'a', mark: '' }],
   ['kuv-ide://auth', undefined],
   ['kuv-ide://other?token=a', undefined],
   ['https://auth?token=a', undefined],

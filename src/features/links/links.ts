@@ -6,7 +6,8 @@ export const findKuvIdeDeepLinkInArgv = (args: readonly string[]): string =>
 
 export type Link =
   | { readonly action: 'corvel'; readonly prompt: string }
-  | { readonly action: 'auth'; readonly token: string };
+  /** `mark` tells the sign-in that waits for the token; anybody can make a link without it. */
+  | { readonly action: 'auth'; readonly token: string; readonly mark: string };
 
 /** What a link asks for; nothing when it is none of ours. `kuv-ide:auth?…` counts like `kuv-ide://auth?…`. */
 export function readLink(text: string): Link | undefined {
@@ -19,7 +20,9 @@ export function readLink(text: string): Link | undefined {
   const value = (name: string) => searchParams.get(name)?.trim() ?? '';
   if (action === 'corvel') return { action, prompt: value('prompt') };
   const token = value('token');
-  return token && (!hostname || action === 'auth') ? { action: 'auth', token } : undefined;
+  return token && (!hostname || action === 'auth')
+    ? { action: 'auth', token, mark: value('state') }
+    : undefined;
 }
 
 const CODE_HOSTS = ['github.com', 'bitbucket.org', 'gitlab.com'];

@@ -1,4 +1,5 @@
 /** The product's names, and the words in which a failure reaches the user. */
+import { explainSystemErrors } from './system-errors.ts';
 
 export const DISPLAY_NAME = 'Quorvia';
 export const AGENT_NAME = 'QAV Agent';
@@ -28,6 +29,11 @@ const CATEGORIES: readonly { readonly text: string; readonly markers: readonly s
       'network',
       'econn',
       'enetunreach',
+      'ehostunreach',
+      'eai_again',
+      'epipe',
+      'socket hang up',
+      'fetch failed',
     ],
   },
   { text: DEFAULT_TIMEOUT, markers: ['timeout', 'timed out'] },
@@ -50,6 +56,14 @@ const TECHNICAL_MARKERS: readonly (readonly string[])[] = [
   ['err_name_not_resolved'],
   ['enotfound'],
   ['econnrefused'],
+  ['econnreset'],
+  ['econnaborted'],
+  ['enetunreach'],
+  ['ehostunreach'],
+  ['eai_again'],
+  ['epipe'],
+  ['socket hang up'],
+  ['fetch failed'],
   ['err_connection'],
   ['etimedout'],
   ['ai backend'],
@@ -66,7 +80,7 @@ export function sanitizeUserFacingMessage(
   raw: unknown,
   { fallback = '' }: { fallback?: string } = {},
 ): string {
-  const text = stripPrefixes(String(raw ?? ''));
+  const text = explainSystemErrors(stripPrefixes(String(raw ?? '')));
   if (!text) return fallback.trim() || DEFAULT_GENERIC;
   return looksTechnical(text) ? categoryText(text) : text.replace(/\s{2,}/g, ' ');
 }

@@ -104,8 +104,11 @@ const NETWORK_MESSAGES = [
   },
 ];
 
-/** Shapes the failure of a request that got no answer. */
-export function describeNetworkError(error: unknown, endpoint: string): BackendRequestError {
+/**
+ * Shapes the failure of a request that got no answer. `remote` is what to say of a platform elsewhere when the
+ * request was no prompt, which one could send again.
+ */
+export function describeNetworkError(error: unknown, endpoint: string, remote = ''): BackendRequestError {
   const raw = causeText(error);
   const isTransientNetwork = isTransientNetworkErrorMessage(raw);
   const known = NETWORK_MESSAGES.find(({ fits }) => fits(raw));
@@ -113,7 +116,8 @@ export function describeNetworkError(error: unknown, endpoint: string): BackendR
   const unknown = isTransientNetwork
     ? DEFAULT_NETWORK
     : sanitizeUserFacingMessage(raw, { fallback: DEFAULT_NETWORK });
-  return new BackendRequestError(known ? known[isLocal ? 'local' : 'remote'] : unknown, {
+  const message = isLocal ? known?.local : remote || known?.remote;
+  return new BackendRequestError(message ?? unknown, {
     isTransientNetwork,
     devDetail: [endpoint, raw].filter(Boolean).join(' · '),
   });

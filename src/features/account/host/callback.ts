@@ -2,14 +2,15 @@
  * Takes the token that the browser brings back from the platform's sign-in page. Any page and any program can
  * reach the port, so the address holds a path that only this sign-in's browser page knows.
  */
-import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { confirmPage, successPage } from './pages.ts';
 
 interface CallbackOptions {
+  /** The path, without its slash. */
+  readonly mark: string;
   /** Opens the sign-in page that is to come back to `callback`. */
-  readonly open: (callback: string) => Promise<void>;
+  readonly open: (callback: string) => void;
   /**
    * Asks the person about a token that came without the path, as from a platform that shortens the address.
    */
@@ -18,14 +19,15 @@ interface CallbackOptions {
 }
 
 export interface Callback {
-  /** Fails when the browser does not open or nobody signs in in time. */
+  /** Fails when nobody signs in in time, or the person calls it off. */
   readonly token: Promise<string>;
   /** Ends the sign-in with a token that came another way. */
   finish(token: string): void;
+  fail(reason: Error): void;
 }
 
-export function awaitToken({ open, confirm, timeoutMs }: CallbackOptions): Callback {
-  const secret = `/${randomBytes(24).toString('base64url')}`;
+export function awaitToken({ mark, open, confirm, timeoutMs }: CallbackOptions): Callback {
+  const secret = `/${mark}`;
   let finish!: (token: string) => void;
   let fail!: (error: Error) => void;
   const token = new Promise<string>((resolve, reject) => {
@@ -58,7 +60,7 @@ export function awaitToken({ open, confirm, timeoutMs }: CallbackOptions): Callb
   server.on('error', fail);
   server.listen(0, '127.0.0.1', () => {
     const { port } = server.address() as AddressInfo;
-    open(`http://127.0.0.1:${port}${secret}`).catch(fail);
+    open(`http://127.0.0.1:${port}${secret}`);
   });
 
   const close = () => {
@@ -67,7 +69,7 @@ export function awaitToken({ open, confirm, timeoutMs }: CallbackOptions): Callb
     server.closeAllConnections();
   };
   token.then(close, close);
-  return { token, finish };
+  return { token, finish, fail };
 }
 
 function send(response: ServerResponse, { html, policy }: { html: string; policy: string }): void {

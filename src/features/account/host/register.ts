@@ -7,7 +7,7 @@ import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import { accountChannels, UNASKED_ACCOUNT } from '../channels.ts';
 import type { AccountState } from './account.ts';
-import { createSignIn, type Outcome } from './sign-in.ts';
+import { createSignIn, type Outcome, wordsFor } from './sign-in.ts';
 import { openTokenStore } from './token.ts';
 
 interface AccountHost {
@@ -20,8 +20,8 @@ interface AccountHost {
   readonly account: AccountState;
 }
 
-/** Gives back what takes the token of a `kuv-ide:` link. */
-export function registerAccount(host: AccountHost): (token: string) => Promise<void> {
+/** Gives back what takes the token of a `kuv-ide:` link, and the mark that came with it. */
+export function registerAccount(host: AccountHost): (token: string, mark: string) => Promise<void> {
   const { bridge, shell, config, platform, telemetry, settings, account } = host;
   const signIn = createSignIn({
     config,
@@ -29,7 +29,8 @@ export function registerAccount(host: AccountHost): (token: string) => Promise<v
     telemetry,
     account,
     tokens: openTokenStore(settings, shell.keychain),
-    openInBrowser: shell.openInBrowser,
+    openInBrowser: shell.openPath,
+    onWaitEnd: () => bridge.pushToAll(accountChannels.onSignInPage, { address: '', isOpen: false }),
     async confirmAccount(next) {
       const window = bridge.newest();
       if (!window) return false;
@@ -51,15 +52,18 @@ export function registerAccount(host: AccountHost): (token: string) => Promise<v
     tell(outcome);
     return payloadOf(outcome);
   });
-  bridge.handle(accountChannels.startLoginFlow, async () => {
+  bridge.handle(accountChannels.startLoginFlow, async (_, window) => {
     try {
-      const result = await signIn.signIn();
+      const result = await signIn.signIn((page) => bridge.push(window, accountChannels.onSignInPage, page));
       if (result.authenticated) tell({ ok: true });
       return result;
     } catch (error) {
-      const message = (error instanceof Error && error.message) || 'Login failed.';
-      throw new Refusal(message, { authenticated: false });
+      throw new Refusal(wordsFor(error, 'Login failed.'), { authenticated: false });
     }
+  });
+  bridge.handle(accountChannels.cancelLoginFlow, () => {
+    signIn.cancel();
+    return {};
   });
   bridge.handle(accountChannels.clearAuthState, () => {
     signIn.signOut();
@@ -75,11 +79,11 @@ export function registerAccount(host: AccountHost): (token: string) => Promise<v
     void signIn.refreshProfile().then(tell);
   });
 
-  return async (token) => {
-    const outcome = await signIn.takeLink(token).catch(
+  return async (token, mark) => {
+    const outcome = await signIn.takeLink(token, mark).catch(
       (error: Error): Outcome => ({
         ok: false,
-        message: error.message || 'Profile sync failed after browser login.',
+        message: wordsFor(error, 'Profile sync failed after browser login.'),
       }),
     );
     if (outcome) tell(outcome);

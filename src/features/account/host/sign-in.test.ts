@@ -10,6 +10,7 @@ import { loadConfig } from '../../config/host/config.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
 import { openSettingsFile } from '../../preferences/host/settings-file.ts';
 import { openUserData } from '../../userdata/host/userdata.ts';
+import type { SignInPage } from '../channels.ts';
 import { loadAccount } from './account.ts';
 import { createSignIn } from './sign-in.ts';
 import { openTokenStore } from './token.ts';
@@ -39,6 +40,8 @@ function start({ env = {} as Record<string, string>, agrees = false, browser = s
   const account = loadAccount(settings, config.userUuid);
   const keychain = openKeychain(async () => place ?? Promise.reject(new Error('There is no keychain')));
   const confirmAccount = vi.fn(async () => agrees);
+  /** What the person is shown of a sign-in that waits. */
+  const pages: (SignInPage | 'over')[] = [];
   const signIn = createSignIn({
     config,
     platform: createPlatformClient({ config, account: account.identity }),
@@ -47,8 +50,17 @@ function start({ env = {} as Record<string, string>, agrees = false, browser = s
     telemetry: { track: async () => {} },
     openInBrowser: browser,
     confirmAccount,
+    onWaitEnd: () => pages.push('over'),
   });
-  return { ...signIn, settings, who: () => account.describe().auth.userName, confirmAccount };
+  return {
+    ...signIn,
+    signIn: () => signIn.signIn((page) => pages.push(page)),
+    takeLink: (token: string, mark = '') => signIn.takeLink(token, mark),
+    settings,
+    who: () => account.describe().auth.userName,
+    confirmAccount,
+    pages,
+  };
 }
 
 /** A person who fills in the platform's form; the browser then goes where the platform sends it. */
@@ -158,18 +170,61 @@ test('a link that nobody asked for changes the account only when the person agre
   expect(start().who()).toBe('Eve');
 });
 
-test('a link ends the sign-in that waits for one, and a refused token leaves the account as it was', async () => {
+test('a link with its mark ends the sign-in that waits for one; a refused token changes nothing', async () => {
   await start().signIn();
-  const app = start({ env: { KUV_IDE_LOGIN_HTTP_CALLBACK: '0' }, browser: async () => {} });
+  let mark = '';
+  const app = start({
+    env: { KUV_IDE_LOGIN_HTTP_CALLBACK: '0' },
+    browser: async (address) => void (mark = new URL(address).searchParams.get('state')!),
+  });
   expect(await app.signIn()).toMatchObject({ started: true, authenticated: false });
-  expect(await app.takeLink('expired')).toMatchObject({ ok: false, message: 'Sign in again.' });
+  expect(await app.takeLink('expired', mark)).toMatchObject({ ok: false, message: 'Sign in again.' });
   expect([app.who(), await app.refreshProfile()]).toEqual(['Ada', { ok: true }]);
 
   await app.signIn();
-  expect(await app.takeLink(tokenOf(EVE))).toEqual({ ok: true });
+  expect(await app.takeLink(tokenOf(EVE), mark)).toEqual({ ok: true });
   expect([app.who(), app.confirmAccount.mock.calls.length]).toEqual(['Eve', 0]);
   const asked = platform.requests('api/user-profile').at(-1)!;
   expect(asked.headers['x-kuv-ide-user-uuid']).toBeUndefined();
+});
+
+test.each([
+  ['its own page', {}],
+  ['a link', { KUV_IDE_LOGIN_HTTP_CALLBACK: '0' }],
+])('while a sign-in waits for %s, a link without its mark is asked about', async (_, env) => {
+  const app = start({ env, browser: async () => {} });
+  const signedIn = app.signIn().catch((error: Error) => error.message);
+  await vi.waitFor(() => expect(app.pages).toHaveLength(1));
+  for (const mark of ['', 'guess']) expect(await app.takeLink(tokenOf(EVE), mark)).toBeUndefined();
+  expect(app.confirmAccount.mock.calls).toMatchObject([[{ userName: 'Eve' }], [{ userName: 'Eve' }]]);
+  app.cancel();
+  await signedIn;
+  expect(app.who()).toBe('');
+});
+
+test('where no browser opens, one can go to the address oneself, or call it off', async () => {
+  const app = start({ browser: () => Promise.reject(new Error('spawn xdg-open ENOENT')) });
+  const shown = () => vi.waitFor(() => expect(app.pages.at(-1)).toMatchObject({ isOpen: false }));
+  const cancelled = expect(app.signIn()).rejects.toThrow('Sign-in cancelled.');
+  await shown();
+  app.cancel();
+  await cancelled;
+  expect(app.pages.at(-1)).toBe('over');
+
+  const signedIn = app.signIn();
+  await shown();
+  await signInAs(ADA)((app.pages.at(-1) as SignInPage).address);
+  expect(await signedIn).toMatchObject({ authenticated: true });
+  expect(app.pages.at(-1)).toBe('over');
+});
+
+test('a platform that cannot be reached is told of in words', async () => {
+  const app = start();
+  await app.signIn();
+  await platform.close();
+  const outcome = await app.refreshProfile();
+  platform = await startPlatform();
+  expect(outcome).toMatchObject({ message: expect.stringMatching(/^The local account server cannot/) });
 });
 
 test('a platform that cannot tell the profile just now keeps the new token for later', async () => {

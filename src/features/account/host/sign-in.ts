@@ -6,12 +6,12 @@ import { randomBytes } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { JsonObject } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
-import { DISPLAY_NAME } from '../../messages/messages.ts';
+import { DISPLAY_NAME, sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { BackendRequestError, textOf } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import { type Account, NOBODY } from '../account.ts';
-import type { SignInResult } from '../channels.ts';
+import type { SignInPage, SignInResult } from '../channels.ts';
 import type { AccountState } from './account.ts';
 import { awaitToken, type Callback } from './callback.ts';
 import type { TokenStore } from './token.ts';
@@ -32,19 +32,31 @@ export interface SignInOptions {
   readonly tokens: TokenStore;
   readonly telemetry: Pick<Telemetry, 'track'>;
   readonly openInBrowser: (address: string) => Promise<void>;
+  /** No sign-in waits for the browser any more. */
+  readonly onWaitEnd: () => void;
   /** Asks the person whether to sign in with an account that nobody here asked for. */
   readonly confirmAccount: (account: Account) => Promise<boolean>;
 }
 
 export type SignIn = ReturnType<typeof createSignIn>;
 
+/** A sign-in that waits for the browser to come back. */
+interface Waiting {
+  /** Only the page that was opened for it knows this. What brings it is taken without a question. */
+  readonly mark: string;
+  page?: SignInPage;
+  callback?: Callback;
+}
+
+/** Tells the person who wants to sign in where to do it. */
+type ShowPage = (page: SignInPage) => void;
+
+const CANCELLED = 'Sign-in cancelled.';
+
 export function createSignIn(options: SignInOptions) {
-  const { config, platform, account, tokens, telemetry, openInBrowser, confirmAccount } = options;
+  const { config, platform, account, tokens, telemetry, confirmAccount } = options;
   const { endpoints } = config;
-  /** The sign-in that waits for the browser to come back. */
-  let waiting: Callback | undefined;
-  /** Until then a link may end a sign-in that only a link can end. */
-  let linkExpectedUntil = 0;
+  let waiting: Waiting | undefined;
   let isAsking = false;
   /** The token that is being taken: the browser's page brings the same one again, as a link. */
   let arriving = '';
@@ -72,7 +84,7 @@ export function createSignIn(options: SignInOptions) {
 
   const failed = (error: unknown): Outcome & { ok: false } => ({
     ok: false,
-    message: (error instanceof Error && error.message) || 'Profile request failed',
+    message: wordsFor(error, 'Profile request failed'),
   });
 
   /** Reads the profile of the account in force again; a failure leaves it as it is. */
@@ -99,19 +111,23 @@ export function createSignIn(options: SignInOptions) {
     return { ok: true };
   }
 
+  function takeToken(token: string): Promise<Outcome> {
+    arriving = token;
+    return changeAccount(token).finally(() => {
+      arriving = '';
+    });
+  }
+
   /** Signs in with a token. While the platform cannot be asked, one is kept only if it replaces none. */
-  async function takeToken(token: string): Promise<Outcome> {
+  async function changeAccount(token: string): Promise<Outcome> {
     if (token === (await tokens.read())) return refreshProfile();
     let next: Account;
-    arriving = token;
     try {
       next = readAccount(await askProfile({ Authorization: `Bearer ${token}` }, true), 'browser-sync');
     } catch (error) {
       const isKept = !isRefusal(error) && !account.identity().userUuid && !(await tokens.read());
       if (isKept) await tokens.keep(token);
       return { ...failed(error), isKept };
-    } finally {
-      arriving = '';
     }
     turn++;
     await tokens.keep(token);
@@ -134,16 +150,42 @@ export function createSignIn(options: SignInOptions) {
     }
   }
 
-  async function signInByCallback(): Promise<SignInResult & { message: string }> {
-    if (waiting) throw new Error('Sign-in already in progress. Finish in the browser or wait.');
-    waiting = awaitToken({
-      open: (callback) => openInBrowser(`${endpoints.signInStart}?cb=${encodeURIComponent(callback)}`),
+  /** A sign-in that waited until now waits no more. */
+  function startWaiting(): Waiting {
+    waiting = { mark: randomBytes(24).toString('hex') };
+    return waiting;
+  }
+
+  function stopWaiting(own = waiting): void {
+    if (!own || own !== waiting) return;
+    waiting = undefined;
+    options.onWaitEnd();
+  }
+
+  /** Opens the page in the browser. Where none opens, the person can still take the address to one. */
+  async function openPage(own: Waiting, address: string, show: ShowPage): Promise<void> {
+    const isOpen = await options.openInBrowser(address).then(
+      () => true,
+      () => false,
+    );
+    own.page = { address, isOpen };
+    if (own === waiting) show(own.page);
+  }
+
+  async function signInByCallback(show: ShowPage): Promise<SignInResult & { message: string }> {
+    if (waiting) {
+      if (waiting.page) show(waiting.page);
+      throw new Error('Sign-in already in progress. Finish in the browser or wait.');
+    }
+    const own = startWaiting();
+    own.callback = awaitToken({
+      mark: own.mark,
+      open: (callback) =>
+        void openPage(own, `${endpoints.signInStart}?cb=${encodeURIComponent(callback)}`, show),
       confirm: isWanted,
       timeoutMs: DESKTOP_BROWSER_LOGIN_TIMEOUT_MS,
     });
-    const token = await waiting.token.finally(() => {
-      waiting = undefined;
-    });
+    const token = await own.callback.token.finally(() => stopWaiting(own));
     const outcome = await takeToken(token);
     if (!outcome.ok && !outcome.isKept) throw new Error(outcome.message);
     return {
@@ -155,9 +197,10 @@ export function createSignIn(options: SignInOptions) {
     };
   }
 
-  async function signInByLink(): Promise<SignInResult & { message: string }> {
-    await openInBrowser(endpoints.signInStart);
-    linkExpectedUntil = Date.now() + DESKTOP_BROWSER_LOGIN_TIMEOUT_MS;
+  async function signInByLink(show: ShowPage): Promise<SignInResult & { message: string }> {
+    const own = startWaiting();
+    setTimeout(() => stopWaiting(own), DESKTOP_BROWSER_LOGIN_TIMEOUT_MS).unref();
+    await openPage(own, `${endpoints.signInStart}?state=${own.mark}`, show);
     return {
       started: true,
       authenticated: false,
@@ -165,16 +208,23 @@ export function createSignIn(options: SignInOptions) {
     };
   }
 
-  async function signInByPolling(): Promise<SignInResult & { message?: string }> {
-    const query = `?state=${randomBytes(24).toString('hex')}`;
-    await openInBrowser(endpoints.signInBridge + query);
-    for (const end = Date.now() + DESKTOP_AUTH_TTL_MS; Date.now() < end; await sleep(DESKTOP_AUTH_POLL_MS)) {
-      const reply = await platform
-        .getJsonWithHeaders(endpoints.signInPoll + query, platform.clientHeaders())
-        .catch((): JsonObject => ({}));
-      if (reply.authenticated === true && textOf(reply.user_uuid)) return takePolled(reply);
+  async function signInByPolling(show: ShowPage): Promise<SignInResult & { message?: string }> {
+    const own = startWaiting();
+    const query = `?state=${own.mark}`;
+    try {
+      await openPage(own, endpoints.signInBridge + query, show);
+      const end = Date.now() + DESKTOP_AUTH_TTL_MS;
+      for (; Date.now() < end; await sleep(DESKTOP_AUTH_POLL_MS)) {
+        const reply = await platform
+          .getJsonWithHeaders(endpoints.signInPoll + query, platform.clientHeaders())
+          .catch((): JsonObject => ({}));
+        if (own !== waiting) throw new Error(CANCELLED);
+        if (reply.authenticated === true && textOf(reply.user_uuid)) return await takePolled(reply);
+      }
+      throw new Error('Login timed out. Complete login in browser and try again.');
+    } finally {
+      stopWaiting(own);
     }
-    throw new Error('Login timed out. Complete login in browser and try again.');
   }
 
   /** The platform itself named the user, so the account holds even when its profile cannot be read now. */
@@ -201,21 +251,27 @@ export function createSignIn(options: SignInOptions) {
   return {
     refreshProfile,
 
-    signIn(): Promise<SignInResult & { message?: string }> {
-      if (config.signIn.legacyPoll) return signInByPolling();
-      return config.signIn.httpCallback ? signInByCallback() : signInByLink();
+    /** `show` is told the address of the sign-in page once the browser was asked to open it. */
+    signIn(show: ShowPage): Promise<SignInResult & { message?: string }> {
+      if (config.signIn.legacyPoll) return signInByPolling(show);
+      return config.signIn.httpCallback ? signInByCallback(show) : signInByLink(show);
+    },
+
+    cancel(): void {
+      waiting?.callback?.fail(new Error(CANCELLED));
+      stopWaiting();
     },
 
     /**
-     * Takes a token that a link brought: at once when a sign-in waits for it, else only after the person has
-     * agreed. Undefined when nothing came of it.
+     * Takes a token that a link brought: at once when it has the mark of the sign-in that waits for it, else
+     * only after the person has agreed. Undefined when nothing came of it.
      */
-    async takeLink(token: string): Promise<Outcome | undefined> {
+    async takeLink(token: string, mark: string): Promise<Outcome | undefined> {
       if (token === arriving) return undefined;
-      if (waiting) return void waiting.finish(token);
-      const isExpected = Date.now() < linkExpectedUntil || token === (await tokens.read());
-      if (!isExpected && !(await isWanted(token))) return undefined;
-      linkExpectedUntil = 0;
+      if (token === (await tokens.read())) return refreshProfile();
+      if (mark !== waiting?.mark && !(await isWanted(token))) return undefined;
+      if (waiting?.callback) return void waiting.callback.finish(token);
+      stopWaiting();
       return takeToken(token);
     },
 
@@ -227,6 +283,12 @@ export function createSignIn(options: SignInOptions) {
     },
   };
 }
+
+/** The platform's own refusals are for the person as they stand; what the system says is put into words. */
+export const wordsFor = (error: unknown, fallback: string): string =>
+  error instanceof BackendRequestError && error.message
+    ? error.message
+    : sanitizeUserFacingMessage(error instanceof Error ? error.message : '', { fallback });
 
 /** Whether the platform has answered, and it was a no. */
 const isRefusal = (error: unknown): boolean =>

@@ -93,7 +93,6 @@ export function AccountCard() {
             class="primary"
             id="settingsLoginBtn"
             data-tip="Sign in from browser"
-            disabled={busy.value === 'login'}
             onClick={run('login', 'Opening browser for sign-in…', signIn, 'Login flow failed.')}
           >
             Login

@@ -9,6 +9,7 @@ import { UNASKED_ACCOUNT } from '../channels.ts';
 import { readAccount, takeAccount } from './account.ts';
 import { StatusUserBadge, TitleAvatar } from './badge.tsx';
 import { AccountCard, openAccountPage } from './card.tsx';
+import { showSignInPage } from './sign-in-page.tsx';
 
 export async function installAccount(): Promise<void> {
   const place = { id: 'account', label: 'The account' };
@@ -22,6 +23,7 @@ export async function installAccount(): Promise<void> {
   });
 
   onQuestion(UNASKED_ACCOUNT, askUnasked);
+  desktopIDE.onSignInPage(showSignInPage);
   desktopIDE.onAuthUpdated((state) => {
     if (state.ok === false && state.message) showStatus(`Account sync: ${state.message}`);
     takeAccount(state);

@@ -2,7 +2,12 @@
 import { validateHeaderName, validateHeaderValue } from 'node:http';
 import { isJsonObject, type JsonObject, parseJson } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
-import { DEFAULT_TIMEOUT, USER_AGENT_PREFIX } from '../../messages/messages.ts';
+import {
+  DEFAULT_CONFIG,
+  DEFAULT_SERVER,
+  DEFAULT_TIMEOUT,
+  USER_AGENT_PREFIX,
+} from '../../messages/messages.ts';
 import {
   BackendRequestError,
   causeText,
@@ -69,8 +74,13 @@ export function createPlatformClient({ config, account }: { config: Config; acco
     /** Reads a JSON object with exactly these headers; for the account's own calls, which a person waits for. */
     async getJsonWithHeaders(url: string, headers: Headers): Promise<JsonObject> {
       const init = { headers: sendable(headers) };
-      const { status, body, json } = await exchange(url, init, 30_000, () => DEFAULT_TIMEOUT);
+      const answer = await exchange(url, init, 30_000, () => DEFAULT_TIMEOUT).catch(
+        shapeNetworkError(url, DEFAULT_CONFIG),
+      );
+      const { status, body, json } = answer;
       const object = isJsonObject(json) ? json : undefined;
+      // A page comes from what stands between, like a proxy or the sign-in of a wireless network.
+      if (!object && isProbablyHtml(body)) throw new BackendRequestError(DEFAULT_SERVER, { status });
       if (status >= 400) {
         const said = textOf(object?.message) || textOf(object?.error) || body.slice(0, 500);
         throw new BackendRequestError(said || `Request failed: ${status}`, { status });
@@ -162,8 +172,8 @@ async function exchange(
   }
 }
 
-const shapeNetworkError = (endpoint: string) => (error: unknown) => {
-  throw error instanceof BackendRequestError ? error : describeNetworkError(error, endpoint);
+const shapeNetworkError = (endpoint: string, remote?: string) => (error: unknown) => {
+  throw error instanceof BackendRequestError ? error : describeNetworkError(error, endpoint, remote);
 };
 
 /** Leaves out what HTTP cannot carry, like a name in letters of another script: the request matters more. */

@@ -5,6 +5,7 @@
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject, recordOf } from '../../../json.ts';
+import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { type StoredSettings, settingsChannels } from '../channels.ts';
 
@@ -57,7 +58,9 @@ export function registerSettings({ bridge, settings }: SettingsHost): void {
     try {
       settings.savePageSettings(payload?.settings);
     } catch (error) {
-      throw new Refusal(`Could not save the settings: ${(error as Error).message}`);
+      throw new Refusal(
+        `Could not save the settings: ${sanitizeUserFacingMessage((error as Error).message)}`,
+      );
     }
     return {};
   });

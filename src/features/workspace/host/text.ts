@@ -2,6 +2,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { describeFileError } from '../../messages/system-errors.ts';
 
 const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
@@ -34,30 +35,11 @@ export async function readTextFile(path: string): Promise<string> {
   }
 }
 
-const notAllowed = (name: string) =>
-  `You are not allowed to use "${name}". Change its permissions, or those of its folder, and try again.`;
-
-const REASONS: Readonly<Record<string, (name: string) => string>> = {
-  ENOENT: (name) => `"${name}" no longer exists.`,
-  ENOTDIR: (name) => `"${name}" cannot be reached: part of its path is a file.`,
-  EACCES: notAllowed,
-  EPERM: notAllowed,
-  EROFS: (name) => `"${name}" is on a disk that can only be read.`,
-  ENOSPC: () => 'The disk is full. Free some space and try again.',
-  EDQUOT: () => 'Your disk quota is used up. Free some space and try again.',
-  EBUSY: (name) => `"${name}" is in use by another program. Close it there and try again.`,
-  EEXIST: () => 'A file stands where a folder is needed. Choose another name.',
-  ENOTEMPTY: (name) => `"${name}" is not empty.`,
-  EISDIR: (name) => `"${name}" is a folder.`,
-  ENAMETOOLONG: () => 'That name is too long. Choose a shorter one.',
-  ELOOP: (name) => `"${name}" is a link that leads back to itself.`,
-};
-
 /** What a failed file operation tells the user; `missing` is set when nothing stands at the path. */
 export function refusalFor(error: unknown, path: string): unknown {
   const code = (error as NodeJS.ErrnoException)?.code ?? '';
-  const reason = REASONS[code];
+  const reason = describeFileError(code, basename(path));
   if (!reason) return error;
   const missing = code === 'ENOENT' || code === 'ENOTDIR';
-  return new Refusal(reason(basename(path)), missing ? { missing } : {});
+  return new Refusal(reason, missing ? { missing } : {});
 }
