@@ -7,6 +7,7 @@ import { acceptPages } from './bridge/host/sockets.ts';
 import { loadConfig, takeCredentials } from './features/config/host/config.ts';
 import { findKuvIdeDeepLinkInArgv, readLink } from './features/links/links.ts';
 import { DISPLAY_NAME } from './features/messages/messages.ts';
+import { endPrograms } from './features/processes/host/life.ts';
 import { watchProcessFailures } from './features/reports/host/reports.ts';
 import { openHost } from './host-features.ts';
 import { userDataFolder } from './shell/folders.ts';
@@ -23,7 +24,10 @@ process.once('uncaughtException', stop);
 const instance = await claimInstance(userDataFolder(), process.argv.slice(2));
 if (!instance) process.exit(0);
 
+const { APP_URL } = process.env;
 const config = loadConfig({ appFolder });
+// A configuration file names it for this process alone: a project may read a variable of that name.
+if (APP_URL === undefined) delete process.env.APP_URL;
 const credentials = takeCredentials();
 const folder = userDataFolder();
 const server = await startPageServer(join(appFolder, 'dist', 'page'), folder);
@@ -60,11 +64,11 @@ async function openLink(args: readonly string[]): Promise<void> {
   await (link.action === 'corvel' ? host.offerPrompt(link.prompt) : host.takeToken(link.token, link.mark));
 }
 
-/** What the features started ends with the process; windows and the last word to the platform get a moment. */
+/** Windows, what the features started and the last word to the platform get a moment. */
 async function end(): Promise<void> {
   instance?.release();
   await Promise.race([
-    Promise.allSettled([shell.closeAll(), telemetry.endSession('app_quit')]),
+    Promise.allSettled([shell.closeAll(), endPrograms(), telemetry.endSession('app_quit')]),
     sleep(2_000),
   ]);
   process.exit(0);

@@ -159,8 +159,17 @@ export function startHost(home: Home, { env, args = [] }: StartOptions = {}): Ho
   const { PATH = '', LANG = 'C.UTF-8' } = process.env;
   const child = spawn(process.execPath, [HOST, ...args], {
     cwd: home.folder,
-    // Nobody answers at this address: a test that needs the platform names its own.
-    env: { PATH, LANG, KUV_IDE_APP_URL: 'http://127.0.0.1:9', KUV_IDE_BROWSER: 'none', ...home.env, ...env },
+    // Nobody answers at this address: a test that needs the platform names its own. TERM is what it has when it
+    // is started from a terminal; without, it asks the person's shell for the rest of the environment.
+    env: {
+      PATH,
+      LANG,
+      TERM: 'xterm',
+      KUV_IDE_APP_URL: 'http://127.0.0.1:9',
+      KUV_IDE_BROWSER: 'none',
+      ...home.env,
+      ...env,
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   started.push(child);

@@ -1,5 +1,5 @@
 /** Terminals of a page and their shells in the host. The page names each terminal; one has one shell at a time. */
-import { push, send } from '../../bridge/channel.ts';
+import { push, request, send } from '../../bridge/channel.ts';
 
 export interface OfTerminal {
   /** The page's name for the terminal; "main" when it is missing. */
@@ -42,6 +42,8 @@ export const terminalChannels = {
   /** A bare text is for "main". */
   sendTerminalInput: send<TerminalInput | string>('terminal:input', 'or empty'),
   resizeTerminal: send<TerminalSize>('terminal:resize', 'or empty'),
+  /** Command lines of what runs in a terminal, or in all of them, besides the shells. */
+  getTerminalPrograms: request<OfTerminal, { programs: string[] }>('terminal:programs', 'or empty'),
 
   /** Output as the shell wrote it. The host waits until the page is done with each piece. */
   onTerminalData: push<FromShell & { readonly chunk: string }>('terminal:data', 'as is'),

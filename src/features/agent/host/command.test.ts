@@ -64,7 +64,8 @@ test.skipIf(process.platform === 'win32')('everything that a command started end
   const started = new Promise<string>((resolve) => (tell = resolve));
   const ended = runCommand(command, { folder, onOutput: (_, chunk) => tell(chunk) });
   const [inGroup, outside] = (await started).split(' ').map(Number);
-  vi.advanceTimersByTime(5 * 60_000);
+  // The one outside the group does not hear of it, and gets no more than a moment.
+  vi.advanceTimersByTime(5 * 60_000 + 2_000);
   expect(await ended).toMatchObject({ ok: false, exit_code: -1, error: '' });
   process.kill(outside!);
   vi.useRealTimers();

@@ -1,6 +1,5 @@
-/** Runs one command line to its end, or to its time limit, and collects what it says. */
-import { type ChildProcess, spawn } from 'node:child_process';
-import { enrichShellPathEnv } from '../../../shell/search-path.ts';
+/** Runs one command line for the agent, to its end or to its time limit, and keeps as much as is sent to it. */
+import { startProgram } from '../../processes/host/program.ts';
 import type { AgentRunChunk, ShellResult } from '../protocol.ts';
 
 const LIMIT_MS = 5 * 60_000;
@@ -9,50 +8,32 @@ const MOST_OUTPUT = 200_000;
 
 export interface CommandOptions {
   readonly folder: string;
-  /** Beyond the host's own environment. */
+  /** Beyond the person's own environment. */
   readonly env?: Readonly<Record<string, string>>;
   /** Hears every piece as it comes, also what is too much to be kept. */
   onOutput?(kind: AgentRunChunk['kind'], chunk: string): void;
 }
 
 /** Never fails: the result says what went wrong. */
-export function runCommand(command: string, { folder, env, onOutput }: CommandOptions): Promise<ShellResult> {
-  const child = spawn(command, {
-    shell: true,
-    cwd: folder,
-    env: { ...enrichShellPathEnv(), CI: 'true', npm_config_yes: 'true', ...env },
-    stdio: ['ignore', 'pipe', 'pipe'],
-    windowsHide: true,
-    // A group of its own, so that it can be ended with all that it has started.
-    detached: process.platform !== 'win32',
-  });
-
+export async function runCommand(
+  command: string,
+  { folder, env, onOutput }: CommandOptions,
+): Promise<ShellResult> {
   const output = { stdout: '', stderr: '' };
-  for (const kind of ['stdout', 'stderr'] as const) {
-    child[kind].setEncoding('utf8').on('data', (chunk: string) => {
+  const { code, failure } = await startProgram(command, {
+    folder,
+    env: { CI: 'true', npm_config_yes: 'true', ...env },
+    input: '',
+    limitMs: LIMIT_MS,
+    onOutput(chunk, kind) {
       output[kind] = withinLimit(output[kind], chunk);
       onOutput?.(kind, chunk);
-    });
+    },
+  }).ended;
+  if (failure) {
+    return { ok: false, exit_code: null, ...output, error: failure.message || 'Failed to start process' };
   }
-
-  const end = () => endGroup(child);
-  process.once('exit', end);
-  const limit = setTimeout(() => {
-    end();
-    // What has left the group may still hold them open.
-    child.stdout.destroy();
-    child.stderr.destroy();
-  }, LIMIT_MS);
-
-  return new Promise<ShellResult>((resolve) => {
-    child.on('error', ({ message }) =>
-      resolve({ ok: false, exit_code: null, ...output, error: message || 'Failed to start process' }),
-    );
-    child.on('close', (code) => resolve({ ok: code === 0, exit_code: code ?? -1, ...output, error: '' }));
-  }).finally(() => {
-    clearTimeout(limit);
-    process.off('exit', end);
-  });
+  return { ok: code === 0, exit_code: code ?? -1, ...output, error: '' };
 }
 
 const withinLimit = (kept: string, chunk: string): string => {
@@ -60,16 +41,3 @@ const withinLimit = (kept: string, chunk: string): string => {
   const text = kept + chunk;
   return text.length > MOST_OUTPUT ? `${text.slice(0, MOST_OUTPUT)}\n… (truncated)` : text;
 };
-
-function endGroup({ pid }: ChildProcess): void {
-  if (!pid) return;
-  if (process.platform === 'win32') {
-    spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
-    return;
-  }
-  try {
-    process.kill(-pid, 'SIGKILL');
-  } catch {
-    // All of it has ended.
-  }
-}

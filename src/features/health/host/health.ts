@@ -1,7 +1,7 @@
 /** Whether this machine has what the workbench needs. The checks run side by side. */
-import { execFile } from 'node:child_process';
 import { lookup } from 'node:dns/promises';
 import { access, constants, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
@@ -10,6 +10,7 @@ import { DEFAULT_SERVER, DISPLAY_NAME, sanitizeUserFacingMessage } from '../../m
 import { textOf } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { SettingsFile } from '../../preferences/host/settings-file.ts';
+import { runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { HEALTH_PROBE } from '../../workspace/host/tree.ts';
 import {
@@ -113,16 +114,12 @@ async function checkFolder(path: string): Promise<SystemHealth['checks']['worksp
 
 const TOOL_LIMIT_MS = 9_000;
 
-/** Asks a program on the search path for its version. */
-export function checkTool(program: string, question = '--version'): Promise<ToolCheck> {
-  return new Promise((resolve) => {
-    const signal = AbortSignal.timeout(TOOL_LIMIT_MS);
-    execFile(program, [question], { signal, windowsHide: true }, (error, stdout, stderr) => {
-      if (!error) resolve({ ok: true, version: stdout.split('\n')[0]!.trim() || 'installed' });
-      else if (typeof error.code === 'number') {
-        resolve({ ok: false, message: stderr.trim() || stdout.trim() || `Exit ${error.code}` });
-      } else if (error.code === 'ENOENT') resolve({ ok: false, message: 'not found on this machine' });
-      else resolve({ ok: false, message: error.message || 'Unavailable' });
-    });
-  });
+/** Asks a program for its version. */
+export async function checkTool(program: string, question = '--version'): Promise<ToolCheck> {
+  const options = { folder: homedir(), limitMs: TOOL_LIMIT_MS };
+  const { code, failure, stdout, stderr } = await runProgram([program, question], options);
+  if (code === 0) return { ok: true, version: stdout.split('\n')[0]!.trim() || 'installed' };
+  if (failure?.code === 'ENOENT') return { ok: false, message: 'not found on this machine' };
+  if (code === null) return { ok: false, message: failure?.message || 'Unavailable' };
+  return { ok: false, message: stderr.trim() || stdout.trim() || `Exit ${code}` };
 }

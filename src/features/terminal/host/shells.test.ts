@@ -22,6 +22,7 @@ beforeEach(() => {
   const listeners = new Map<string, (payload: never, from: PageWindow) => void>();
   registerTerminals({
     bridge: {
+      handle() {},
       listen: (channel, listener) => void listeners.set(channel.name, listener),
       push: (to, channel, payload) => {
         if (channel.name === channels.onTerminalExit.name) (to as Page).exits.push(payload as object);

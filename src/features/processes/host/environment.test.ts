@@ -1,0 +1,50 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { askShell, withoutOurs } from './environment.ts';
+
+test('programs see nothing of npm, of the terminal around us or of our own settings', () => {
+  const own = {
+    PATH: ['/home/ann/node_modules/.bin', '/usr/bin'].join(delimiter),
+    HOME: '/home/ann',
+    TERM: 'xterm',
+  };
+  const npm = {
+    npm_lifecycle_event: 'start',
+    npm_config_user_agent: 'npm/11',
+    INIT_CWD: '/quorvia',
+    NODE: '/usr/bin/node',
+    COLOR: '1',
+    EDITOR: 'vi',
+    PATH: ['/quorvia/node_modules/.bin', '/node_modules/.bin', '/npm/node-gyp-bin', own.PATH].join(delimiter),
+  };
+  const ours = { KUV_IDE_CLIENT_ERROR_TOKEN: 'secret', TMUX: '/tmp/tmux', SHLVL: '3' };
+  expect(withoutOurs({ ...own, ...npm, ...ours })).toEqual(own);
+  const chosen = { ...own, EDITOR: 'nano', NODE: 'mine', npm_config_registry: 'https://npm.example' };
+  expect(withoutOurs(chosen)).toEqual(chosen);
+});
+
+test.skipIf(process.platform === 'win32')(
+  'a host that was started from a desktop asks the shell',
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), 'shell-'));
+    const env = { HOME: home, PATH: '/usr/bin:/bin', SHELL: '/bin/bash' };
+    writeFileSync(
+      join(home, '.bash_profile'),
+      `echo hello; export PATH="$HOME/bin:$PATH" GREETING="it's
+me"`,
+    );
+    expect(await askShell(env)).toMatchObject({
+      PATH: expect.stringMatching(`^${home}/bin:`),
+      GREETING: "it's\nme",
+    });
+    writeFileSync(join(home, '.bash_profile'), 'exit 1');
+    expect(await askShell(env)).toEqual({});
+    const odd = join(home, 'oddsh');
+    writeFileSync(odd, '');
+    chmodSync(odd, 0o755);
+    expect(await askShell({ ...env, SHELL: odd })).toEqual({});
+    rmSync(home, { recursive: true });
+  },
+);

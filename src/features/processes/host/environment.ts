@@ -1,0 +1,75 @@
+/** The environment of programs: the one that the person's own shell has, so that both find the same programs. */
+import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { userInfo } from 'node:os';
+import { delimiter } from 'node:path';
+import { enrichShellPathEnv } from './search-path.ts';
+
+export type Environment = Record<string, string | undefined>;
+
+/** Copied anew for each program: what it adds is its own affair. */
+export async function personalEnvironment(): Promise<Environment> {
+  const own = withoutOurs(process.env);
+  // A host that was started from a terminal has all that the shell there had.
+  if (process.platform === 'win32' || own.TERM) return enrichShellPathEnv(own);
+  const { PATH, ...rest } = await (fromShell ??= askShell(own));
+  // A login shell may begin its search path anew.
+  const folders = new Set([PATH, own.PATH].flatMap((path) => path?.split(delimiter) ?? []));
+  return enrichShellPathEnv({ ...own, ...rest, PATH: [...folders].join(delimiter) });
+}
+
+/** They tell of the terminal that the host was started from, if any. */
+const OF_TERMINAL =
+  /^(_|PWD|OLDPWD|SHLVL|COLUMNS|LINES|TERMCAP|TERM_PROGRAM(_VERSION)?|VTE_VERSION|TMUX(_PANE)?|STY|WINDOW(ID)?)$/;
+/** npm sets them for the script that it runs; the editor only where the person has chosen none. */
+const OF_NPM = /^(npm_.*|INIT_CWD=.*|NODE=.*|COLOR=.*|EDITOR=(vi|notepad\.exe))$/s;
+
+/** Without what `npm start` has set, and without our own settings, some of which are secret. */
+export function withoutOurs(env: Readonly<Environment>): Environment {
+  const isFromNpm = env.npm_lifecycle_event !== undefined;
+  const own: Environment = {};
+  for (const [name, value = ''] of Object.entries(env)) {
+    if (name.startsWith('KUV_IDE_') || OF_TERMINAL.test(name)) continue;
+    if (isFromNpm && OF_NPM.test(`${name}=${value}`)) continue;
+    own[name] = isFromNpm && /^path$/i.test(name) ? withoutNpmFolders(value) : value;
+  }
+  return own;
+}
+
+/** npm puts its packages' commands before everything else, and a folder of its own behind them. */
+function withoutNpmFolders(path: string): string {
+  const folders = path.split(delimiter);
+  return folders
+    .slice(folders.findLastIndex((folder) => /[\\/]node-gyp-bin$/.test(folder)) + 1)
+    .join(delimiter);
+}
+
+const SHELL_LIMIT_MS = 10_000;
+let fromShell: Promise<Environment> | undefined;
+
+/**
+ * Started from a desktop, the host knows little of what the person's shell sets up. A shell that does not answer
+ * adds nothing.
+ */
+export function askShell(env: Environment): Promise<Environment> {
+  const shell = env.SHELL || userInfo().shell || '/bin/sh';
+  if (!/\/(ba|z|fi|da|k)?sh$/.test(shell)) return Promise.resolve({});
+  const mark = randomUUID();
+  const line = `'${process.execPath}' -p '"${mark}" + JSON.stringify(process.env) + "${mark}"'`;
+  return new Promise((resolve) => {
+    // A session of its own: an interactive shell takes hold of its terminal.
+    const child = spawn(shell, ['-ilc', line], { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+    const patience = setTimeout(() => {
+      child.kill('SIGKILL');
+      child.stdout.destroy();
+    }, SHELL_LIMIT_MS);
+    let said = '';
+    child.stdout.setEncoding('utf8').on('data', (text: string) => (said += text));
+    child.on('error', () => resolve({}));
+    child.on('close', () => {
+      clearTimeout(patience);
+      const [, found] = said.split(mark);
+      resolve(found ? withoutOurs(JSON.parse(found)) : {});
+    });
+  });
+}

@@ -1,0 +1,173 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, describe, expect, test } from 'vitest';
+import type { PageWindow } from '../../../bridge/host/bridge.ts';
+import { openWorkspace } from '../../workspace/host/active.ts';
+import type { Owner } from './life.ts';
+import { type Command, runProgram, startProgram } from './program.ts';
+import { startInTerminal } from './terminal.ts';
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'program-')));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** A program of these lines; what follows are its arguments. */
+let scripts = 0;
+function script(text: string, ...args: string[]): readonly [string, ...string[]] {
+  const file = join(folder, `script-${++scripts}.cjs`);
+  writeFileSync(file, text);
+  return [process.execPath, file, ...args];
+}
+
+/** Gone, or dead and not yet taken off the list. */
+const isGone = (pid: number) =>
+  /^(Z|$)/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)]).stdout.toString());
+
+test('arguments reach a program as they are, and both outputs stay apart', async () => {
+  const words = ['two words', '$HOME', `it's "so"`, '*', ''];
+  const command = script(
+    'console.log(JSON.stringify(process.argv.slice(2)), process.cwd(), process.env.MARK); console.error("no"); process.exit(3)',
+    ...words,
+  );
+  expect(await runProgram(command, { folder, env: { MARK: '1' } })).toEqual({
+    code: 3,
+    hasTimedOut: false,
+    stdout: `${JSON.stringify(words)} ${folder} 1\n`,
+    stderr: 'no\n',
+  });
+});
+
+test.skipIf(process.platform === 'win32')('a text is a line for the shell', async () => {
+  expect(await runProgram('echo one && echo two | tr t T', { folder })).toMatchObject({
+    stdout: 'one\nTwo\n',
+  });
+});
+
+test('it reads what it is given, and nothing where nothing is', async () => {
+  const echo = script('process.stdin.pipe(process.stdout)');
+  expect((await runProgram(echo, { folder, input: 'ü\n'.repeat(100_000) })).stdout).toHaveLength(200_000);
+  expect((await runProgram(echo, { folder })).stdout).toBe('');
+
+  let said = '';
+  const program = startProgram(echo, { folder, onOutput: (text) => (said += text) });
+  program.write('early ');
+  await expect.poll(() => said).toBe('early ');
+  program.write('late');
+  await expect.poll(() => said).toBe('early late');
+  program.end();
+  await program.ended;
+  program.write('nobody hears this');
+});
+
+test('what cannot be started says why', async () => {
+  const { code, failure } = await runProgram(['no-such-program', 'x'], { folder });
+  expect([code, failure?.code]).toEqual([null, 'ENOENT']);
+  expect((await runProgram(['node', 'a\0b'], { folder })).failure).toBeDefined();
+});
+
+test('a program waits while its listener is behind', async () => {
+  let heard = 0;
+  let isTaken = (): void => {};
+  const program = startProgram(script('const w = () => process.stdout.write("x".repeat(65536), w); w()'), {
+    folder,
+    onOutput(text) {
+      heard += text.length;
+      return new Promise<void>((resolve) => (isTaken = resolve));
+    },
+  });
+  await expect.poll(() => heard).toBeGreaterThan(800_000);
+  await sleep(300);
+  const before = heard;
+  expect(before).toBeLessThan(2 * 1024 * 1024);
+  isTaken();
+  await expect.poll(() => heard).toBeGreaterThan(before);
+  program.end();
+  await program.ended;
+});
+
+describe.skipIf(process.platform === 'win32')('the end of a program', () => {
+  /** One child that ends when asked, one that does not listen; the program says their numbers and its own. */
+  const family = script(`
+    const { spawn } = require('node:child_process');
+    const start = (text) => spawn(process.execPath, ['-e', text + '; setInterval(() => {}, 1000); console.log(process.pid)'], { stdio: 'inherit' });
+    start('');
+    start('process.on("SIGTERM", () => {})');
+    console.log(process.pid);
+    setInterval(() => {}, 1000);
+  `);
+
+  async function startFamily(owner?: Owner, command: Command = family) {
+    let said = '';
+    const program = startProgram(command, {
+      folder,
+      ...(owner && { owner }),
+      onOutput: (text) => (said += text),
+    });
+    await expect.poll(() => said.match(/\d+\n/g), { timeout: 10_000 }).toHaveLength(3);
+    return { program, areGone: () => said.match(/\d+/g)!.every((pid) => isGone(Number(pid))) };
+  }
+
+  test.each<[string, () => { owner: Owner | undefined; leave: () => void }]>([
+    [
+      'its window',
+      () => {
+        let leave = () => {};
+        return {
+          owner: { onClosed: (end) => void (leave = end) } as Partial<PageWindow> as PageWindow,
+          leave: () => leave(),
+        };
+      },
+    ],
+    [
+      'the folder',
+      () => {
+        openWorkspace(folder);
+        return { owner: 'folder', leave: () => openWorkspace(tmpdir()) };
+      },
+    ],
+    [
+      'whoever asked',
+      () => {
+        const asked = new AbortController();
+        return { owner: asked.signal, leave: () => asked.abort() };
+      },
+    ],
+  ])('comes with %s, and takes its children along', async (_, open) => {
+    const { owner, leave } = open();
+    const { program, areGone } = await startFamily(owner);
+    expect(areGone()).toBe(false);
+    leave();
+    expect(await program.ended).toEqual({ code: null, hasTimedOut: false });
+    await expect.poll(areGone, { timeout: 10_000 }).toBe(true);
+    const after = startProgram(family, { folder, owner: owner! });
+    if (owner !== 'folder') expect(await after.ended).toMatchObject({ code: null });
+    after.end();
+  });
+
+  test('comes with its time limit', async () => {
+    const result = await runProgram(family, { folder, limitMs: 1_000 });
+    expect(result).toMatchObject({ code: null, hasTimedOut: true });
+    for (const pid of result.stdout.match(/\d+/g)!) await expect.poll(() => isGone(Number(pid))).toBe(true);
+  });
+});
+
+test.skipIf(process.platform === 'win32')('a terminal names what runs in it besides the shell', async () => {
+  let said = '';
+  const shell = startInTerminal(['/bin/sh', '-i'], {
+    folder,
+    env: { PS1: '$ ' },
+    onOutput: (text) => (said += text),
+  });
+  shell.resize(90, 20);
+  shell.write('stty size; sleep 61 & sleep 62\r');
+  await expect.poll(() => said, { timeout: 10_000 }).toContain('20 90');
+  await expect.poll(shell.children).toEqual(['sleep 61', 'sleep 62']);
+  shell.write('\x03');
+  await expect.poll(shell.children).toEqual(['sleep 61']);
+  shell.write('kill %1\r');
+  await expect.poll(shell.children).toEqual([]);
+  shell.end();
+  await shell.ended;
+});
