@@ -5,13 +5,22 @@ import { makeHome } from './home.ts';
 test('without a window of its own the workbench opens once at the printed address', async () => {
   const app = await startApp();
   const [address] = await app.host.says(/http:\S+\/open\/\S+/);
-  expect((await fetch(address)).status).toBe(403);
+  const context = app.page.context();
+  // A cookie would go to every port of this machine.
+  expect(await context.cookies()).toEqual([]);
+  await app.page.reload();
+  await app.page.locator('.workbench').waitFor();
+  const stranger = await (await context.browser()!.newContext()).newPage();
+  for (const path of [address, '/']) {
+    await stranger.goto(new URL(path, address).href);
+    await stranger.getByText('This address belongs to a running workbench.').waitFor();
+  }
 
   // The system starts the application for a link without what the first one found in its environment.
   const again = startHost(app.home, { env: { KUV_IDE_APP_URL: '' } });
   const [next] = await again.says(/http:\S+\/open\/\S+/);
   expect(await again.ended).toBe(0);
-  expect((await fetch(next, { redirect: 'manual' })).status).toBe(303);
+  expect((await fetch(next)).status).toBe(200);
   await app.close();
 });
 
@@ -25,7 +34,7 @@ test.each([
   const host = startHost(home, { env });
   const [address] = await host.says(/http:\S+\/open\/\S+/);
   expect(host.output()).toContain(reason);
-  expect((await fetch(address, { redirect: 'manual' })).status).toBe(303);
+  expect((await fetch(address)).status).toBe(200);
   await host.stop();
   home.remove();
 });

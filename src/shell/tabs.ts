@@ -10,7 +10,7 @@ export function openTabs(
   reason: string,
 ): Windows {
   const invitation = () =>
-    `Open the workbench in a browser on this machine, once:\n${server.oneTimeAddress()}`;
+    `Open the workbench in a browser on this machine, once:\nhttp://127.0.0.1:${server.port}${server.oneTimePath()}`;
   return {
     invitation,
     async open(name) {

@@ -91,12 +91,10 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     });
     watch(browser);
     const origin = `http://${WORKBENCH_HOST}`;
-    const cookie = { ...server.cookie, url: origin, httpOnly: true, sameSite: 'Strict' } as const;
     await Promise.race([
       ended,
       Promise.all([
         pipe.send('Target.setDiscoverTargets', { discover: true }),
-        pipe.send('Storage.setCookies', { cookies: [cookie] }),
         // An engine that knows another set asks the person when it comes to it.
         pipe.send('Browser.grantPermissions', { origin, permissions: [...PERMISSIONS] }).catch(() => {}),
         firstArrival,
@@ -241,7 +239,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
         await step(pipe, await arrived).catch(() => {});
       }
       const { target, session } = open.get(name) ?? fail();
-      const url = `http://${WORKBENCH_HOST}/?window=${name}`;
+      const url = `http://${WORKBENCH_HOST}${server.oneTimePath()}?window=${name}`;
       const { errorText } = await pipe.send('Page.navigate', { url }, session);
       if (errorText) {
         const context = { scope: 'renderer', errorDescription: errorText, url };

@@ -1,13 +1,13 @@
 /**
- * The host's web server: it serves the workbench page and the bridge's socket, on the loopback address
- * alone. A page proves itself with a random key that it holds as a cookie; what comes without the key, or
- * from a page of another origin, gets nothing.
+ * The host's web server, on the loopback address alone: it serves the workbench's page to anyone on this machine, and
+ * the bridge to the page that holds the key. The key comes with the page that a one-time address opens, which keeps it
+ * in its storage: that belongs to this origin, while a cookie would go to every port of the machine.
  */
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { createReadStream, statSync } from 'node:fs';
+import { createReadStream, readFileSync, statSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { extname, join, normalize, sep } from 'node:path';
-import type { Duplex } from 'node:stream';
+import { type Duplex, pipeline } from 'node:stream';
 
 /** The name under which a desktop window knows the server: an address that outlives the port. */
 export const WORKBENCH_HOST = 'workbench.localhost';
@@ -26,79 +26,67 @@ const TYPES: Record<string, string> = {
   '.wasm': 'application/wasm',
 };
 
-const POLICY = [
-  "default-src 'self'",
-  "script-src 'self' 'wasm-unsafe-eval'",
-  "worker-src 'self' blob:",
-  "style-src 'self' 'unsafe-inline'",
-  "font-src 'self' data:",
-  "img-src 'self' data: blob: http: https:",
-  "media-src 'self' data: blob:",
-  "connect-src 'self' ws: blob: data:",
-  'frame-src http: https: data: blob:',
-  "frame-ancestors 'none'",
-  "base-uri 'none'",
-  "form-action 'none'",
-].join('; ');
+const HEADERS = {
+  'content-security-policy': [
+    "default-src 'self'",
+    "script-src 'self' 'wasm-unsafe-eval'",
+    "worker-src 'self' blob:",
+    "style-src 'self' 'unsafe-inline'",
+    "font-src 'self' data:",
+    "img-src 'self' data: blob: http: https:",
+    "media-src 'self' data: blob:",
+    "connect-src 'self' ws: blob: data:",
+    'frame-src http: https: data: blob:',
+    "frame-ancestors 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join('; '),
+  'x-content-type-options': 'nosniff',
+  'referrer-policy': 'no-referrer',
+};
 
-type Answerer = (request: IncomingMessage, response: ServerResponse) => void;
+type SocketTaker = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 
 export interface PageServer {
   readonly port: number;
-  /** The cookie that makes a page the workbench's own, for the shell to set in its windows. */
-  readonly cookie: { readonly name: string; readonly value: string };
-  /** An address that opens the workbench once, in any browser on this machine. */
-  oneTimeAddress(): string;
-  /** Takes over requests below a path, for example `/preview/`; they carry the key like all others. */
-  serve(prefix: string, answer: Answerer): void;
-  onSocket(take: (request: IncomingMessage, socket: Duplex, head: Buffer) => void): void;
+  /** A path that opens the workbench once, in whatever browser asks for it. */
+  oneTimePath(): string;
+  /** Takes the sockets of pages that hold the key. */
+  onSocket(take: SocketTaker): void;
   close(): void;
 }
 
 export async function startPageServer(pageFolder: string, userData: string): Promise<PageServer> {
   const key = randomBytes(24).toString('base64url');
-  const oneTimeKeys = new Set<string>();
-  const routes: [string, Answerer][] = [];
-  let takeSocket: (request: IncomingMessage, socket: Duplex, head: Buffer) => void = (_, socket) =>
-    socket.destroy();
+  const oneTimePaths = new Set<string>();
+  let takeSocket: SocketTaker = (_, socket) => socket.destroy();
 
   const server = createServer((request, response) => {
-    const path = new URL(request.url ?? '/', 'http://workbench').pathname;
-    if (!isOwnHost(request.headers.host, port)) return refuse(response, 421);
-    if (path.startsWith('/open/') && oneTimeKeys.delete(path.slice('/open/'.length))) {
-      response.writeHead(303, {
-        'set-cookie': `${cookieName}=${key}; HttpOnly; SameSite=Strict; Path=/`,
-        'cache-control': 'no-store',
-        location: '/',
-      });
-      return void response.end();
-    }
-    if (path !== '/splash.html' && !holdsKey(request, cookieName, key)) return refuse(response, 403);
-    const route = routes.find(([prefix]) => path.startsWith(prefix));
-    if (route) return route[1](request, response);
-    sendFile(pageFolder, path === '/' ? '/index.html' : path, response);
+    const path = pathOf(request);
+    if (!isOwnHost(request.headers.host, port)) refuse(response, 421);
+    else if (path === undefined) refuse(response, 400);
+    else if (oneTimePaths.delete(path)) sendKey(join(pageFolder, 'index.html'), key, response);
+    else if (path.startsWith(ONE_TIME)) refuse(response, 403);
+    else sendFile(pageFolder, path === '/' ? '/index.html' : path, response);
   });
   const port = await listen(server, preferredPort(userData));
-  const cookieName = `quorvia_${port}`;
 
   server.on('upgrade', (request, socket, head) => {
-    const own =
-      isOwnHost(request.headers.host, port) &&
-      request.headers.origin === `http://${request.headers.host}` &&
-      holdsKey(request, cookieName, key);
-    if (own) takeSocket(request, socket, head);
-    else socket.destroy();
+    // Until somebody takes the socket, nobody else hears that it broke.
+    socket.on('error', () => socket.destroy());
+    const { host, origin, 'sec-websocket-protocol': given = '' } = request.headers;
+    if (isOwnHost(host, port) && origin === `http://${host}` && isSame(given, key)) {
+      takeSocket(request, socket, head);
+    } else socket.destroy();
   });
 
   return {
     port,
-    cookie: { name: cookieName, value: key },
-    oneTimeAddress() {
-      const once = randomBytes(18).toString('base64url');
-      oneTimeKeys.add(once);
-      return `http://127.0.0.1:${port}/open/${once}`;
+    oneTimePath() {
+      const path = ONE_TIME + randomBytes(18).toString('base64url');
+      oneTimePaths.add(path);
+      return path;
     },
-    serve: (prefix, answer) => void routes.push([prefix, answer]),
     onSocket: (take) => {
       takeSocket = take;
     },
@@ -107,6 +95,18 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
       server.closeAllConnections();
     },
   };
+}
+
+const ONE_TIME = '/open/';
+
+/** Undefined for what is no path: a request may hold anything. */
+function pathOf({ url = '' }: IncomingMessage): string | undefined {
+  try {
+    const [path = ''] = url.split(/[?#]/);
+    return /^\/(?!\/)[^\0]*$/.test(decodeURIComponent(path)) ? decodeURIComponent(path) : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** The same port at each start where it is free: a browser keeps the page's storage by address. */
@@ -131,12 +131,9 @@ function isOwnHost(host: string | undefined, port: number): boolean {
   return host === WORKBENCH_HOST || host === `127.0.0.1:${port}` || host === `localhost:${port}`;
 }
 
-function holdsKey(request: IncomingMessage, cookieName: string, key: string): boolean {
-  const mark = `${cookieName}=`;
-  const cookie = (request.headers.cookie ?? '').split(/;\s*/).find((c) => c.startsWith(mark));
-  const given = Buffer.from(cookie?.slice(mark.length) ?? '');
-  const wanted = Buffer.from(key);
-  return given.length === wanted.length && timingSafeEqual(given, wanted);
+function isSame(given: string, key: string): boolean {
+  const [one, other] = [Buffer.from(given), Buffer.from(key)];
+  return one.length === other.length && timingSafeEqual(one, other);
 }
 
 function refuse(response: ServerResponse, status: number): void {
@@ -144,18 +141,24 @@ function refuse(response: ServerResponse, status: number): void {
   response.end('This address belongs to a running workbench. Start Quorvia to open it.');
 }
 
+function sendKey(page: string, key: string, response: ServerResponse): void {
+  response.writeHead(200, { ...HEADERS, 'content-type': TYPES['.html'], 'cache-control': 'no-store' });
+  response.end(
+    readFileSync(page, 'utf8').replace('<head>', `<head><meta name="workbench-key" content="${key}">`),
+  );
+}
+
 function sendFile(folder: string, path: string, response: ServerResponse): void {
-  const file = normalize(join(folder, decodeURIComponent(path)));
+  const file = normalize(join(folder, path));
   const found = file.startsWith(folder + sep) ? statSync(file, { throwIfNoEntry: false }) : undefined;
   if (!found?.isFile()) return refuse(response, 404);
   response.writeHead(200, {
+    ...HEADERS,
     'content-type': TYPES[extname(file)] ?? 'application/octet-stream',
     'content-length': found.size,
-    'content-security-policy': POLICY,
-    'x-content-type-options': 'nosniff',
-    'referrer-policy': 'no-referrer',
     // Built files carry their content's hash in their name; the page itself is asked for each time.
     'cache-control': path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
   });
-  createReadStream(file).pipe(response);
+  // Either end may break off.
+  pipeline(createReadStream(file), response, () => {});
 }

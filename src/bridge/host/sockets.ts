@@ -11,7 +11,7 @@ export function acceptPages(server: PageServer, bridge: Bridge): void {
       new WebSocketServer({ noServer: true, maxPayload: 256 * 1024 * 1024, perMessageDeflate: false }),
   );
   server.onSocket(async (request, socket, head) => {
-    const name = new URL(request.url ?? '/', 'http://workbench').searchParams.get('window');
+    const name = new URLSearchParams(request.url?.split('?')[1]).get('window');
     (await sockets).handleUpgrade(request, socket, head, (opened) =>
       bridge.connect(connectionOf(opened), name || undefined),
     );

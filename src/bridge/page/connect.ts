@@ -2,14 +2,36 @@
 import type { Connection } from '../connection.ts';
 import { connectHost, desktopIDE } from './bridge.ts';
 
-connectHost(openSocket(`ws://${location.host}/bridge${location.search}`));
+const KEY = 'kuv_ide_workbench_key';
+
+connectHost(openSocket());
 Object.defineProperty(window, 'desktopIDE', { value: desktopIDE, enumerable: true });
 
-function openSocket(address: string): Connection {
-  const socket = new WebSocket(address);
+/** Comes with the page when its address is opened for the first time; then it is kept, for reloads and further tabs. */
+function workbenchKey(): string {
+  const given = document.querySelector<HTMLMetaElement>('meta[name="workbench-key"]')?.content ?? '';
+  if (given) history.replaceState(null, '', `/${location.search}`);
+  try {
+    if (!given) return localStorage.getItem(KEY) ?? '';
+    localStorage.setItem(KEY, given);
+  } catch {
+    // Storage is switched off: the page works until it is loaded again.
+  }
+  return given;
+}
+
+function openSocket(): Connection {
+  const key = workbenchKey();
+  const socket = new WebSocket(`ws://${location.host}/bridge${location.search}`, key || []);
   const unsent: string[] = [];
+  let hasOpened = false;
   socket.addEventListener('open', () => {
+    hasOpened = true;
     for (const text of unsent.splice(0)) socket.send(text);
+  });
+  socket.addEventListener('close', () => {
+    // The server says there what this address is.
+    if (!hasOpened) location.replace('/open/');
   });
   return {
     send(text) {
