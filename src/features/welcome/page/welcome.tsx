@@ -1,12 +1,13 @@
 /** What the window shows while no folder is open: the ways to open one. */
 import './welcome.css';
 import { useSignal } from '@preact/signals';
-import { FolderOpen, FolderPlus, type LucideIcon, Search } from 'lucide-preact';
+import { FolderOpen, FolderPlus, type LucideIcon, Search, SquareTerminal } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { WelcomeUserBadge } from '../../account/page/badge.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
+import { connectViaSsh } from '../../ssh/page/connect.ts';
 import { report } from '../../status/page/status.ts';
 import { BrandLogo } from '../../workbench/page/brand.tsx';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
@@ -44,6 +45,12 @@ export function WelcomeScreen() {
       <div class="welcome-actions">
         <Action icon={FolderPlus} label="New project" detail="A fresh folder to build in" run={newProject} />
         <Action icon={FolderOpen} label="Open project" detail="A folder on this machine" run={openProject} />
+        <Action
+          icon={SquareTerminal}
+          label="Connect via SSH"
+          detail="A terminal on another machine"
+          run={connectViaSsh}
+        />
       </div>
       {welcomeNotes.value.map((note) => (
         <note.view key={note.id} />

@@ -2,6 +2,7 @@
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { settings } from '../../preferences/page/settings.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import {
   clampTerminalPanelHeight,
   getTerminalPanelMaxHeightPx,
@@ -26,8 +27,13 @@ export const bottomPanel: ReadonlySignal<string> = computed(() => {
   return tabs.some(({ id }) => id === tab.value) ? tab.value : tabs[0]!.id;
 });
 
+const onWelcome = signal(false);
+/** Whether it was last asked for while no folder was open: only then does it show below the welcome screen. */
+export const panelOnWelcome: ReadonlySignal<boolean> = onWelcome;
+
 /** Shows the bottom panel on a tab, or on the one it showed last. */
 export function showPanel(id: string = tab.peek()): void {
+  onWelcome.value = folder.peek() === '';
   tab.value = id;
   open.value = true;
 }

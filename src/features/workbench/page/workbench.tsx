@@ -38,6 +38,7 @@ import {
   hidePanel,
   keepPanelHeight,
   panelHeight,
+  panelOnWelcome,
   panelRatio,
   resizePanel,
   showPanel,
@@ -68,7 +69,7 @@ export function Workbench() {
         !hasFolder && 'layout--welcome',
         !sidebarShown.value && 'layout--hide-primary-sidebar',
         !assistantOpen.value && 'layout--hide-assistant',
-        assistantFloats.value && 'layout--floating-assistant',
+        hasFolder && assistantFloats.value && 'layout--floating-assistant',
         assistantCovers.value && 'layout--covered-editor',
       ]
         .filter(Boolean)
@@ -96,6 +97,7 @@ export function Workbench() {
           {Page && <Part key={fullPage.value ? 'full' : 'welcome'} view={Page} label="This page" />}
         </main>
       )}
+      {!hasFolder && panelOnWelcome.value && <BottomPanel />}
       <StatusBar />
     </div>
   );

@@ -1,0 +1,20 @@
+/** Opens a terminal on another machine. */
+import { askText } from '../../dialogs/page/dialogs.tsx';
+import { showStatus } from '../../status/page/status.ts';
+import { openTerminal } from '../../terminal/page/terminals.ts';
+import { readSshCommand } from '../ssh.ts';
+
+export async function connectViaSsh(): Promise<void> {
+  const answer = await askText({
+    title: 'Connect via SSH',
+    label: 'Enter SSH target (user@host)',
+    placeholder: 'ada@example.org',
+    confirmLabel: 'Connect',
+    check: (value) => readSshCommand(value).problem ?? '',
+  });
+  const { command } = readSshCommand(answer ?? '');
+  if (!command) return;
+  // A terminal of its own: in the one on show, some program may be waiting for input.
+  openTerminal().type(`${command}\r`);
+  showStatus(`Connecting via SSH: ${answer!.trim()}`);
+}
