@@ -8,10 +8,12 @@ import { render } from 'preact';
 import { desktopIDE } from './bridge/page/bridge.ts';
 import { installAccount } from './features/account/page/install.ts';
 import { installAgent } from './features/agent/page/install.tsx';
+import { AiColumn } from './features/chat/page/ai-column.tsx';
 import { installChat } from './features/chat/page/install.ts';
 import { installComposer } from './features/composer/page/install.tsx';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
 import { installEditor } from './features/editor/page/install.tsx';
+import { Panes } from './features/editor/page/panes.tsx';
 import { installExplorer } from './features/explorer/page/install.tsx';
 import { installHandoff } from './features/handoff/page/install.ts';
 import { installHealth } from './features/health/page/health-footer.tsx';
@@ -22,9 +24,10 @@ import { DevLog, installDevLogKey } from './features/status/page/dev-log.tsx';
 import { showFailure, showStatus } from './features/status/page/status.ts';
 import { installTerminals } from './features/terminal/page/install.ts';
 import { installWorkspace } from './features/welcome/page/install.tsx';
+import { WelcomeScreen } from './features/welcome/page/welcome.tsx';
 import { installLayout } from './features/workbench/page/install.ts';
 import { installKeys } from './features/workbench/page/keys.ts';
-import { Part } from './features/workbench/page/part.tsx';
+import { Places } from './features/workbench/page/part.tsx';
 import { overlays } from './features/workbench/page/places.ts';
 import { Workbench } from './features/workbench/page/workbench.tsx';
 import { installShellDialogs } from './shell/page/dialogs.tsx';
@@ -73,10 +76,8 @@ await Promise.race([Promise.all(installed), new Promise((resolve) => setTimeout(
 function Page() {
   return (
     <>
-      <Workbench />
-      {overlays.value.map(({ id, label, view }) => (
-        <Part key={id} view={view} label={label} />
-      ))}
+      <Workbench editors={Panes} assistant={AiColumn} welcome={WelcomeScreen} />
+      <Places of={overlays.value} />
       <Dialogs />
       <DevLog />
     </>

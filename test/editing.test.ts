@@ -20,7 +20,7 @@ afterEach(async () => {
 const openFolder = async ({ page, home }: App, name: string) => {
   const folderPath = join(home.folder, name);
   await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
-  await page.locator('.section').getByText(name, { exact: true }).first().waitFor();
+  await page.locator('.sidebar-section').getByText(name, { exact: true }).first().waitFor();
 };
 const inTree = ({ page }: App, name: string) => page.getByRole('treeitem', { name, exact: true });
 const tab = ({ page }: App, name: string) =>

@@ -20,6 +20,7 @@ interface Frame {
   ran(): string[];
   showPanel(id?: string): void;
   mend(): void;
+  openPreview(): void;
   openDialog(draw: () => string, options: { kind: string }): Promise<unknown>;
   logDev(entry: { ts: number; message: string }): void;
   setKeybindings(chords: Record<string, string>): void;
@@ -114,7 +115,7 @@ describe('columns and panel', () => {
     expect(await height('.bottom-panel')).toBe(260);
   });
 
-  test('a narrower window narrows the columns; in a narrow one the AI column floats', async () => {
+  test('a narrower window narrows the columns until it grows; in a narrow one the AI column floats', async () => {
     await drag('Width of the side bar', 400, 0);
     await page.setViewportSize({ width: 1100, height: 800 });
     await expect.poll(() => width('.sidebar')).toBe(680);
@@ -124,6 +125,25 @@ describe('columns and panel', () => {
     expect(await width('.editor-area')).toBe(1100 - 680);
     expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(1100);
     expect(await page.evaluate(() => localStorage.getItem('kuv_ide_primary_sidebar_width_px'))).toBe('772');
+    await page.setViewportSize({ width: 1600, height: 1000 });
+    await expect.poll(() => width('.sidebar')).toBe(772);
+    expect(await width('.assistant')).toBe(380);
+  });
+
+  test('the AI column gives way to the code before it covers any', async () => {
+    await openAssistant();
+    await page.setViewportSize({ width: 1040, height: 800 });
+    await expect.poll(() => width('.assistant')).toBe(300);
+    expect(await width('.editor-area')).toBe(1040 - 372 - 300);
+  });
+
+  test('a panel beside the editors is pulled wider by its edge and leaves the editor its part', async () => {
+    await page.evaluate(() => frame.openPreview());
+    expect([await width('.side-panel'), await width('.editor-area')]).toEqual([420, 1600 - 372 - 420]);
+    await drag('Resize Preview', -100, 0);
+    expect(await width('.side-panel')).toBe(520);
+    await page.setViewportSize({ width: 1000, height: 800 });
+    await expect.poll(() => width('.editor-area')).toBe(240);
   });
 });
 

@@ -1,5 +1,6 @@
 /** Fills every place of the frame with something small, so that a test can drive the frame by itself. */
 import '../../src/ui/base.css';
+import { signal } from '@preact/signals';
 import { Files, Search } from 'lucide-preact';
 import { Fragment, h, render } from 'preact';
 import { confirm, Dialogs, openDialog } from '../../src/features/dialogs/page/dialogs.tsx';
@@ -10,10 +11,12 @@ import { DevLog, installDevLogKey } from '../../src/features/status/page/dev-log
 import { logDev } from '../../src/features/status/page/status.ts';
 import { COMMAND_ROWS } from '../../src/features/workbench/menus.ts';
 import { addCommands, addLiveRows } from '../../src/features/workbench/page/commands.ts';
+import { EmptyState } from '../../src/features/workbench/page/empty-state.tsx';
+import { createExtent } from '../../src/features/workbench/page/extent.ts';
 import { installLayout } from '../../src/features/workbench/page/install.ts';
 import { installKeys } from '../../src/features/workbench/page/keys.ts';
 import { hidePanel, showPanel } from '../../src/features/workbench/page/panel.ts';
-import { addPanelTab, addSidebarSection, assistantColumn } from '../../src/features/workbench/page/places.ts';
+import { addPanelTab, addSidebarSection, addSidePanel } from '../../src/features/workbench/page/places.ts';
 import { Workbench } from '../../src/features/workbench/page/workbench.tsx';
 import { adoptFolder } from '../../src/features/workspace/page/folder.ts';
 
@@ -48,7 +51,15 @@ const fail = () => {
   return h('p', null, 'No problems');
 };
 addPanelTab({ id: 'problems', label: 'Problems', order: 2, view: fail });
-assistantColumn.value = field('prompt');
+const isPreviewOpen = signal(false);
+addSidePanel({
+  id: 'preview',
+  label: 'Preview',
+  order: 1,
+  isOpen: isPreviewOpen,
+  width: createExtent({ start: 420, least: 280, most: () => 700, keep: () => {} }),
+  view: field('address'),
+});
 
 Object.assign(window, {
   frame: {
@@ -60,10 +71,12 @@ Object.assign(window, {
     confirmWithRemember,
     logDev,
     setKeybindings: (chords: unknown) => changeSettings({ keybindings: readKeybindings(chords) }),
+    openPreview: () => (isPreviewOpen.value = true),
     mend: () => (isBroken = false),
     ran: () => ran.splice(0),
   },
 });
 
+const workbench = { editors: EmptyState, assistant: field('prompt'), welcome: say('Welcome') };
 await adoptFolder('/home/ann/bookshop');
-render(h(Fragment, null, h(Workbench, null), h(Dialogs, null), h(DevLog, null)), document.body);
+render(h(Fragment, null, h(Workbench, workbench), h(Dialogs, null), h(DevLog, null)), document.body);

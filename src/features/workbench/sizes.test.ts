@@ -1,8 +1,5 @@
 import { expect, test } from 'vitest';
 import {
-  clampAssistantPanelWidthPx,
-  clampPrimarySidebarWidthPx,
-  clampTerminalPanelHeight,
   getAssistantPanelMaxPx,
   getPrimarySidebarMaxPx,
   getTerminalPanelMaxHeightPx,
@@ -18,19 +15,14 @@ test.each([
   [1920, 900],
 ])('in a window of %i px the sidebar may be %i px wide', (window, most) => {
   expect(getPrimarySidebarMaxPx(window)).toBe(most);
-  expect(clampPrimarySidebarWidthPx(1500, window)).toBe(most);
-  expect(clampPrimarySidebarWidthPx(100, window)).toBe(212);
 });
 
 test.each([
-  [600, 252, 300],
-  [1000, 372, 388],
-  [1000, 0, 720],
-  [1460, 372, 720],
-])('in a window of %i px beside a sidebar of %i the AI column may be %i px wide', (window, sidebar, most) => {
-  expect(getAssistantPanelMaxPx(window, sidebar)).toBe(most);
-  expect(clampAssistantPanelWidthPx(2000, window, sidebar)).toBe(most);
-  expect(clampAssistantPanelWidthPx(1, window, sidebar)).toBe(280);
+  [348, 300],
+  [1000, 580],
+  [1228, 720],
+])('where the sidebar leaves %i px the AI column may be %i px wide', (room, most) => {
+  expect(getAssistantPanelMaxPx(room)).toBe(most);
 });
 
 test.each([
@@ -42,8 +34,6 @@ test.each([
   [1000, 0, 550],
 ])('in a window %i px high with a share of %d the bottom panel may be %i px high', (window, ratio, most) => {
   expect(getTerminalPanelMaxHeightPx(window, ratio)).toBe(most);
-  expect(clampTerminalPanelHeight(700, window, ratio)).toBe(most);
-  expect(clampTerminalPanelHeight(100, window, ratio)).toBe(170);
 });
 
 test('what is stored counts only when it is a size', () => {

@@ -10,8 +10,8 @@ const PRIMARY_SIDEBAR_WINDOW_RESERVE_PX = 420;
 export const ASSISTANT_PANEL_WIDTH_DEFAULT = 380;
 export const ASSISTANT_PANEL_MIN_PX = 280;
 const ASSISTANT_PANEL_MAX_CAP_PX = 720;
-/** Kept free for the editor. */
-const ASSISTANT_PANEL_EDITOR_RESERVE_PX = 240;
+/** Kept free for the editor: enough to read and write code in. */
+const ASSISTANT_PANEL_EDITOR_RESERVE_PX = 420;
 
 /** In a window this wide or narrower the AI column floats over the editor. */
 export const FLOATING_MAX_WINDOW_PX = 1460;
@@ -29,19 +29,9 @@ export const getPrimarySidebarMaxPx = (windowWidth: number): number =>
     PRIMARY_SIDEBAR_MAX_CAP_PX,
   );
 
-export const clampPrimarySidebarWidthPx = (width: number, windowWidth: number): number =>
-  Math.round(within(PRIMARY_SIDEBAR_MIN_PX, width, getPrimarySidebarMaxPx(windowWidth)));
-
-/** `sidebar` is the sidebar's width, 0 while it is hidden. */
-export const getAssistantPanelMaxPx = (windowWidth: number, sidebar: number): number =>
-  within(
-    ASSISTANT_PANEL_MIN_PX + 20,
-    windowWidth - sidebar - ASSISTANT_PANEL_EDITOR_RESERVE_PX,
-    ASSISTANT_PANEL_MAX_CAP_PX,
-  );
-
-export const clampAssistantPanelWidthPx = (width: number, windowWidth: number, sidebar: number): number =>
-  Math.round(within(ASSISTANT_PANEL_MIN_PX, width, getAssistantPanelMaxPx(windowWidth, sidebar)));
+/** `room`: what the sidebar leaves of the window. */
+export const getAssistantPanelMaxPx = (room: number): number =>
+  within(ASSISTANT_PANEL_MIN_PX + 20, room - ASSISTANT_PANEL_EDITOR_RESERVE_PX, ASSISTANT_PANEL_MAX_CAP_PX);
 
 /** The bottom panel takes at most `ratio` of the window and leaves the editor 240 px, but may always reach 280. */
 export function getTerminalPanelMaxHeightPx(windowHeight: number, ratio: number): number {
@@ -49,9 +39,6 @@ export function getTerminalPanelMaxHeightPx(windowHeight: number, ratio: number)
   const share = within(0.45, ratio || TERMINAL_PANEL_RATIO_DEFAULT, 0.62);
   return Math.max(280, Math.min(Math.floor(height * share), height - 240));
 }
-
-export const clampTerminalPanelHeight = (height: number, windowHeight: number, ratio: number): number =>
-  Math.round(within(TERMINAL_PANEL_MIN_HEIGHT, height, getTerminalPanelMaxHeightPx(windowHeight, ratio)));
 
 /** A stored size; anything that is not a number above 0 gives undefined. */
 export function readSize(stored: string | null): number | undefined {

@@ -3,6 +3,7 @@ import './composer.css';
 import { ArrowUp, ChevronDown, Globe, Image as ImageIcon, Square, X } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
+import { Places } from '../../workbench/page/part.tsx';
 import { composerItems } from '../../workbench/page/places.ts';
 import { ALLOWED_MIME_TYPES } from '../images.ts';
 import { MODEL_OPTIONS } from '../models.ts';
@@ -37,9 +38,7 @@ export function Composer() {
       data-running={running.value || undefined}
       data-locked={demoRunning.value || undefined}
     >
-      {composerItems.value.map(({ id, view: View }) => (
-        <View key={id} />
-      ))}
+      <Places of={composerItems.value} isSmall />
       <Images />
       <Prompt card={card} />
       <div class="composer-footer">

@@ -3,7 +3,7 @@
 import { effect } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
-import { addWelcomeNote, editorArea } from '../../workbench/page/places.ts';
+import { addWelcomeNote } from '../../workbench/page/places.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
 import { activeDocument, documents } from './documents.ts';
@@ -11,7 +11,6 @@ import { hasUnsavedUntitled, holdsUntitledText, installDrafts, mayClose, syncDra
 import { initMonacoEditor } from './editors.ts';
 import { installFollowDisk } from './follow-disk.ts';
 import { installMarks } from './marks.ts';
-import { Panes } from './panes.tsx';
 import { installWordCompletion } from './word-completion.ts';
 
 export function installEditor(): void {
@@ -21,7 +20,6 @@ export function installEditor(): void {
   installEditorCommands();
   installMarks();
   installWordCompletion();
-  editorArea.value = Panes;
   addWelcomeNote({ id: 'texts', label: 'Unsaved texts', order: 20, view: WaitingTexts });
 
   holdWindow({ isUnsaved: hasUnsavedUntitled, leave: mayClose });

@@ -4,26 +4,27 @@ import { SquareSplitHorizontal } from 'lucide-preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { chordText, runCommand } from '../../workbench/page/commands.ts';
 import { EmptyState } from '../../workbench/page/empty-state.tsx';
-import { editorActions } from '../../workbench/page/places.ts';
+import { Part, Places } from '../../workbench/page/part.tsx';
+import { documentViews, editorActions, openOne } from '../../workbench/page/places.ts';
 import { activeDocument, isSplit, type Pane } from './documents.ts';
 import { containers } from './editors.ts';
 import { Tabs } from './tabs.tsx';
 
 export function Panes() {
   const isEmpty = !activeDocument.value;
+  const view = openOne(documentViews.value);
   return (
     <>
       <header class="editor-bar">
         <Tabs />
         <div class="editor-actions">
           <SplitButton />
-          {editorActions.value.map((action) => (
-            <action.view key={action.id} />
-          ))}
+          <Places of={editorActions.value} isSmall />
         </div>
       </header>
-      {isEmpty && <EmptyState />}
-      <div class="panes" hidden={isEmpty}>
+      {view && <Part key={view.id} view={view.view} label={view.label} />}
+      {isEmpty && !view && <EmptyState />}
+      <div class="panes" hidden={isEmpty || view !== undefined}>
         <Place pane="primary" />
         {isSplit.value && <Place pane="secondary" />}
       </div>

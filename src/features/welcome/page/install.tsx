@@ -1,8 +1,7 @@
-/** The open folder's place in the workbench: its commands, and the welcome screen while there is none. */
+/** What menus and keys can do with the open folder. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { addCommands, addLiveRows } from '../../workbench/page/commands.ts';
-import { welcomeScreen } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import {
   closeFolder,
@@ -14,10 +13,8 @@ import {
   takeUpFolder,
 } from '../../workspace/page/opening.ts';
 import { basename } from '../../workspace/paths.ts';
-import { WelcomeScreen } from './welcome.tsx';
 
 export async function installWorkspace(): Promise<void> {
-  welcomeScreen.value = WelcomeScreen;
   const hasFolder = () => folder.value !== '';
   addCommands(
     { id: 'open-workspace', label: 'Open Folder...', run: openProject },

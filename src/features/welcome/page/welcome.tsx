@@ -11,6 +11,7 @@ import { connectViaSsh } from '../../ssh/page/connect.ts';
 import { report } from '../../status/page/status.ts';
 import { BrandLogo } from '../../workbench/page/brand.tsx';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
+import { Places } from '../../workbench/page/part.tsx';
 import { welcomeNotes } from '../../workbench/page/places.ts';
 import {
   createProject,
@@ -52,9 +53,7 @@ export function WelcomeScreen() {
           run={connectViaSsh}
         />
       </div>
-      {welcomeNotes.value.map((note) => (
-        <note.view key={note.id} />
-      ))}
+      <Places of={welcomeNotes.value} isSmall />
       <label class="welcome-search">
         <Search size={15} aria-hidden="true" />
         <input

@@ -46,7 +46,7 @@ export function EmptyState() {
           <li key={shortcut.command}>
             <button
               type="button"
-              class="shortcut"
+              class="empty-state-shortcut"
               data-tip={`Click to run: ${shortcut.label}`}
               onClick={() => void run(shortcut)}
             >

@@ -2,20 +2,25 @@
  * The columns of the workbench: which section the sidebar shows, whether the sidebar and the AI column are
  * open, and how wide they are.
  */
-import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { changeSettings, saveSettings, settings } from '../../preferences/page/settings.ts';
 import { showStatus } from '../../status/page/status.ts';
 import {
+  ASSISTANT_PANEL_MIN_PX,
   ASSISTANT_PANEL_WIDTH_DEFAULT,
-  clampAssistantPanelWidthPx,
-  clampPrimarySidebarWidthPx,
   FLOATING_MAX_WINDOW_PX,
   getAssistantPanelMaxPx,
+  getPrimarySidebarMaxPx,
+  PRIMARY_SIDEBAR_MIN_PX,
   PRIMARY_SIDEBAR_WIDTH_DEFAULT,
   readSize,
 } from '../sizes.ts';
+import { createExtent } from './extent.ts';
 import { sidebarSections } from './places.ts';
+
+const SIDEBAR_WIDTH_KEY = 'kuv_ide_primary_sidebar_width_px';
+const ASSISTANT_WIDTH_KEY = 'kuv_ide_assistant_panel_width_px';
 
 /** Inner size of the window in px. */
 export const windowSize = signal({ width: window.innerWidth, height: window.innerHeight });
@@ -34,57 +39,34 @@ const open = signal(false);
 /** Whether the AI column shows. It starts closed. */
 export const assistantOpen: ReadonlySignal<boolean> = open;
 
+export const sidebarWidth = createExtent({
+  start: readSize(readText(SIDEBAR_WIDTH_KEY)) ?? PRIMARY_SIDEBAR_WIDTH_DEFAULT,
+  least: PRIMARY_SIDEBAR_MIN_PX,
+  most: () => getPrimarySidebarMaxPx(windowSize.value.width),
+  keep: (px) => writeText(SIDEBAR_WIDTH_KEY, String(px)),
+});
+
+const besideSidebar = computed(
+  () => windowSize.value.width - (sidebarShown.value ? sidebarWidth.now.value : 0),
+);
+export const assistantWidth = createExtent({
+  start: readSize(readText(ASSISTANT_WIDTH_KEY)) ?? ASSISTANT_PANEL_WIDTH_DEFAULT,
+  least: ASSISTANT_PANEL_MIN_PX,
+  most: () => getAssistantPanelMaxPx(besideSidebar.value),
+  keep: (px) => writeText(ASSISTANT_WIDTH_KEY, String(px)),
+});
+
 /** Whether the AI column lies over the editor instead of beside it. */
 export const assistantFloats = computed(() => windowSize.value.width <= FLOATING_MAX_WINDOW_PX);
 
 /** The editor keeps clear of a floating AI column as long as this much is left to it, in px. */
-const USEFUL_EDITOR_WIDTH = 420;
-export const assistantCovers = computed(() => {
-  const taken = (sidebarShown.value ? sidebar.width.value : 0) + assistant.width.value;
-  return assistantFloats.value && windowSize.value.width - taken < USEFUL_EDITOR_WIDTH;
-});
+const LEAST_EDITOR_WIDTH = 240;
+export const assistantCovers = computed(
+  () => assistantFloats.value && besideSidebar.value - assistantWidth.now.value < LEAST_EDITOR_WIDTH,
+);
 
-interface Column {
-  readonly key: string;
-  readonly normal: number;
-  readonly clamp: (width: number) => number;
-}
-
-const room = () => windowSize.peek().width;
-const sidebar = column({
-  key: 'kuv_ide_primary_sidebar_width_px',
-  normal: PRIMARY_SIDEBAR_WIDTH_DEFAULT,
-  clamp: (width) => clampPrimarySidebarWidthPx(width, room()),
-});
-const takenBySidebar = () => (sidebarShown.peek() ? sidebar.width.peek() : 0);
-const assistant = column({
-  key: 'kuv_ide_assistant_panel_width_px',
-  normal: ASSISTANT_PANEL_WIDTH_DEFAULT,
-  clamp: (width) => clampAssistantPanelWidthPx(width, room(), takenBySidebar()),
-});
-
-function column({ key, normal, clamp }: Column) {
-  const width = signal(clamp(readSize(readText(key)) ?? normal));
-  return {
-    /** In force now, in px. */
-    width: width as ReadonlySignal<number>,
-    resize: (to: number) => void (width.value = clamp(to)),
-    /** Keeps the width in force for the next start and for other windows. */
-    keep: () => writeText(key, String(width.peek())),
-  };
-}
-
-export { assistant as assistantWidth, sidebar as sidebarWidth };
-
-// A smaller window narrows the columns, the sidebar first; what is stored stays as the person left it.
 window.addEventListener('resize', () => {
   windowSize.value = { width: window.innerWidth, height: window.innerHeight };
-  sidebar.resize(sidebar.width.peek());
-  assistant.resize(assistant.width.peek());
-});
-effect(() => {
-  void sidebarShown.value;
-  assistant.resize(assistant.width.peek());
 });
 
 /** Shows a section of the sidebar, and the sidebar with it. */
@@ -111,13 +93,13 @@ let widthBefore: number | undefined;
 /** Widens the AI column as far as it goes, or gives it back the width that it had. */
 export function toggleAssistantPanelMaxWidth(): void {
   setAssistantPanelOpen(true);
-  const most = getAssistantPanelMaxPx(room(), takenBySidebar());
-  const now = assistant.width.peek();
+  const most = assistantWidth.most.peek();
+  const now = assistantWidth.now.peek();
   const isWidest = now >= most - 8;
   const target = widthBefore ?? (isWidest ? ASSISTANT_PANEL_WIDTH_DEFAULT : most);
   const maximised = widthBefore === undefined ? !isWidest : widthBefore >= most - 8;
   widthBefore = widthBefore === undefined ? now : undefined;
-  assistant.resize(target);
-  assistant.keep();
+  assistantWidth.resize(target);
+  assistantWidth.keep();
   showStatus(maximised ? 'AI panel maximized' : 'AI panel width restored');
 }

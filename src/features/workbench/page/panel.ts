@@ -4,13 +4,14 @@ import { readText, writeText } from '../../../ui/storage.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import {
-  clampTerminalPanelHeight,
   getTerminalPanelMaxHeightPx,
   readRatio,
   readSize,
   TERMINAL_PANEL_HEIGHT_DEFAULT,
+  TERMINAL_PANEL_MIN_HEIGHT,
   TERMINAL_PANEL_RATIO_DEFAULT,
 } from '../sizes.ts';
+import { createExtent, type Extent } from './extent.ts';
 import { windowSize } from './layout.ts';
 import { panelTabs } from './places.ts';
 
@@ -42,40 +43,42 @@ export function hidePanel(): void {
   open.value = false;
 }
 
-export const panelRatio = signal(TERMINAL_PANEL_RATIO_DEFAULT);
-const height = signal(TERMINAL_PANEL_HEIGHT_DEFAULT);
-const clamp = (px: number) => clampTerminalPanelHeight(px, windowSize.value.height, panelRatio.value);
+const storedHeight = () => readSize(readText(TERMINAL_PANEL_HEIGHT_KEY));
+const storedRatio = () => readRatio(readText(TERMINAL_PANEL_MAX_RATIO_KEY));
+
+/** The share of the window's height that the panel may take. */
+const ratio = signal(storedRatio() ?? TERMINAL_PANEL_RATIO_DEFAULT);
+const height = createExtent({
+  start: storedHeight() ?? TERMINAL_PANEL_HEIGHT_DEFAULT,
+  least: TERMINAL_PANEL_MIN_HEIGHT,
+  most: () => getTerminalPanelMaxHeightPx(windowSize.value.height, ratio.value),
+  keep: (px) => writeText(TERMINAL_PANEL_HEIGHT_KEY, String(px)),
+});
 
 /** Whether the panel is as high as the window allows; a restart forgets it. */
-export const panelMaximized = signal(false);
+const isMaximized = signal(false);
 
-/** On screen, in px. */
-export const panelHeight = computed(() =>
-  panelMaximized.value
-    ? getTerminalPanelMaxHeightPx(windowSize.value.height, panelRatio.value)
-    : clamp(height.value),
-);
-
-/** Gives the panel a height; a maximised one becomes an ordinary one of that height. */
-export function resizePanel(px: number): void {
-  height.value = clamp(px);
-  panelMaximized.value = false;
-}
-
-export const keepPanelHeight = (): void => writeText(TERMINAL_PANEL_HEIGHT_KEY, String(height.peek()));
+export const panelHeight: Extent = {
+  ...height,
+  now: computed(() => (isMaximized.value ? height.most.value : height.now.value)),
+  /** A maximised panel becomes an ordinary one of that height. */
+  resize(to) {
+    height.resize(to);
+    isMaximized.value = false;
+  },
+};
 
 export function togglePanelMaximized(): void {
-  panelMaximized.value = !panelMaximized.peek();
-  if (!panelMaximized.peek()) keepPanelHeight();
+  isMaximized.value = !isMaximized.peek();
+  if (!isMaximized.peek()) height.keep();
 }
 
 /** Takes over the height and share that this or another window has stored, where that is wanted. */
 export function pullSharedTerminalLayoutFromStorage(): void {
   if (!settings.peek().uiPreferences.syncLayoutsAcrossWindows) return;
-  height.value = clamp(readSize(readText(TERMINAL_PANEL_HEIGHT_KEY)) ?? height.peek());
-  panelRatio.value = readRatio(readText(TERMINAL_PANEL_MAX_RATIO_KEY)) ?? panelRatio.peek();
+  ratio.value = storedRatio() ?? ratio.peek();
+  height.resize(storedHeight() ?? height.now.peek());
 }
-pullSharedTerminalLayoutFromStorage();
 
 window.addEventListener('storage', ({ key, newValue }) => {
   const isOurs = key === TERMINAL_PANEL_HEIGHT_KEY || key === TERMINAL_PANEL_MAX_RATIO_KEY;

@@ -6,6 +6,7 @@ import { type ReadonlySignal, signal } from '@preact/signals';
 import type { LucideIcon } from 'lucide-preact';
 import type { ComponentType } from 'preact';
 import type { PanelId } from '../../preferences/panels.ts';
+import type { Extent } from './extent.ts';
 
 export interface Place {
   readonly id: string;
@@ -67,12 +68,26 @@ export const [composerItems, addComposerItem] = places<Place>();
 /** Buttons at the right end of the editor's tabs: what can be done with the file on show. */
 export const [editorActions, addEditorAction] = places<Place>();
 
-/** What fills the middle of the workbench and its right column. */
-export const editorArea = signal<ComponentType | null>(null);
-export const assistantColumn = signal<ComponentType | null>(null);
-/** What shows while no folder is open. */
-export const welcomeScreen = signal<ComponentType | null>(null);
-/** A line on that screen about what waits for a folder; its view draws nothing while nothing does. */
+/** A line on the welcome screen about what waits for a folder; its view draws nothing while nothing does. */
 export const [welcomeNotes, addWelcomeNote] = places<Place>();
+
+/** It shows while the feature that it belongs to says so. */
+export interface OpenPlace extends Place {
+  readonly isOpen: ReadonlySignal<boolean>;
+}
+
+/** Where there is room for one: the first that wants to show. */
+export const openOne = <P extends OpenPlace>(all: readonly P[]): P | undefined =>
+  all.find(({ isOpen }) => isOpen.value);
+
+/** A panel to the right of the editors; several may be open. */
+export interface SidePanel extends OpenPlace {
+  readonly width: Extent;
+}
+export const [sidePanels, addSidePanel] = places<SidePanel>();
+
+/** What stands in the editors' place, below their tabs: a preview of the document on show, for example. */
+export const [documentViews, addDocumentView] = places<OpenPlace>();
+
 /** A page that takes the window while no folder is open, in the welcome screen's place. */
-export const fullPage = signal<ComponentType | null>(null);
+export const [fullPages, addFullPage] = places<OpenPlace>();

@@ -1,6 +1,10 @@
-/** The line between two parts of the workbench that can be dragged, or moved with the arrow keys. */
+/**
+ * The line between two parts of the workbench that can be dragged, or moved with the arrow keys. It stands in the
+ * part whose extent it changes.
+ */
 import type { TargetedKeyboardEvent, TargetedPointerEvent } from 'preact';
 import { useRef } from 'preact/hooks';
+import type { Extent } from './extent.ts';
 
 interface HandleProps {
   readonly label: string;
@@ -8,13 +12,7 @@ interface HandleProps {
   readonly kind: 'column' | 'row';
   /** 1 when moving right or down makes the part larger, else -1. */
   readonly grows: 1 | -1;
-  /** In px. */
-  readonly value: number;
-  readonly min: number;
-  readonly max: number;
-  readonly onResize: (to: number) => void;
-  /** After a drag or a key. */
-  readonly onDone: () => void;
+  readonly extent: Extent;
   readonly onDoubleClick?: () => void;
 }
 
@@ -27,7 +25,10 @@ const KEYS = {
 const AFTER_DRAG = 150;
 
 export function ResizeHandle(props: HandleProps) {
-  const { kind, grows, value, min, max, onResize, onDone } = props;
+  const { kind, grows, extent } = props;
+  /** Where there is little room the part is smaller than its extent. */
+  const sizeOf = (handle: HTMLElement) =>
+    handle.parentElement![kind === 'column' ? 'offsetWidth' : 'offsetHeight'];
   const movedAt = useRef(Number.NEGATIVE_INFINITY);
 
   const drag = (event: TargetedPointerEvent<HTMLDivElement>) => {
@@ -36,6 +37,7 @@ export function ResizeHandle(props: HandleProps) {
     const handle = event.currentTarget;
     const along = (at: PointerEvent) => (kind === 'column' ? at.clientX : at.clientY);
     const start = along(event);
+    const size = sizeOf(handle);
     handle.setPointerCapture(event.pointerId);
     // Frames and editors would swallow the drag: the style sheet keeps them out of it.
     document.body.dataset.resizing = kind;
@@ -44,7 +46,7 @@ export function ResizeHandle(props: HandleProps) {
     const move = (at: PointerEvent) => {
       moved = true;
       movedAt.current = performance.now();
-      onResize(value + grows * (along(at) - start));
+      extent.resize(size + grows * (along(at) - start));
     };
     handle.addEventListener('pointermove', move);
     handle.addEventListener(
@@ -53,7 +55,7 @@ export function ResizeHandle(props: HandleProps) {
         handle.removeEventListener('pointermove', move);
         delete document.body.dataset.resizing;
         delete handle.dataset.dragging;
-        if (moved) onDone();
+        if (moved) extent.keep();
       },
       { once: true },
     );
@@ -63,8 +65,8 @@ export function ResizeHandle(props: HandleProps) {
     const way = (KEYS[kind] as Record<string, number>)[event.key];
     if (!way) return;
     event.preventDefault();
-    onResize(value + way * grows * (event.shiftKey ? 24 : 8));
-    onDone();
+    extent.resize(sizeOf(event.currentTarget) + way * grows * (event.shiftKey ? 24 : 8));
+    extent.keep();
   };
 
   return (
@@ -74,9 +76,9 @@ export function ResizeHandle(props: HandleProps) {
       tabIndex={0}
       aria-label={props.label}
       aria-orientation={kind === 'column' ? 'vertical' : 'horizontal'}
-      aria-valuenow={value}
-      aria-valuemin={min}
-      aria-valuemax={max}
+      aria-valuenow={extent.now.value}
+      aria-valuemin={extent.least}
+      aria-valuemax={extent.most.value}
       data-kind={kind}
       onPointerDown={drag}
       onKeyDown={press}

@@ -4,21 +4,13 @@
  */
 import './workbench.css';
 import { PanelBottom, PanelLeft, PanelRight, Search, Settings, Sparkles, X } from 'lucide-preact';
+import type { ComponentType } from 'preact';
 import { useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { StatusLine } from '../../status/page/status-line.tsx';
 import { folder } from '../../workspace/page/folder.ts';
-import {
-  ASSISTANT_PANEL_MIN_PX,
-  getAssistantPanelMaxPx,
-  getPrimarySidebarMaxPx,
-  getTerminalPanelMaxHeightPx,
-  PRIMARY_SIDEBAR_MIN_PX,
-  TERMINAL_PANEL_MIN_HEIGHT,
-} from '../sizes.ts';
 import { BrandLogo } from './brand.tsx';
 import { chordText, findCommand, runCommand } from './commands.ts';
-import { EmptyState } from './empty-state.tsx';
 import {
   assistantCovers,
   assistantFloats,
@@ -30,37 +22,39 @@ import {
   sidebarWidth,
   toggleAssistantPanel,
   togglePrimarySidebar,
-  windowSize,
 } from './layout.ts';
 import { MenuBar } from './menu-bar.tsx';
 import {
   bottomPanel,
   hidePanel,
-  keepPanelHeight,
   panelHeight,
   panelOnWelcome,
-  panelRatio,
-  resizePanel,
   showPanel,
   togglePanelMaximized,
 } from './panel.ts';
-import { Part } from './part.tsx';
+import { Part, Places } from './part.tsx';
 import {
-  assistantColumn,
-  editorArea,
-  fullPage,
+  fullPages,
+  openOne,
   type Place,
   panelTabs,
   sidebarSections,
+  sidePanels,
   statusItems,
   titleItems,
-  welcomeScreen,
 } from './places.ts';
 import { ResizeHandle } from './resize-handle.tsx';
 
-export function Workbench() {
+interface WorkbenchProps {
+  /** What fills the middle, the right column, and the window while no folder is open. */
+  readonly editors: ComponentType;
+  readonly assistant: ComponentType;
+  readonly welcome: ComponentType;
+}
+
+export function Workbench({ editors, assistant, welcome }: WorkbenchProps) {
   const hasFolder = folder.value.trim() !== '';
-  const Page = fullPage.value ?? welcomeScreen.value;
+  const page = openOne(fullPages.value);
   return (
     <div
       id="rootLayout"
@@ -75,26 +69,36 @@ export function Workbench() {
         .filter(Boolean)
         .join(' ')}
       style={{
-        '--primary-sidebar-width': `${sidebarWidth.width.value}px`,
-        '--assistant-panel-width': `${assistantWidth.width.value}px`,
-        '--terminal-panel-height': `${panelHeight.value}px`,
+        '--primary-sidebar-width': `${sidebarWidth.now.value}px`,
+        '--assistant-panel-width': `${assistantWidth.now.value}px`,
+        '--terminal-panel-height': `${panelHeight.now.value}px`,
       }}
     >
-      <TitleBar hasFolder={hasFolder} />
+      <TitleBar hasFolder={hasFolder} isWelcome={!hasFolder && !page} />
       {hasFolder ? (
-        <div class="columns">
+        <div class="workbench-columns">
           <Sidebar />
-          <div class="middle">
-            <main class="editor-area">
-              <Part view={editorArea.value ?? EmptyState} label="The editor" />
-            </main>
+          <div class="workbench-middle">
+            <div class="editor-row">
+              <main class="editor-area">
+                <Part view={editors} label="The editor" />
+              </main>
+              <SidePanels />
+            </div>
             <BottomPanel />
           </div>
-          <AssistantColumn />
+          <aside class="assistant" aria-label="AI" hidden={!assistantOpen.value}>
+            <ResizeHandle kind="column" grows={-1} label="Width of the AI panel" extent={assistantWidth} />
+            <Part view={assistant} label="The AI panel" />
+          </aside>
         </div>
       ) : (
         <main class="full-page">
-          {Page && <Part key={fullPage.value ? 'full' : 'welcome'} view={Page} label="This page" />}
+          <Part
+            key={page?.id ?? 'welcome'}
+            view={page?.view ?? welcome}
+            label={page?.label ?? 'The welcome screen'}
+          />
         </main>
       )}
       {!hasFolder && panelOnWelcome.value && <BottomPanel />}
@@ -103,8 +107,7 @@ export function Workbench() {
   );
 }
 
-function TitleBar({ hasFolder }: { hasFolder: boolean }) {
-  const isWelcome = !hasFolder && !fullPage.value;
+function TitleBar({ hasFolder, isWelcome }: { hasFolder: boolean; isWelcome: boolean }) {
   const name = folder.value.split(/[\\/]/).findLast(Boolean) ?? '';
   return (
     <header class="title-bar">
@@ -122,9 +125,7 @@ function TitleBar({ hasFolder }: { hasFolder: boolean }) {
       )}
       <div class="title-end">
         {hasFolder && <LayoutButtons />}
-        {titleItems.value.map(({ id, label, view }) => (
-          <Part key={id} view={view} label={label} />
-        ))}
+        <Places of={titleItems.value} isSmall />
       </div>
     </header>
   );
@@ -168,7 +169,6 @@ function LayoutButtons() {
 function Sidebar() {
   const sections = sidebarSections.value;
   const chosen = sections.find(({ id }) => id === sidebarSection.value) ?? sections[0];
-  const window = windowSize.value.width;
   return (
     <div class="sidebar" hidden={!sidebarShown.value}>
       <nav class="activity-bar" aria-label="Sections">
@@ -184,7 +184,9 @@ function Sidebar() {
             onClick={() => showSection(id)}
           >
             <Icon size={19} strokeWidth={1.6} aria-hidden="true" />
-            {badge && badge.value > 0 && <span class="badge">{badge.value > 99 ? '99+' : badge.value}</span>}
+            {badge && badge.value > 0 && (
+              <span class="activity-badge">{badge.value > 99 ? '99+' : badge.value}</span>
+            )}
           </button>
         ))}
         <button
@@ -212,23 +214,14 @@ function Sidebar() {
           </button>
         )}
       </nav>
-      <section class="section" aria-label={chosen?.label}>
-        <header class="section-title">
+      <section class="sidebar-section" aria-label={chosen?.label}>
+        <header class="sidebar-title">
           <h2>{chosen?.label}</h2>
           {chosen?.actions && <chosen.actions />}
         </header>
         <Kept places={sections} shown={chosen?.id ?? ''} />
       </section>
-      <ResizeHandle
-        kind="column"
-        grows={1}
-        label="Width of the side bar"
-        value={sidebarWidth.width.value}
-        min={PRIMARY_SIDEBAR_MIN_PX}
-        max={getPrimarySidebarMaxPx(window)}
-        onResize={sidebarWidth.resize}
-        onDone={sidebarWidth.keep}
-      />
+      <ResizeHandle kind="column" grows={1} label="Width of the side bar" extent={sidebarWidth} />
     </div>
   );
 }
@@ -243,11 +236,7 @@ function BottomPanel() {
         kind="row"
         grows={-1}
         label="Height of the panel"
-        value={panelHeight.value}
-        min={TERMINAL_PANEL_MIN_HEIGHT}
-        max={getTerminalPanelMaxHeightPx(windowSize.value.height, panelRatio.value)}
-        onResize={resizePanel}
-        onDone={keepPanelHeight}
+        extent={panelHeight}
         onDoubleClick={togglePanelMaximized}
       />
       <header class="panel-bar">
@@ -274,37 +263,36 @@ function BottomPanel() {
   );
 }
 
-function AssistantColumn() {
-  const Column = assistantColumn.value;
-  const window = windowSize.value.width;
-  const sidebar = sidebarShown.value ? sidebarWidth.width.value : 0;
-  return (
-    <aside class="assistant" aria-label="AI" hidden={!assistantOpen.value}>
-      <ResizeHandle
-        kind="column"
-        grows={-1}
-        label="Width of the AI panel"
-        value={assistantWidth.width.value}
-        min={ASSISTANT_PANEL_MIN_PX}
-        max={getAssistantPanelMaxPx(window, sidebar)}
-        onResize={assistantWidth.resize}
-        onDone={assistantWidth.keep}
-      />
-      {Column && <Part view={Column} label="The AI panel" />}
-    </aside>
-  );
+/** Once open they are kept, like the places of the side bar: a page on show does not load again. */
+function SidePanels() {
+  const seen = useRef(new Set<string>());
+  return sidePanels.value.map(({ id, label, view, isOpen, width }) => {
+    if (isOpen.value) seen.current.add(id);
+    if (!seen.current.has(id)) return null;
+    return (
+      <aside
+        key={id}
+        class="side-panel"
+        aria-label={label}
+        hidden={!isOpen.value}
+        style={{ width: `${width.now.value}px` }}
+      >
+        <ResizeHandle kind="column" grows={-1} label={`Resize ${label}`} extent={width} />
+        <Part view={view} label={label} />
+      </aside>
+    );
+  });
 }
 
 function StatusBar() {
-  const side = (end: 'left' | 'right') =>
-    statusItems.value
-      .filter((item) => item.side === end)
-      .map(({ id, label, view }) => <Part key={id} view={view} label={label} />);
+  const side = (end: 'left' | 'right') => (
+    <Places of={statusItems.value.filter((item) => item.side === end)} isSmall />
+  );
   return (
     <footer class="status-bar">
       <StatusLine />
       {side('left')}
-      <span class="gap" />
+      <span class="status-bar-gap" />
       {side('right')}
     </footer>
   );
@@ -319,7 +307,12 @@ function Kept({ places, shown, role }: { places: readonly Place[]; shown: string
       {places
         .filter(({ id }) => seen.current.has(id))
         .map(({ id, label, view }) => (
-          <div key={id} class="place" hidden={id !== shown} {...(role && { role, 'aria-label': label })}>
+          <div
+            key={id}
+            class="workbench-place"
+            hidden={id !== shown}
+            {...(role && { role, 'aria-label': label })}
+          >
             <Part view={view} label={label} />
           </div>
         ))}
