@@ -237,8 +237,40 @@ describe('a turn', () => {
     await button('Stop agent').click();
     await ask('fix check.js');
     await says('The next answer.');
-    await says('Did not finish: node slow.js');
+    await says('Stopped: node slow.js');
     await isSilentOn('"node slow.js" ran');
+  });
+
+  test('asks without taking the keyboard, and marks the window', async () => {
+    platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
+    await ask('run check.js');
+    await prompt().pressSequentially('and th');
+    const question = app.page.getByRole('alertdialog', { name: 'Agent shell command' });
+    await question.waitFor();
+    await app.page.keyboard.type('en\n');
+    await says('Queued prompts (1)');
+    await app.page.getByRole('status').filter({ hasText: 'Waiting' }).waitFor();
+    expect(await app.page.title()).toBe('● Quorvia');
+    await question.getByRole('button', { name: 'Cancel' }).focus();
+    await app.page.keyboard.press('Escape');
+    await expect.poll(() => question.count()).toBe(0);
+    await says('Skipped command (declined): node check.js');
+    expect(await app.page.title()).toBe('Quorvia');
+    await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
+  });
+
+  test('lets prompts wait while the person is asked, and gives them back after Stop', async () => {
+    platform.script(TURN, stream(...asksToRun('node check.js')));
+    await ask('run check.js');
+    await says('The coding agent wants to run this');
+    for (const text of ['first', 'second', 'third', 'fourth']) await ask(text);
+    await says('Three prompts wait already.');
+    expect(await prompt().inputValue()).toBe('fourth');
+    await button('Stop agent').click();
+    await button('Back into the prompt').first().click();
+    expect(await prompt().inputValue()).toBe('first\n\nfourth');
+    await button('Run next').click();
+    await expect.poll(() => platform.requests(TURN)).toHaveLength(3);
   });
 
   test('sends no answer for a question that outlived its folder', async () => {
@@ -246,7 +278,7 @@ describe('a turn', () => {
     await ask('run check.js');
     await says('The coding agent wants to run this');
     await openProject(`project${++projects}`);
-    await expect.poll(() => app.page.getByRole('dialog').count()).toBe(0);
+    await expect.poll(() => app.page.getByRole('alertdialog').count()).toBe(0);
     expect(platform.requests(AFTER_COMMAND)).toHaveLength(0);
   });
 
@@ -278,8 +310,7 @@ describe('a turn', () => {
     await button('Review').last().click();
     await button('Apply').click();
     await expect.poll(() => read('check.js')).toContain('3 of 3 passed');
-    await button('Review').last().click();
-    await says('Nothing is left to review here');
+    await says('Applied 1 file change');
   });
 
   test('still offers its changes when the next one has begun', async () => {

@@ -2,7 +2,7 @@ import { describe, expect, it, test } from 'vitest';
 import { isDebugScaffoldRequest, sanitizeAskQavAssistantReply } from './ask-output.ts';
 import {
   appendAskModeGuidanceFooter,
-  appendFollowUpOffer,
+  followUpOffer,
   isGuidanceStylePrompt,
   isNonAgentFileActionRequest,
 } from './guidance.ts';
@@ -58,16 +58,16 @@ describe('what leaves for the agent', () => {
   });
 });
 
-describe('a reply ends', () => {
+describe('a reply is followed', () => {
   const turn = { hadImages: false, isGuidance: false, hasProjectRules: false, activeFile: 'a.py' };
   it.each<[string, string, Partial<typeof turn>, RegExp]>([
     ['fix the total', 'Done.', {}, /go deeper on `a.py` or the next change you have in mind\.$/],
     ['update the total', 'Done.', {}, /explain the chosen edits before you apply them\.$/],
-    ['fix the total', 'If you want, I go on.', {}, /I go on\.$/],
-    ['fix the total', 'Done.', { hasProjectRules: true }, /^Done\.$/],
-    ['thanks', 'Anytime.', {}, /^Anytime\.$/],
+    ['fix the total', 'If you want, I go on.', {}, /^$/],
+    ['fix the total', 'Done.', { hasProjectRules: true }, /^$/],
+    ['thanks', 'Anytime.', {}, /^$/],
   ])('after "%s" and "%s" with %j', (prompt, reply, change, expected) => {
-    expect(appendFollowUpOffer(reply, { ...turn, ...change, prompt })).toMatch(expected);
+    expect(followUpOffer(reply, { ...turn, ...change, prompt })).toMatch(expected);
   });
 
   it('with the way to Agent mode, told once', () => {

@@ -1,13 +1,13 @@
 /**
  * What a prompt may lead to: an answer in words or changed files, and how the modes that change none say so.
- * Also the one line that a reply ends with, about what could come next.
+ * Also the one line that follows a reply, about what could come next.
  */
 
 import { isImageAnalysisPrompt } from '../context/task-type.ts';
 import { type ChatContext, isChatOnlyPrompt } from '../prompt/kinds.ts';
 import { promptHasFileAtMention } from '../prompt/mentions.ts';
 import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
-import { isAskQavRunFailurePrompt, isAskQavRunPrompt, sanitizeAskQavAssistantReply } from './ask-output.ts';
+import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from './ask-output.ts';
 
 const ABOUT_IMAGE =
   /\b(?:attached image|this image|the image|screenshot|see attached|what is in the image|what's in the image)\b/i;
@@ -101,13 +101,11 @@ export interface OfferedTurn {
   readonly activeFile: string;
 }
 
-/** The reply with at most one line about what the agent could do next. */
-export function appendFollowUpOffer(reply: string, turn: OfferedTurn): string {
+/** One line about what the agent could do next; empty where the reply offers something itself or none is due. */
+export function followUpOffer(reply: string, turn: OfferedTurn): string {
   const { prompt, hadImages, chat, hasProjectRules } = turn;
-  const text = sanitizeAskQavAssistantReply(reply, prompt);
-  if (!text || isChatOnlyPrompt(prompt, chat) || isImageAnalysisPrompt(prompt, hadImages)) return text;
-  if (hasProjectRules || /if you want|i can also/i.test(text)) return text;
-  return `${text}\n\n${offerFor(turn)}`;
+  if (!reply.trim() || isChatOnlyPrompt(prompt, chat) || isImageAnalysisPrompt(prompt, hadImages)) return '';
+  return hasProjectRules || /if you want|i can also/i.test(reply) ? '' : offerFor(turn);
 }
 
 function offerFor({ prompt, isGuidance, activeFile }: OfferedTurn): string {

@@ -151,19 +151,26 @@ const outputOf = (earlier: StatusLogEntry, row: StatusLogEntry) =>
 
 // ---- the end
 
+/** `stopped` by the person is no failure. */
+export type LogOutcome = 'success' | 'error' | 'stopped';
+
 const PROGRESS = ['turn_start', 'start', 'connect', 'thought', 'narrate'];
 
 /**
  * Closes what is still open when the run ends. A step that nobody saw end counts as done only when the run
  * went well; a command needs its exit code, however the run ended.
  */
-export const finalizeAiStatusLogs = (log: Log, outcome: 'success' | 'error'): Log =>
+export const finalizeAiStatusLogs = (log: Log, outcome: LogOutcome): Log =>
   log.some(({ status }) => status === 'loading')
     ? log.map((row) => (row.status === 'loading' ? closed(row, outcome) : row))
     : log;
 
-function closed(row: StatusLogEntry, outcome: 'success' | 'error'): StatusLogEntry {
+function closed(row: StatusLogEntry, outcome: LogOutcome): StatusLogEntry {
   if (PROGRESS.includes(row.kind)) return { ...row, status: 'done' };
+  if (outcome === 'stopped') {
+    const message = `Stopped: ${row.command || row.message || row.path || 'the last step'}`;
+    return { ...row, status: 'error', phase: 'stopped', message, executed: false, ok: false };
+  }
   if (row.kind !== 'shell')
     return { ...row, status: outcome, ...(outcome === 'error' && { phase: 'failed' }) };
   const message = `Did not finish: ${row.command || row.message}`;

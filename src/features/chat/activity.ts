@@ -24,7 +24,8 @@ export interface ActivityLine {
     | 'tool';
   /** The same for two reports of one step. */
   fingerprint: string;
-  hasFailed: boolean;
+  /** Declined or stopped is neither done nor failed. */
+  outcome: 'done' | 'failed' | 'skipped';
 }
 
 /** The text in at most so many characters, the last of them "…" when it was cut. */
@@ -55,9 +56,12 @@ type Wording = Pick<ActivityLine, 'text' | 'category'>;
 /** How one row reads in the feed; null when it has nothing to tell. */
 export function projectAgentActivity(row: StatusRow): ActivityLine | null {
   const reading = readRow(row);
-  const line = wordingOf(row, reading);
+  const line =
+    row.phase === 'stopped' ? { category: 'tool' as const, text: reading.message } : wordingOf(row, reading);
   if (!line?.text) return null;
-  return { ...line, fingerprint: activityFingerprint(row), hasFailed: hasFailed(reading) };
+  const outcome =
+    row.user_denied || row.phase === 'stopped' ? 'skipped' : hasFailed(reading) ? 'failed' : 'done';
+  return { ...line, fingerprint: activityFingerprint(row), outcome };
 }
 
 function wordingOf(row: StatusRow, reading: Reading): Wording | null {
@@ -205,7 +209,8 @@ export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOpt
   const verification = lines.findLast((line) => line.category === 'verification');
   if (verification && !feed.includes(verification)) feed.push(verification);
   // A step that failed must not read like one that is done.
-  return feed.map(({ text, hasFailed }) => (hasFailed && !text.startsWith('✗') ? `✗ ${text}` : text));
+  const marks = { done: '', failed: '✗ ', skipped: '– ' };
+  return feed.map(({ text, outcome }) => (text.startsWith('✗') ? text : marks[outcome] + text));
 }
 
 const comparable = (text = '') => text.trim().toLowerCase().replace(/\s+/g, ' ');

@@ -65,13 +65,22 @@ async function report(answer: Promise<{ ok: boolean; message?: string }>, failed
   if (!ok) showStatus(message || failed);
 }
 
+let isMarked = false;
+/** Marks the window in the system's lists: something in it waits for the person. */
+export function markWindow(waits: boolean): void {
+  isMarked = waits;
+  restoreTitle();
+}
+
+function restoreTitle(): void {
+  const title = isMarked ? `● ${DISPLAY_NAME}` : DISPLAY_NAME;
+  if (document.title !== title) document.title = title;
+}
+
 /** The window is called by the title of its page. */
 function holdTitle(): void {
-  const restore = () => {
-    if (document.title !== DISPLAY_NAME) document.title = DISPLAY_NAME;
-  };
-  restore();
-  new MutationObserver(restore).observe(document.head, {
+  restoreTitle();
+  new MutationObserver(restoreTitle).observe(document.head, {
     childList: true,
     characterData: true,
     subtree: true,

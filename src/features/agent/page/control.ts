@@ -25,6 +25,6 @@ export function endWork(): boolean {
   const run = currentRun.peek();
   stopStreams();
   if (!run) return false;
-  run.closeLog('error');
+  run.closeLog('stopped');
   return run.end('stopped');
 }

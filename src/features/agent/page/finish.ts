@@ -21,11 +21,7 @@ import {
   NO_CHANGES,
   NO_REPLY,
 } from '../final-reply.ts';
-import {
-  appendAskModeGuidanceFooter,
-  appendFollowUpOffer,
-  isNonAgentFileActionRequest,
-} from '../guidance.ts';
+import { appendAskModeGuidanceFooter, followUpOffer, isNonAgentFileActionRequest } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
 import { landChanges } from './changes.ts';
 import { pushAiHistory } from './history.ts';
@@ -92,7 +88,12 @@ const changesFiles = (action: FileActionRecord): boolean =>
 function withLastLines(run: Run, reply: string, hadChanges: boolean): string {
   const { prompt, hadImages, isGuidance, chat, request } = run;
   const context: { project_rules?: unknown } = request?.context ?? {};
-  const text = appendFollowUpOffer(reply, {
+  const wantedChanges = hadChanges || isNonAgentFileActionRequest(prompt);
+  if (!run.canChangeFiles && !isAskQavRunPrompt(prompt) && wantedChanges) {
+    offerAgentMode(run.turn, prompt);
+    return appendAskModeGuidanceFooter(reply, run.gate.mode);
+  }
+  run.turn.next.value = followUpOffer(reply, {
     prompt,
     hadImages,
     isGuidance,
@@ -100,8 +101,5 @@ function withLastLines(run: Run, reply: string, hadChanges: boolean): string {
     hasProjectRules: !!context.project_rules,
     activeFile: activeDocument.peek()?.name ?? '',
   });
-  const wantedChanges = hadChanges || isNonAgentFileActionRequest(prompt);
-  if (run.canChangeFiles || isAskQavRunPrompt(prompt) || !wantedChanges) return text;
-  offerAgentMode(run.turn, prompt);
-  return appendAskModeGuidanceFooter(text, run.gate.mode);
+  return reply;
 }

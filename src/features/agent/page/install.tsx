@@ -2,16 +2,16 @@
 import { onSend, onStop } from '../../composer/page/composer.ts';
 import { addComposerItem, addOverlay } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
-import { hold, letGo, watchNetwork } from './attempts.ts';
+import { letGo, watchNetwork } from './attempts.ts';
 import { isPickingFolder } from './changes.ts';
 import { endWork, stop } from './control.ts';
 import { listenToAgent } from './events.ts';
 import { followHistory } from './history.ts';
 import { HoldBanner } from './hold-banner.tsx';
 import { PromptQueue } from './prompt-queue.tsx';
-import { emptyQueue, takeQueuedPrompt } from './queue.ts';
-import { currentRun, onRunEnd } from './run.ts';
-import { send } from './send.ts';
+import { takeBack } from './queue.ts';
+import { onRunEnd } from './run.ts';
+import { send, sendNext } from './send.ts';
 
 export function installAgent(): void {
   followHistory();
@@ -22,29 +22,23 @@ export function installAgent(): void {
     stop(status);
   });
   onRunEnd((_, how) => {
-    if (how !== 'stopped') setTimeout(runNextPrompt);
+    if (how !== 'stopped') setTimeout(sendNext);
   });
   beforeFolderChange(leaveFolder);
   addOverlay({
     id: 'connection-hold',
     label: 'Connection',
     order: 5,
-    view: () => <HoldBanner onDismiss={runNextPrompt} />,
+    view: () => <HoldBanner onDismiss={sendNext} />,
   });
   addComposerItem({ id: 'prompt-queue', label: 'Queued prompts', order: 10, view: PromptQueue });
   void watchNetwork();
 }
 
-/** One for each run that ends by itself. A held request is to be decided on first: the next would replace it. */
-function runNextPrompt(): void {
-  const next = !currentRun.peek() && !hold.peek() && takeQueuedPrompt();
-  if (next) void send(next, { fromQueue: true });
-}
-
-/** Runs, waiting prompts and proposed changes belong to the folder that they began in. */
+/** Runs and waiting prompts belong to the folder that they began in; what was written for it is not lost. */
 function leaveFolder(): void {
   if (isPickingFolder()) return;
   endWork();
   letGo();
-  emptyQueue();
+  takeBack();
 }

@@ -2,9 +2,10 @@
  * Answers the agent when it pauses for a tool: a rule decides or the person does, then exactly one request goes
  * to the host, which does the tool's work and lets the agent go on. A run that has ended meanwhile gets no answer.
  */
+import { Globe, SquareTerminal } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { filterActionsByActiveMutationScope } from '../../changes/hydrate.ts';
-import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
+import { askPerson } from '../../chat/page/question.tsx';
 import { getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
@@ -22,17 +23,9 @@ import type { Run } from './run.ts';
 
 type PauseFor<T extends AgentPause['tool']> = Extract<AgentPause, { tool: T }>;
 
-const NOTICES: Record<AgentPause['tool'], string> = {
-  shell: 'The agent requested a workspace shell command — confirm in the dialog when it appears.',
-  serial: 'The agent requested a serial command — confirm in the dialog when it appears.',
-  mcp: 'The agent requested an MCP tool — confirm in the dialog when it appears.',
-  web: 'Public web search needs your confirmation — answer the dialog when it appears.',
-};
-
 export async function answerPause(run: Run, pause: AgentPause): Promise<void> {
   run.stopListening();
   run.log = withoutAnnouncedCommands(run.log);
-  run.note(NOTICES[pause.tool], 'loading', { kind: 'connect' });
   if (!pause.id) return endWithoutWord(run);
   switch (pause.tool) {
     case 'shell':
@@ -74,12 +67,15 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     return resume({ user_denied: true });
   }
 
-  const isAllowed = await confirmWithRemember(
-    'Agent shell command',
-    `The coding agent wants to run this in your open workspace:\n\n${shown}\n\nOK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.`,
-    'agent_terminal_command_prompt',
-    { subject: shown, allowRemember: false, skipStoredChoice: true, signal: run.ended },
-  );
+  const isAllowed = await askPerson({
+    title: 'Agent shell command',
+    icon: SquareTerminal,
+    lead: 'The coding agent wants to run this in your open workspace:',
+    subject: shown,
+    detail:
+      'OK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.',
+    signal: run.ended,
+  });
   if (!run.isActive) return;
   const step = { tool: 'run_terminal_command', command: shown, detail: shown };
   if (!isAllowed) {
@@ -143,12 +139,16 @@ async function flushPendingMutationsBeforeAgentShell(
 // ---- web searches
 
 async function answerWebSearch(run: Run, { id, query }: PauseFor<'web'>): Promise<void> {
-  const approved = await confirmWithRemember(
-    'Web search permission',
-    `Allow a one-time web search (DuckDuckGo) for this request?\n\n${query || '(query not shown)'}\n\nOK = allow, Cancel = deny. Tip: enable the Web toggle in the composer to skip this prompt when possible.`,
-    'agent_web_search_ddg_prompt',
-    { subject: query, signal: run.ended },
-  );
+  const approved = await askPerson({
+    title: 'Web search permission',
+    icon: Globe,
+    lead: 'Allow a one-time web search (DuckDuckGo) for this request?',
+    subject: query || '(query not shown)',
+    detail:
+      'OK = allow, Cancel = deny. Tip: enable the Web toggle in the composer to skip this prompt when possible.',
+    remember: 'agent_web_search_ddg_prompt',
+    signal: run.ended,
+  });
   if (!run.isActive) return;
   run.note(approved ? 'Resuming with web access…' : 'Continuing without web access…', 'loading', {
     kind: 'start',

@@ -1,9 +1,13 @@
 /** The prompts that wait, above the one being written: they can be put in another order and removed. */
 import './agent.css';
-import { GripVertical, X } from 'lucide-preact';
+import { GripVertical, Undo2, X } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
-import { clearQueue, moveAiPromptQueueItem, queuedPrompts, removeQueuedPrompt } from './queue.ts';
+import { focusPrompt } from '../../composer/page/composer.ts';
+import { hold } from './attempts.ts';
+import { clearQueue, moveAiPromptQueueItem, queuedPrompts, removeQueuedPrompt, takeBack } from './queue.ts';
+import { isRunning } from './run.ts';
+import { sendNext } from './send.ts';
 
 export function PromptQueue() {
   const [dragged, setDragged] = useState(-1);
@@ -18,6 +22,11 @@ export function PromptQueue() {
     <section id="aiPromptQueuePanel" class="prompt-queue" aria-labelledby="aiPromptQueueTitle">
       <header>
         <h3 id="aiPromptQueueTitle">Queued prompts ({prompts.length})</h3>
+        {!isRunning.value && !hold.value && (
+          <button type="button" class="quiet" onClick={sendNext}>
+            Run next
+          </button>
+        )}
         <button id="aiPromptQueueClearBtn" type="button" class="quiet" onClick={clearQueue}>
           Clear all
         </button>
@@ -61,6 +70,15 @@ export function PromptQueue() {
             <span title={text.length > 120 ? `${text.slice(0, 117)}...` : text}>
               {at + 1}. {text}
             </span>
+            <IconButton
+              icon={Undo2}
+              size={12}
+              label="Back into the prompt"
+              onClick={() => {
+                takeBack(id);
+                focusPrompt();
+              }}
+            />
             <IconButton
               icon={X}
               size={12}

@@ -1,5 +1,6 @@
 /** Prompts that wait for the run before them; not kept when the page goes. */
 import { type ReadonlySignal, signal } from '@preact/signals';
+import { promptText } from '../../composer/page/composer.ts';
 import { showStatus } from '../../status/page/status.ts';
 
 export interface QueuedPrompt {
@@ -31,10 +32,17 @@ export function removeQueuedPrompt(id: string): void {
   showStatus('Removed queued prompt');
 }
 
-export const emptyQueue = (): void => void (waiting.value = []);
+/** Puts waiting prompts back into the prompt box, before what is being written there; all without an id. */
+export function takeBack(id?: string): void {
+  const isMeant = (prompt: QueuedPrompt) => id === undefined || prompt.id === id;
+  const taken = waiting.peek().filter(isMeant);
+  if (!taken.length) return;
+  waiting.value = waiting.peek().filter((prompt) => !isMeant(prompt));
+  promptText.value = [...taken.map(({ text }) => text), promptText.peek()].filter(Boolean).join('\n\n');
+}
 
 export function clearQueue(): void {
-  emptyQueue();
+  waiting.value = [];
   showStatus('Queued prompts cleared');
 }
 

@@ -20,7 +20,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { sanitizeAskQavAssistantReply } from '../ask-output.ts';
 import { buildGuidanceReplyFromPrompt, isGuidanceStylePrompt } from '../guidance.ts';
 import type { AgentPause, AgentRequest } from '../protocol.ts';
-import { addEventRow, addRow, finalizeAiStatusLogs, isHearsay } from '../status.ts';
+import { addEventRow, addRow, finalizeAiStatusLogs, isHearsay, type LogOutcome } from '../status.ts';
 
 export interface RunStart {
   /** As the person sees it. */
@@ -43,6 +43,9 @@ let lastStream = 0;
 
 /** The prompt that the agent worked on last; empty before the first. */
 export const lastPrompt = (): string => latest?.prompt ?? '';
+
+/** A run that is silent for longer, in ms, may be given up for the next prompt. */
+const LONGEST_SILENCE = 60_000;
 
 export class Run {
   readonly prompt: string;
@@ -69,6 +72,9 @@ export class Run {
   readonly missingFiles = new Set<string>();
   /** How the platform made the turn; "tool" when its own tools did. */
   agentMode = '';
+
+  /** When the agent said something last, in ms since the epoch. */
+  heardAt = Date.now();
 
   #stream = 0;
   readonly #end = new AbortController();
@@ -143,7 +149,15 @@ export class Run {
   }
 
   hears(stream: number | undefined): boolean {
-    return this.isActive && this.#stream !== 0 && stream === this.#stream;
+    const isHeard = this.isActive && this.#stream !== 0 && stream === this.#stream;
+    if (isHeard) this.heardAt = Date.now();
+    return isHeard;
+  }
+
+  /** The agent has been silent for long, and neither the person nor a command keeps it waiting. */
+  get isStuck(): boolean {
+    const hasCommand = this.log.some((row) => row._inlineShell && row.status === 'loading');
+    return !this.pause && !hasCommand && Date.now() - this.heardAt > LONGEST_SILENCE;
   }
 
   // ---- what it writes into its turn
@@ -198,7 +212,7 @@ export class Run {
   }
 
   /** Nothing is open any more in the log. */
-  closeLog(outcome: 'success' | 'error'): void {
+  closeLog(outcome: LogOutcome): void {
     const closed = finalizeAiStatusLogs(this.log, outcome);
     for (const [at, row] of closed.entries()) if (row !== this.log[at]) this.observe(row);
     this.log = closed;

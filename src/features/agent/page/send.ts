@@ -17,12 +17,12 @@ import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { isDebugScaffoldRequest } from '../ask-output.ts';
 import { isNonAgentFileActionRequest } from '../guidance.ts';
-import { startStream } from './attempts.ts';
+import { hold, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
 import { aiHistory, pushAiHistory } from './history.ts';
 import { answerWithSignIn, answerWithSwitchToAgent } from './local-answers.ts';
-import { enqueueAiPrompt, queuedPrompts } from './queue.ts';
+import { enqueueAiPrompt, queuedPrompts, takeQueuedPrompt } from './queue.ts';
 import { buildRequest } from './request.ts';
 import { currentRun, lastPrompt, Run } from './run.ts';
 
@@ -81,22 +81,26 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   startStream(run);
 }
 
+/** Sends the prompt that waits longest. A held request is to be decided on first: the next would replace it. */
+export function sendNext(): void {
+  const next = !currentRun.peek() && !hold.peek() && takeQueuedPrompt();
+  if (next) void send(next, { fromQueue: true });
+}
+
 // ---- while another run is active
 
-/** So many waiting prompts mean that nothing moves any more. */
 const LONGEST_QUEUE = 3;
 
-/** False when the prompt has to be sent again. */
+/** False when the prompt stays in its field, to be sent again. */
 function queueBehindRun(text: string): boolean {
-  const isStuck = queuedPrompts.peek().length >= LONGEST_QUEUE || !!currentRun.peek()?.pause;
   if (!text) showStatus('Images can be sent once the current run has ended.');
-  else if (isStuck) {
-    endWork();
-    showStatus('Recovered a stuck AI run — send your message again.');
-  } else {
+  else if (queuedPrompts.peek().length < LONGEST_QUEUE) {
     enqueueAiPrompt(text);
     return true;
-  }
+  } else if (currentRun.peek()?.isStuck) {
+    endWork();
+    showStatus('Recovered a stuck AI run — send your message again.');
+  } else showStatus('Three prompts wait already. This one stays here until there is room.', 8_000);
   return false;
 }
 

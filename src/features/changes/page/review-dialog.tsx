@@ -101,16 +101,13 @@ function Review({ changes, close }: ReviewProps) {
         <button type="button" onClick={() => close()}>
           Cancel
         </button>
-        <button type="button" class={isPartial ? 'primary' : ''} onClick={() => close(chosen)}>
-          Apply Selected
-        </button>
-        <button
-          type="button"
-          class={isPartial ? '' : 'primary'}
-          data-tip={isPartial ? 'All changes, also those that are not ticked' : undefined}
-          onClick={() => close('all')}
-        >
-          Apply
+        {isPartial && (
+          <button type="button" onClick={() => close('all')}>
+            Apply all
+          </button>
+        )}
+        <button type="button" class="primary" onClick={() => close(isPartial ? chosen : 'all')}>
+          {isPartial ? 'Apply Selected' : 'Apply'}
         </button>
       </footer>
     </>

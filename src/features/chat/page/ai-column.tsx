@@ -12,6 +12,7 @@ import { settings } from '../../preferences/page/settings.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
 import { activeChat, latestTurn } from './chats.ts';
+import { AgentQuestion, isAsking } from './question.tsx';
 import { Transcript } from './transcript-view.tsx';
 import { followTurn, type Turn } from './turn.ts';
 
@@ -26,7 +27,6 @@ export function AiColumn() {
     <>
       <header class="column-header">
         {Tabs ? <Tabs /> : <h2>{activeChat.value.title}</h2>}
-        {latestTurn.value?.isLive.value && <PhaseChip turn={latestTurn.value} />}
         {headerButtons.value.map((Button, at) => (
           <Button key={at} />
         ))}
@@ -39,22 +39,30 @@ export function AiColumn() {
         />
       </header>
       <Transcript />
-      <Composer />
+      <AgentQuestion />
+      <Composer phase={latestTurn.value?.isLive.value && <Phase turn={latestTurn.value} />} />
     </>
   );
 }
 
 /** Where the run stands, in one word. */
-function PhaseChip({ turn }: { turn: Turn }) {
+function Phase({ turn }: { turn: Turn }) {
   const [log, setLog] = useState(turn.log.peek());
   useLayoutEffect(() => followTurn(turn, () => setLog(turn.log.peek())), [turn]);
   const state = { running: true, hasReply: !!turn.reply.peek() };
   const phase = getAiStreamPhase(log, state);
   const label = formatAiStreamPhaseLabel(phase);
+  if (isAsking.value) {
+    return (
+      <output id="aiStreamStatusChip" class="phase" data-waits>
+        Waiting<span> for your answer</span>
+      </output>
+    );
+  }
   return (
     <output
       id="aiStreamStatusChip"
-      class="chip"
+      class="phase"
       data-phase={phase}
       data-tip={`${label}: ${formatAiStreamStatusDetail(log, state)}`}
     >

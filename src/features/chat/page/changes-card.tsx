@@ -8,6 +8,7 @@ import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
+import { isAsking } from './question.tsx';
 import type { Turn } from './turn.ts';
 
 export function ChangesCards({ turn }: { turn: Turn }) {
@@ -89,7 +90,12 @@ function ProposalCard({ turn }: { turn: Turn }) {
           <button type="button" class="quiet" onClick={dismiss}>
             Dismiss
           </button>
-          <button type="button" class="primary" disabled={aiReviewApplyInFlight.value} onClick={review}>
+          <button
+            type="button"
+            class={isAsking.value ? '' : 'primary'}
+            disabled={aiReviewApplyInFlight.value}
+            onClick={review}
+          >
             Review &amp; Apply
           </button>
         </footer>

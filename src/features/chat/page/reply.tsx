@@ -10,8 +10,10 @@ import { narrativeParts } from '../narrative.ts';
 import { latestLiveNarrationText } from '../progress.ts';
 import { isNormalAssistantChatTurn } from '../reply.ts';
 import { ChangesCards } from './changes-card.tsx';
+import { latestTurn } from './chats.ts';
 import { CopyButton } from './copy-button.tsx';
 import { FileLink } from './file-link.tsx';
+import { isAsking } from './question.tsx';
 import { followTurn, type Turn } from './turn.ts';
 
 /** A reply of more blocks than this is laid out only where it can be seen. */
@@ -27,8 +29,8 @@ export function Reply({ turn }: { turn: Turn }) {
   const isWaiting = isLive && !hasText;
   return (
     <div class="reply" data-live={isLive || undefined}>
-      {lines.length > 0 && <RunLines lines={lines} isWaiting={isWaiting} />}
-      {isWaiting && !lines.length && (
+      {lines.length > 0 && <RunLines lines={lines} isLive={isLive} isWaiting={isWaiting} />}
+      {isWaiting && !lines.length && !isAsking.value && (
         <p class="reply-waiting" aria-live="polite">
           {reading.value.waiting}
         </p>
@@ -45,6 +47,7 @@ export function Reply({ turn }: { turn: Turn }) {
       )}
       {turn.failure.value && <p class="reply-failure">{turn.failure.value}</p>}
       <ChangesCards turn={turn} />
+      {turn.next.value && latestTurn.value === turn && <p class="reply-next">{turn.next.value}</p>}
       {turn.offers.value.map(({ label, hint, run }, at) => (
         <div key={label} class="reply-offer">
           <button type="button" class={at === turn.offers.value.length - 1 ? 'primary' : ''} onClick={run}>
@@ -91,10 +94,10 @@ const read = (turn: Turn): Reading => ({
     : latestLiveNarrationText(turn.log.peek(), { running: true, hasReply: false }),
 });
 
-/** What the agent did, one plain line for each thing. */
-function RunLines({ lines, isWaiting }: { lines: readonly string[]; isWaiting: boolean }) {
-  return (
-    <div class="run-lines" aria-live="polite">
+/** What the agent did, one plain line for each thing; folded once it is done and all went well. */
+function RunLines({ lines, isLive, isWaiting }: RunLinesProps) {
+  const list = (
+    <div class="run-lines" aria-live={isLive ? 'polite' : undefined}>
       <ul>
         {lines.map((line, at) => (
           <RunLine key={line} text={line} isAtWork={isWaiting && at === lines.length - 1} />
@@ -102,11 +105,29 @@ function RunLines({ lines, isWaiting }: { lines: readonly string[]; isWaiting: b
       </ul>
     </div>
   );
+  if (isLive) return list;
+  return (
+    <details class="run-steps" open={lines.some((line) => /^[✗–]/.test(line))}>
+      <summary>
+        <ChevronRight size={14} aria-hidden="true" />
+        {lines.length} step{lines.length === 1 ? '' : 's'}
+      </summary>
+      {list}
+    </details>
+  );
 }
 
+interface RunLinesProps {
+  readonly lines: readonly string[];
+  readonly isLive: boolean;
+  readonly isWaiting: boolean;
+}
+
+const OUTCOMES: Partial<Record<string, string>> = { '✗': 'failed', '–': 'skipped' };
+
 function RunLine({ text, isAtWork }: { text: string; isAtWork: boolean }) {
-  const outcome = text.startsWith('✗') ? 'failed' : isAtWork ? 'open' : 'done';
-  return <li data-outcome={outcome}>{text.replace(/^[✓✗]\s*/, '')}</li>;
+  const outcome = OUTCOMES[text[0]!] ?? (isAtWork ? 'open' : 'done');
+  return <li data-outcome={outcome}>{text.replace(/^[✓✗–]\s*/, '')}</li>;
 }
 
 const Spinner = () => <span class="spinner" aria-hidden="true" />;
@@ -228,6 +249,8 @@ const CHANGE_ICONS = { CREATE: FilePlus2, MODIFY: FilePen, DELETE: FileMinus2 };
 function FileChange({ change }: { change: Extract<Block, { kind: 'change' }> }) {
   const { action, path, added, removed } = change;
   const turn = useContext(Shown);
+  // The turn's own cards tell it, and what became of it.
+  if (turn && (turn.batches.value.length || turn.proposal.value)) return null;
   const Icon = CHANGE_ICONS[action];
   return (
     <div class="file-change" data-action={action}>

@@ -26,6 +26,8 @@ export interface Turn extends Asked {
   readonly proposal: Signal<Proposal | null>;
   /** Buttons under the reply. */
   readonly offers: Signal<readonly Offer[]>;
+  /** What the agent could do next, in a line; empty for nothing. */
+  readonly next: Signal<string>;
   /** Why it ended without an answer; empty when it did not. */
   readonly failure: Signal<string>;
   /** The agent is at work on it. */
@@ -96,6 +98,7 @@ const emptyRecord = () => ({
   batches: signal<readonly WrittenBatch[]>([]),
   proposal: signal<Proposal | null>(null),
   offers: signal<readonly Offer[]>([]),
+  next: signal(''),
   failure: signal(''),
 });
 

@@ -1,6 +1,7 @@
 /** The card at the foot of the AI column in which prompts are written and sent. */
 import './composer.css';
 import { ArrowUp, ChevronDown, Globe, Image as ImageIcon, Square, X } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { Places } from '../../workbench/page/part.tsx';
@@ -26,7 +27,8 @@ import { hideMentionMenu, mentionMenu, takeMentionKey, updateMentionMenu } from 
 import { closeModeMenu, ModePicker } from './mode-picker.tsx';
 import { IndexChip } from './search-index.tsx';
 
-export function Composer() {
+/** `phase` says beside the Stop button where the run stands. */
+export function Composer({ phase }: { phase: ComponentChildren }) {
   const card = useRef<HTMLElement>(null);
   useEffect(() => acceptDroppedImages(card.current!.closest<HTMLElement>('.assistant') ?? card.current!), []);
   return (
@@ -47,6 +49,8 @@ export function Composer() {
         <AttachButton />
         <WebSwitch />
         <IndexChip />
+        <span class="gap" />
+        {phase}
         <SendButton />
       </div>
     </section>

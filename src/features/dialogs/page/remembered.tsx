@@ -9,13 +9,8 @@ const DIALOG_SUPPRESS_PREFIX = 'kuv_ide_dialog_suppress_';
 const EARLIER_PREFIX = 'kuv_ide_suppress_';
 
 interface RememberOptions {
-  /** The command or query in the message that the answer is about: it stands out, as it is. */
-  readonly subject?: string;
   /** Offers the box that remembers the answer. Default true. */
   readonly allowRemember?: boolean;
-  /** Asks even though an answer is remembered. */
-  readonly skipStoredChoice?: boolean;
-  readonly signal?: AbortSignal;
 }
 
 /**
@@ -26,54 +21,40 @@ export async function confirmWithRemember(
   title: string,
   message: string,
   key: string,
-  { subject = '', allowRemember = true, skipStoredChoice = false, signal }: RememberOptions = {},
+  { allowRemember = true }: RememberOptions = {},
 ): Promise<boolean> {
   const id = key.trim();
-  const stored = skipStoredChoice ? undefined : readSuppressedDialogChoice(id);
+  const stored = readSuppressedDialogChoice(id);
   if (stored !== undefined) return stored;
 
   // Read when the question closes, however it closes.
   let isTicked = false;
-  const answer = await openDialog<boolean>(
-    (close) => (
-      <form method="dialog" onSubmit={() => close(true)}>
-        {/* The focus starts here: agents ask while people type, and a key meant for the text must not answer. */}
-        <h2 tabIndex={-1} autofocus class="dialog-title">
-          {title.trim() || 'Confirm'}
-        </h2>
-        <div class="dialog-message">{subject ? withSubject(message, subject) : message}</div>
-        {allowRemember && id && (
-          <label class="dialog-remember">
-            <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
-            Remember my choice (reset via Settings → General → Don’t ask again dialogs)
-          </label>
-        )}
-        <footer>
-          <button type="button" onClick={() => close(false)}>
-            Cancel
-          </button>
-          <button type="submit" class="primary">
-            OK
-          </button>
-        </footer>
-      </form>
-    ),
-    { signal },
-  );
+  const answer = await openDialog<boolean>((close) => (
+    <form method="dialog" onSubmit={() => close(true)}>
+      {/* The focus starts here: agents ask while people type, and a key meant for the text must not answer. */}
+      <h2 tabIndex={-1} autofocus class="dialog-title">
+        {title.trim() || 'Confirm'}
+      </h2>
+      <div class="dialog-message">{message}</div>
+      {allowRemember && id && (
+        <label class="dialog-remember">
+          <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
+          Remember my choice (reset via Settings → General → Don’t ask again dialogs)
+        </label>
+      )}
+      <footer>
+        <button type="button" onClick={() => close(false)}>
+          Cancel
+        </button>
+        <button type="submit" class="primary">
+          OK
+        </button>
+      </footer>
+    </form>
+  ));
   const isYes = answer ?? false;
-  if (isTicked && !signal?.aborted) persistSuppressedChoiceForDialog(id, isYes);
+  if (isTicked) persistSuppressedChoiceForDialog(id, isYes);
   return isYes;
-}
-
-function withSubject(message: string, subject: string) {
-  const at = message.indexOf(subject);
-  return (
-    <>
-      {message.slice(0, at).trim()}
-      <code class="dialog-subject">{subject}</code>
-      {message.slice(at + subject.length).trim()}
-    </>
-  );
 }
 
 /** The remembered answer to a question; undefined when there is none. */

@@ -56,6 +56,11 @@ export const assistantWidth = createExtent({
   keep: (px) => writeText(ASSISTANT_WIDTH_KEY, String(px)),
 });
 
+const mark = signal('');
+/** What waits for the person in the AI column, in words; empty when nothing does. */
+export const assistantMark: ReadonlySignal<string> = mark;
+export const markAssistant = (waits: string): void => void (mark.value = waits);
+
 /** Whether the AI column lies over the editor instead of beside it. */
 export const assistantFloats = computed(() => windowSize.value.width <= FLOATING_MAX_WINDOW_PX);
 

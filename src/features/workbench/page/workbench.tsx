@@ -14,6 +14,7 @@ import { chordText, findCommand, runCommand } from './commands.ts';
 import {
   assistantCovers,
   assistantFloats,
+  assistantMark,
   assistantOpen,
   assistantWidth,
   showSection,
@@ -193,12 +194,13 @@ function Sidebar() {
           type="button"
           class="activity activity-ai"
           aria-pressed={assistantOpen.value}
-          aria-label="AI"
-          data-tip="AI panel"
+          aria-label={assistantMark.value ? `AI: ${assistantMark.value}` : 'AI'}
+          data-tip={assistantMark.value || 'AI panel'}
           data-tip-place="beside"
           onClick={toggleAssistantPanel}
         >
           <Sparkles size={19} strokeWidth={1.6} aria-hidden="true" />
+          {assistantMark.value && !assistantOpen.value && <span class="activity-mark" />}
         </button>
         {findCommand('open-settings') && (
           <button
