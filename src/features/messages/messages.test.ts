@@ -33,6 +33,11 @@ test.each([
     'ENOSPC: no space left on device, write',
     'The disk is full. Free some space and try again.',
   ],
+  [
+    'a port that is taken',
+    'listen EADDRINUSE: address already in use 127.0.0.1:3000',
+    'Port 3000 is in use by another program. End that one or choose another port.',
+  ],
   ['a missing program', 'spawn /opt/git ENOENT', '"git" was not found on this computer.'],
   ['a code of the program itself', 'ESLINT: found, two errors', 'ESLINT: found, two errors'],
   ['runs of blanks', 'Two  words\n\nand more', 'Two words and more'],

@@ -27,6 +27,10 @@ export const describeFileError = (code: string, name: string): string | undefine
 /** Puts what Node.js says of a failed file operation or program into words; other text stays as it is. */
 export const explainSystemErrors = (text: string): string =>
   text
+    .replace(
+      /\blisten EADDRINUSE: .*?(\d+)$/,
+      (_, port) => `Port ${port} is in use by another program. End that one or choose another port.`,
+    )
     .replace(/\bspawn (.+?) ENOENT\b/, (_, program) => `"${baseOf(program)}" was not found on this computer.`)
     .replace(/\b(E[A-Z]+): [a-z][^,']*, [a-z]+(?: '(.+?)'(?: -> '.+')?)?$/, (_, code, path) => {
       const reason = FILE_ERRORS[code];

@@ -108,7 +108,8 @@ async function checkFolder(path: string): Promise<SystemHealth['checks']['worksp
     await rm(probe);
     return { ok: true, path };
   } catch (error) {
-    return { ok: false, path, message: (error as Error).message || 'read/write denied' };
+    const message = sanitizeUserFacingMessage((error as Error).message, { fallback: 'read/write denied' });
+    return { ok: false, path, message };
   }
 }
 

@@ -30,9 +30,7 @@ export function registerExternalPages({ bridge, shell, endpoints }: LinksHost): 
     const address = addressOf(page);
     if (!URL.canParse(address)) throw new Refusal('Invalid URL configured for this IDE.');
     if (!/^https?:$/.test(new URL(address).protocol)) throw new Refusal('Only http(s) links are allowed.');
-    await shell.openPath(new URL(address).href).catch((error: Error) => {
-      throw new Refusal(error.message);
-    });
+    await shell.openPath(new URL(address).href);
     return {};
   });
 }

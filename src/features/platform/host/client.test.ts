@@ -3,7 +3,12 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Answer, json, stream } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import { loadConfig } from '../../config/host/config.ts';
-import { DEFAULT_GENERIC, DEFAULT_NETWORK, DEFAULT_TIMEOUT } from '../../messages/messages.ts';
+import {
+  DEFAULT_CONFIG,
+  DEFAULT_GENERIC,
+  DEFAULT_NETWORK,
+  DEFAULT_TIMEOUT,
+} from '../../messages/messages.ts';
 import { type BackendRequestError, buildAiStreamErrorEvent, describeNetworkError } from '../failures.ts';
 import { createPlatformClient, type PlatformClient } from './client.ts';
 
@@ -148,6 +153,11 @@ test.each([
   const error = describeNetworkError(new Error(raw), endpoint);
   expect(error.message).toMatch(message);
   expect(error).toMatchObject({ isTransientNetwork, devDetail: `${endpoint} · ${raw}` });
+});
+
+test('a call for the account that finds no platform speaks of no prompt to send again', async () => {
+  const url = 'http://nowhere.invalid/api/user-profile';
+  await expect(client.getJsonWithHeaders(url, {})).rejects.toMatchObject({ message: DEFAULT_CONFIG });
 });
 
 test('an unreachable platform is told the same way by posts and streams', async () => {
