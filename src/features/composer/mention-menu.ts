@@ -172,29 +172,3 @@ export function getSymbolCandidates(
   }
   return [...found.values()].slice(0, MAX_FOUND);
 }
-
-export type MentionTone =
-  'globe' | 'code' | 'select' | 'git' | 'docs' | 'warn' | 'folder' | 'json' | 'config' | 'file';
-
-const KIND_TONES: Partial<Record<MentionKind, MentionTone>> = {
-  web: 'globe',
-  codebase: 'code',
-  selection: 'select',
-  git: 'git',
-  docs: 'docs',
-  problems: 'warn',
-  memories: 'docs',
-  folder: 'folder',
-  symbol: 'code',
-};
-
-/** Which colour an entry's icon takes. */
-export function toneOf({ kind, primary }: MentionCandidate): MentionTone {
-  const name = primary.toLowerCase();
-  const tone = KIND_TONES[kind];
-  if (tone) return tone;
-  if (/\.jsonc?$/.test(name)) return 'json';
-  if (/\.(?:[jt]sx?|[mc]js)$/.test(name)) return 'code';
-  if (/\.(?:ini|toml|ya?ml)$|\.env/.test(name)) return 'config';
-  return 'file';
-}

@@ -1,9 +1,6 @@
 /** Draws the menu behind an "@" over the composer; the prompt keeps the focus and the keys. */
 import {
   Bold,
-  Braces,
-  CodeXml,
-  File,
   FileText,
   Folder,
   Fullscreen,
@@ -11,13 +8,13 @@ import {
   Globe,
   Lightbulb,
   type LucideIcon,
-  Settings,
   TriangleAlert,
   ZoomIn,
 } from 'lucide-preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { FileIcon } from '../../../ui/file-icon.tsx';
 import { placeElement } from '../../../ui/place.ts';
-import { type MentionCandidate, type MentionKind, toneOf } from '../mention-menu.ts';
+import type { MentionCandidate, MentionKind } from '../mention-menu.ts';
 import { applyMention, mentionMenu } from './mentions.ts';
 
 const KIND_ICONS: Partial<Record<MentionKind, LucideIcon>> = {
@@ -32,17 +29,10 @@ const KIND_ICONS: Partial<Record<MentionKind, LucideIcon>> = {
   symbol: Bold,
 };
 
-const FILE_ICONS: readonly (readonly [RegExp, LucideIcon])[] = [
-  [/\.jsonc?$/i, Braces],
-  [/\.(?:env|ini|toml|ya?ml)$|^\.env/i, Settings],
-  [/\.(?:[jt]sx?|[mc]js)$/i, Bold],
-  [/\.(?:md|txt|rst)$/i, FileText],
-  [/\.(?:html?|s?css)$/i, CodeXml],
-];
-
 function MentionIcon({ item }: { item: MentionCandidate }) {
-  const Icon = KIND_ICONS[item.kind] ?? FILE_ICONS.find(([name]) => name.test(item.primary))?.[1] ?? File;
-  return <Icon size={16} strokeWidth={1.75} data-tone={toneOf(item)} aria-hidden="true" />;
+  const Icon = KIND_ICONS[item.kind];
+  if (!Icon) return <FileIcon name={item.primary} />;
+  return <Icon size={16} strokeWidth={1.75} data-kind={item.kind} aria-hidden="true" />;
 }
 
 export const MENTION_MENU_ID = 'composerMentionMenu';
