@@ -79,6 +79,26 @@ test('the keyboard reaches everything', async () => {
   await expect.poll(rows).toBe('src deep er prices.ts cart.ts file10 file3');
 });
 
+test('one key leads from the text to the agent, one to the files, and each back again', async () => {
+  const { keyboard } = app.page;
+  const focused = () => app.page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
+  await row('README.md').click();
+  await app.page.locator('.monaco-editor textarea').first().focus();
+  const text = await focused();
+  const ways = [
+    ['Control+l', 'Prompt'],
+    ['Control+l', text],
+    ['Control+Shift+E', 'Files'],
+    ['Control+l', 'Prompt'],
+    ['Control+l', 'Files'],
+    ['Control+Shift+E', text],
+  ] as const;
+  for (const [key, place] of ways) {
+    await keyboard.press(key);
+    await expect.poll(focused).toBe(place);
+  }
+});
+
 test('open folders outlast a new listing and a reload of the page, and a switch closes them', async () => {
   await row('src').click();
   await row('deep').click();

@@ -169,6 +169,12 @@ describe('menus', () => {
     expect(await ran()).toEqual(['toggle-split']);
     expect(await page.evaluate(() => document.activeElement?.id), 'typing goes on').toBe('prompt');
     await menu('File').click();
+    await page.keyboard.type('not for the prompt');
+    await page.keyboard.press('Enter');
+    await page.keyboard.press('Escape');
+    expect(await page.getByRole('menu').count()).toBe(0);
+    expect(await page.locator('#prompt').inputValue()).toBe('');
+    await menu('File').click();
     await page.mouse.click(900, 500);
     expect(await page.getByRole('menu').count()).toBe(0);
   });
@@ -215,12 +221,12 @@ describe('menus', () => {
 
 describe('keys', () => {
   test('a chord acts once, where it should', async () => {
-    const settings = ['open-settings-panel {"panel":"general"}'];
+    const settings = ['open-settings-panel'];
     const chords: [chord: string, onPage: string[], inField: string[]][] = [
       ['Control+s', ['save'], []],
       ['Control+n', ['new-text-file'], ['new-text-file']],
       ['Control+p', ['quick-open'], ['quick-open']],
-      ['Control+l', ['focus-ai'], []],
+      ['Control+l', ['focus-ai'], ['focus-ai']],
       ['Control+w', ['close-chat'], ['close-chat']],
       ['Control+Alt+s', ['open-suggestions'], ['save-all']],
       ['Control+Shift+`', ['new-terminal'], ['new-terminal']],

@@ -57,15 +57,15 @@ test('shortcuts are pressed or typed; two that are the same are refused', async 
   await page.getByRole('tab', { name: 'Keyboard' }).click();
   await page.getByLabel('Primary sidebar').press('Control+Alt+b');
   expect(await page.getByLabel('Primary sidebar').inputValue()).toBe('Ctrl+Alt+B');
-  await page.getByLabel('Search', { exact: true }).fill('ctrl+s');
+  await page.getByLabel('Toggle terminal panel').fill('ctrl+s');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByRole('dialog').getByText('Shortcut conflict: ctrl+s').waitFor();
-  await page.getByLabel('Search', { exact: true }).fill('');
+  await page.getByLabel('Toggle terminal panel').fill('');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   const stored = await page.evaluate(() => window.desktopIDE.getSettings());
   expect(stored.settings!.keybindings).toMatchObject({
-    search: 'Ctrl+Shift+F',
+    terminal: 'Ctrl+`',
     toggleSidebar: 'Ctrl+Alt+B',
   });
   await app.close();

@@ -2,19 +2,13 @@
  * What the menus hold, in order, by command id. A row shows once a feature has added its command, so the
  * menus grow with the features.
  */
-import type { BindingName } from '../preferences/chords.ts';
-
 export interface CommandRow {
   readonly id: string;
   /** Stands in for the command's own label. */
   readonly label?: string;
-  /** Default chord; it also works while the menu is closed. */
-  readonly chord?: string;
-  /** The chord that the person can change. */
-  readonly binding?: BindingName;
   /** Shown in place of a chord. */
   readonly hint?: string;
-  /** Passed to the command. */
+  /** Passed to the command; its chord runs it without one. */
   readonly argument?: unknown;
 }
 
@@ -35,16 +29,15 @@ export interface MenuTable {
   readonly rows: readonly MenuRow[];
 }
 
-const settings = (label: string, panel: string, more: Partial<CommandRow> = {}): CommandRow => ({
+const settings = (label: string, panel: string): CommandRow => ({
   id: 'open-settings-panel',
   label,
   argument: { panel },
-  ...more,
 });
 
 export const PREFERENCES_MENU_FLYOUT_ROWS: readonly MenuRow[] = [
   settings('Profiles', 'general'),
-  settings('Quorvia Settings', 'general', { chord: 'Ctrl+,' }),
+  { id: 'open-settings-panel', label: 'Quorvia Settings' },
   settings('VS Code Settings', 'appearance'),
   { id: 'import-vs-code-settings', label: 'Import from VS Code…' },
   settings('Extensions', 'languages'),
@@ -68,7 +61,6 @@ export const PREFERENCES_MENU_FLYOUT_ROWS: readonly MenuRow[] = [
 const TOGGLE_TERMINAL: CommandRow = {
   id: 'toggle-terminal',
   label: 'Toggle Terminal Panel',
-  binding: 'terminal',
 };
 
 export const MENUS: readonly MenuTable[] = [
@@ -77,21 +69,21 @@ export const MENUS: readonly MenuTable[] = [
     label: 'File',
     key: 'f',
     rows: [
-      { id: 'new-text-file', label: 'New Text File', chord: 'Ctrl+N' },
-      { id: 'new-window', label: 'New Window', chord: 'Ctrl+Shift+N' },
+      { id: 'new-text-file', label: 'New Text File' },
+      { id: 'new-window', label: 'New Window' },
       { id: 'new-empty-window', label: 'New Empty Window' },
       'separator',
-      { id: 'open-file', label: 'Open File...', chord: 'Ctrl+O' },
-      { id: 'open-workspace', label: 'Open Folder...', chord: 'Ctrl+Alt+O' },
+      { id: 'open-file', label: 'Open File...' },
+      { id: 'open-workspace', label: 'Open Folder...' },
       { id: 'open-workspace-from-file', label: 'Open Workspace from File...' },
       { id: 'open-recent-first', label: 'Open Recent', rows: 'live' },
       { id: 'add-folder', label: 'Add Folder to Workspace...' },
       { id: 'save-workspace-as', label: 'Save Workspace As...' },
       { id: 'duplicate-workspace', label: 'Duplicate Workspace' },
       'separator',
-      { id: 'save', label: 'Save', binding: 'save' },
-      { id: 'save-as', label: 'Save As...', chord: 'Ctrl+Shift+S' },
-      { id: 'save-all', label: 'Save All', chord: 'Alt+Ctrl+S' },
+      { id: 'save', label: 'Save' },
+      { id: 'save-as', label: 'Save As...' },
+      { id: 'save-all', label: 'Save All' },
       'separator',
       {
         id: 'share-menu',
@@ -105,11 +97,11 @@ export const MENUS: readonly MenuTable[] = [
       { id: 'preferences-flyout', label: 'Preferences', rows: PREFERENCES_MENU_FLYOUT_ROWS },
       'separator',
       { id: 'revert-file', label: 'Revert File' },
-      { id: 'close-editor', label: 'Close Editor', chord: 'Ctrl+W' },
-      { id: 'close-folder', label: 'Close Folder', chord: 'Ctrl+Shift+W' },
-      { id: 'close-window', label: 'Close Window', chord: 'Alt+F4' },
+      { id: 'close-editor', label: 'Close Editor' },
+      { id: 'close-folder', label: 'Close Folder' },
+      { id: 'close-window', label: 'Close Window' },
       'separator',
-      { id: 'quit', label: 'Exit', chord: 'Ctrl+Q' },
+      { id: 'quit', label: 'Exit' },
     ],
   },
   {
@@ -117,9 +109,9 @@ export const MENUS: readonly MenuTable[] = [
     label: 'Edit',
     key: 'e',
     rows: [
-      { id: 'editor-find', label: 'Find', chord: 'Ctrl+F' },
-      { id: 'editor-replace', label: 'Replace', chord: 'Ctrl+H' },
-      { id: 'focus-search', label: 'Find in Files', binding: 'search' },
+      { id: 'editor-find', label: 'Find' },
+      { id: 'editor-replace', label: 'Replace' },
+      { id: 'focus-search', label: 'Find in Files' },
     ],
   },
   {
@@ -127,12 +119,12 @@ export const MENUS: readonly MenuTable[] = [
     label: 'View',
     key: 'v',
     rows: [
-      { id: 'toggle-primary-sidebar', label: 'Toggle Primary Side Bar', binding: 'toggleSidebar' },
-      { id: 'toggle-split', label: 'Toggle Split Editor', chord: 'Ctrl+\\' },
-      { id: 'toggle-markdown-preview', label: 'Toggle Markdown Preview', binding: 'markdownPreview' },
-      { id: 'toggle-live-preview', label: 'Toggle Live Preview', chord: 'Ctrl+Shift+V' },
+      { id: 'toggle-primary-sidebar', label: 'Toggle Primary Side Bar' },
+      { id: 'toggle-split', label: 'Toggle Split Editor' },
+      { id: 'toggle-markdown-preview', label: 'Toggle Markdown Preview' },
+      { id: 'toggle-live-preview', label: 'Toggle Live Preview' },
       { id: 'toggle-dadazere-zi', label: 'Toggle Dadazere-ZI' },
-      { id: 'open-command-palette', label: 'Command Palette', chord: 'Ctrl+Shift+P' },
+      { id: 'open-command-palette', label: 'Command Palette' },
       TOGGLE_TERMINAL,
     ],
   },
@@ -141,8 +133,8 @@ export const MENUS: readonly MenuTable[] = [
     label: 'Run',
     key: 'r',
     rows: [
-      { id: 'run-current-file', label: 'Run Current File', chord: 'F5' },
-      { id: 'open-tasks-panel', label: 'Run Task...', chord: 'Ctrl+Shift+B' },
+      { id: 'run-current-file', label: 'Run Current File' },
+      { id: 'open-tasks-panel', label: 'Run Task...' },
       { id: 'refresh-git-status', label: 'Refresh Git Status' },
     ],
   },
@@ -152,8 +144,8 @@ export const MENUS: readonly MenuTable[] = [
     key: 't',
     rows: [
       TOGGLE_TERMINAL,
-      { id: 'new-terminal', label: 'New Terminal', binding: 'newTerminal' },
-      { id: 'show-terminal', label: 'Show Terminal Panel', binding: 'showTerminal' },
+      { id: 'new-terminal', label: 'New Terminal' },
+      { id: 'show-terminal', label: 'Show Terminal Panel' },
       { id: 'open-iot-monitor', label: 'IoT Monitor' },
       { id: 'open-tasks-panel', label: 'Run Task...' },
     ],

@@ -1,7 +1,9 @@
 import { activeDocument } from '../../editor/page/documents.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { assistantOpen } from '../../workbench/page/layout.ts';
 import { addOverlay, addWelcomeNote } from '../../workbench/page/places.ts';
+import { goThereOrBack } from '../../workbench/page/there-and-back.ts';
 import { openComposer, promptText, setMode } from './composer.ts';
 import { ImagePreview } from './image-preview.tsx';
 import { toggleModeMenu } from './mode-picker.tsx';
@@ -13,16 +15,19 @@ export function installComposer(): void {
   addOverlay({ id: 'image-preview', label: 'Image', order: 10, view: ImagePreview });
   addWelcomeNote({ id: 'prompt', label: 'Prompt', order: 10, view: WaitingPrompt });
   addCommands(
-    { id: 'focus-ai', label: 'Focus AI Chat', run: openComposer },
+    { id: 'focus-ai', label: 'Focus AI Chat', run: focusComposer },
     { id: 'generate-feature', label: 'Generate Feature', run: startFeature },
     {
       id: 'choose-composer-mode',
       label: 'Choose Composer Mode',
-      chord: 'Ctrl+I',
       enabled: () => assistantOpen.value,
       run: toggleModeMenu,
     },
   );
+}
+
+function focusComposer(): void {
+  if (goThereOrBack('#aiPromptInput', openComposer)) showStatus('AI chat focused (Ctrl/Cmd+L)');
 }
 
 /** Readies a prompt for a feature; one that is being written stays. */

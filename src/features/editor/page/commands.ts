@@ -106,7 +106,7 @@ function leadInlineEdit(): void {
               label: 'QAV Inline Edit',
               contextMenuGroupId: 'navigation',
               contextMenuOrder: 1.4,
-              run: () => runCommand('inline-edit'),
+              run: () => void runCommand('inline-edit'),
             })
           : { dispose() {} },
       );

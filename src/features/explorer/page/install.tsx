@@ -4,9 +4,10 @@ import { FilePlus2, Files, FolderPlus, RefreshCw, Search } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { onSavedAs } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { findCommand, runCommand } from '../../workbench/page/commands.ts';
-import { sidebarSection } from '../../workbench/page/layout.ts';
+import { addCommands, findCommand, runCommand } from '../../workbench/page/commands.ts';
+import { showSection, sidebarSection } from '../../workbench/page/layout.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
+import { goThereOrBack } from '../../workbench/page/there-and-back.ts';
 import { followFolder, refreshTree } from '../../workspace/page/tree.ts';
 import { Explorer } from './explorer.tsx';
 import { createEntryFlow } from './flows.tsx';
@@ -20,6 +21,7 @@ export function installExplorer(): void {
     view: Explorer,
     actions: Actions,
   });
+  addCommands({ id: 'focus-explorer', label: 'Focus Explorer', run: focusExplorer });
   followFolder();
   // What changed on disk meanwhile shows when the explorer does, and when the person comes back to the window.
   effect(() => {
@@ -27,6 +29,13 @@ export function installExplorer(): void {
   });
   onSavedAs(() => void refreshTree());
   window.addEventListener('focus', () => void refreshTree({ isRoutine: true }));
+}
+
+function focusExplorer(): void {
+  goThereOrBack('#fileTree', () => {
+    showSection('explorer');
+    requestAnimationFrame(() => document.getElementById('fileTree')?.focus());
+  });
 }
 
 function Actions() {

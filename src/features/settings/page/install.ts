@@ -20,7 +20,7 @@ export async function installSettings(): Promise<void> {
     {
       id: 'open-settings-panel',
       label: 'Open Settings Panel',
-      run: (given) => void openSettings(argument(given, 'panel')),
+      run: (given) => openSettings(argument(given, 'panel') ?? 'general'),
     },
     {
       id: 'import-vs-code-settings',

@@ -1,5 +1,7 @@
 import type { TargetedKeyboardEvent } from 'preact';
 import { CHANGEABLE_BINDINGS, chordOf, DEFAULT_KEYBINDINGS } from '../../preferences/chords.ts';
+import { findCommand } from '../../workbench/page/commands.ts';
+import { commandOf } from '../../workbench/page/keymap.ts';
 import { Card, Row } from './card.tsx';
 import { draft, editDraft, resetShortcuts } from './edit.ts';
 
@@ -18,7 +20,7 @@ export function KeyboardPane() {
       title="Shortcuts"
       about="Press the keys in a field, or type their names. An empty field takes the usual keys."
     >
-      {CHANGEABLE_BINDINGS.map(([name, label]) => (
+      {CHANGEABLE_BINDINGS.filter(([name]) => findCommand(commandOf(name))).map(([name, label]) => (
         <Row key={name} label={label} id={`settingsKey-${name}`}>
           <input
             id={`settingsKey-${name}`}

@@ -43,12 +43,12 @@ export function TerminalActions() {
         label="Kill terminal"
         onClick={() => closeTerminal()}
       />
-      {findCommand('open-settings-panel') && (
+      {findCommand('open-settings') && (
         <IconButton
           id="terminalSettingsBtn"
           icon={Settings}
           label="Terminal settings"
-          onClick={() => runCommand('open-settings-panel')}
+          onClick={() => runCommand('open-settings')}
         />
       )}
     </>

@@ -3,17 +3,15 @@
  * each feature adds its own commands when the page starts.
  */
 import { computed, signal } from '@preact/signals';
-import { DEFAULT_KEYBINDINGS, formatShortcutHint } from '../../preferences/chords.ts';
-import { settings } from '../../preferences/page/settings.ts';
-import { COMMAND_ROWS, type CommandRow } from '../menus.ts';
+import { formatShortcutHint } from '../../preferences/chords.ts';
+import { showFailure } from '../../status/page/status.ts';
+import { chordOf } from './keymap.ts';
 
 export interface Command {
   /** Lower-case words joined by hyphens, as in `save-all`. */
   readonly id: string;
   /** What menus and the palette show; a function where it follows some state. */
   readonly label: string | (() => string);
-  /** The default chord, as in `CmdOrCtrl+Shift+P`, unless the menus or `keys.ts` already give it one. */
-  readonly chord?: string;
   readonly enabled?: () => boolean;
   /** A check mark beside the label. */
   readonly checked?: () => boolean;
@@ -34,36 +32,30 @@ export const isEnabled = (command: Command): boolean => command.enabled?.() ?? t
 
 export const labelOf = ({ label }: Command): string => (typeof label === 'string' ? label : label());
 
-/** Runs a command by id; one that is unknown or cannot run now does nothing. */
-export function runCommand(id: string, argument?: unknown): void {
+export function canRun(id: string): boolean {
   const command = added.peek().get(id);
-  if (command && isEnabled(command)) command.run(argument);
+  return command !== undefined && isEnabled(command);
 }
 
-/** The chord in force for a row of the menus; empty when it has none. */
-export function chordOfRow({ binding, chord = '' }: Pick<CommandRow, 'binding' | 'chord'>): string {
-  return binding ? settings.value.keybindings[binding].trim() || DEFAULT_KEYBINDINGS[binding] : chord;
+/** Runs a command by id, the one way to do so, and tells whether it went well; one that cannot run does nothing. */
+export async function runCommand(id: string, argument?: unknown): Promise<boolean> {
+  return canRun(id) && attempt(() => findCommand(id)!.run(argument));
 }
 
-/** Chords of commands that stand in no menu. */
-const OTHER_CHORDS: Readonly<Record<string, Pick<CommandRow, 'binding' | 'chord'>>> = {
-  'quick-open': { binding: 'quickOpen' },
-  'new-ai-chat': { chord: 'Ctrl+Shift+L' },
-  'focus-ai': { chord: 'Ctrl+L' },
-  'maximize-ai-panel': { chord: 'Ctrl+Alt+E' },
-};
-
-const chordRow = (id: string) =>
-  COMMAND_ROWS.find((row) => row.id === id && (row.binding || row.chord)) ?? OTHER_CHORDS[id];
-
-/** Whether the chord of a command is one of those that settings keep. */
-export const hasBinding = (id: string): boolean => chordRow(id)?.binding !== undefined;
+/** Does what a person has asked for. Whatever it fails with is told and reported here. */
+export async function attempt(run: () => unknown): Promise<boolean> {
+  try {
+    await run();
+    return true;
+  } catch (error) {
+    reportError(error);
+    showFailure(error, 'Action failed');
+    return false;
+  }
+}
 
 /** The chord of a command as it is shown; empty when it has none. */
-export function chordText(id: string): string {
-  const row = chordRow(id);
-  return formatShortcutHint(row ? chordOfRow(row) : (findCommand(id)?.chord ?? ''));
-}
+export const chordText = (id: string): string => formatShortcutHint(chordOf(id));
 
 /** Rows that a feature loads each time their menu opens, for example the folders opened last. */
 export interface LiveRows {

@@ -3,7 +3,8 @@ import './empty-state.css';
 import { editorEmptyStateFormatChord } from '../../preferences/chords.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { BrandLogo } from './brand.tsx';
-import { chordText, findCommand, hasBinding } from './commands.ts';
+import { chordText, findCommand, runCommand } from './commands.ts';
+import { hasBinding } from './keymap.ts';
 
 interface Shortcut {
   readonly command: string;
@@ -29,12 +30,7 @@ const chordShown = (command: string): string =>
   hasBinding(command) ? editorEmptyStateFormatChord(chordText(command)) : chordText(command);
 
 async function run({ command, says }: Shortcut): Promise<void> {
-  try {
-    await findCommand(command)?.run();
-    if (says) showStatus(says);
-  } catch {
-    showStatus('Action failed');
-  }
+  if ((await runCommand(command)) && says) showStatus(says);
 }
 
 export function EmptyState() {

@@ -6,10 +6,10 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { focusUnderPointer, MenuRow, moveInMenu } from '../../../ui/menu.tsx';
 import { keepPlaced, type PlaceRule } from '../../../ui/place.ts';
-import { formatShortcutHint } from '../../preferences/chords.ts';
 import { type CommandRow, MENUS, type MenuRow as Row, type SubmenuRow, visibleRows } from '../menus.ts';
 import {
-  chordOfRow,
+  attempt,
+  chordText,
   findCommand,
   isEnabled,
   type LiveRow,
@@ -156,6 +156,8 @@ function Panel({ id, label, rule, children }: PanelProps) {
   useLayoutEffect(() => {
     const element = panel.current!;
     element.showPopover();
+    // What is typed while a menu is open must not reach the text behind it.
+    if (rule === 'below') element.focus({ preventScroll: true });
     return keepPlaced(element, element.previousElementSibling!, rule, { gap: rule === 'beside' ? 2 : 4 });
   }, [rule]);
   return (
@@ -165,6 +167,7 @@ function Panel({ id, label, rule, children }: PanelProps) {
       class={rule === 'beside' ? 'menu menu-flyout' : 'menu'}
       popover="manual"
       role="menu"
+      tabIndex={-1}
       aria-label={label}
       onPointerMove={focusUnderPointer}
     >
@@ -210,13 +213,13 @@ function RunRow({ row }: { row: CommandRow }) {
   const command = findCommand(row.id)!;
   const choose = () => {
     closeIdeMenuDropdown();
-    command.run(row.argument);
+    void runCommand(row.id, row.argument);
   };
   return (
     <MenuRow
       item={{
         label: row.label ?? labelOf(command),
-        hint: row.hint ?? formatShortcutHint(chordOfRow(row) || command.chord || ''),
+        hint: row.hint ?? (row.argument ? '' : chordText(row.id)),
         disabled: !isEnabled(command),
         checked: command.checked?.(),
       }}
@@ -295,7 +298,7 @@ function LiveList({ rows }: { rows: LiveRows }) {
       data-tip-place="beside"
       onClick={() => {
         closeIdeMenuDropdown();
-        row.run();
+        void attempt(row.run);
       }}
     >
       <span class="menu-label">

@@ -1,0 +1,158 @@
+/**
+ * Which chord runs which command, and where. This is the only table of chords: menus, tips and the empty editor show
+ * what stands here. A row whose command nobody has added does nothing.
+ */
+import { type BindingName, DEFAULT_KEYBINDINGS, isShortcutPressed } from '../../preferences/chords.ts';
+import { settings } from '../../preferences/page/settings.ts';
+import { assistantOpen } from './layout.ts';
+
+export interface KeyRow {
+  readonly command: string;
+  /** The chord, or the name under which the settings keep one that the person can change. */
+  readonly chord?: string;
+  readonly binding?: BindingName;
+  /** Seen before the control that has the focus, which then gets nothing of the key. */
+  readonly isFirst?: boolean;
+  /** Asked when the key is pressed. */
+  readonly where?: (event: KeyboardEvent) => boolean;
+  /** What the status line says. */
+  readonly says?: string;
+}
+
+const isIn = (event: KeyboardEvent, places: string) =>
+  event.target instanceof Element && event.target.closest(places) !== null;
+
+const FIELD =
+  'input, textarea, select, [contenteditable]:not([contenteditable="false"]), .native-edit-context';
+const EDITOR = '.monaco-editor';
+const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList';
+
+/** Quick open and the palette mark themselves with `data-picker`. */
+const isPicking = () => document.querySelector('[data-picker]') !== null;
+const isInField = (event: KeyboardEvent) => isIn(event, FIELD);
+const isInPlainField = (event: KeyboardEvent) => isInField(event) && !isIn(event, EDITOR);
+const isInTerminal = (event: KeyboardEvent) => isIn(event, TERMINAL);
+
+const shouldHandleAssistantChatTabShortcuts = (event: KeyboardEvent) =>
+  !isPicking() && assistantOpen.peek() && !isIn(event, EDITOR) && !isInTerminal(event);
+const shouldHandleGlobalAssistantShortcut = (event: KeyboardEvent) =>
+  !isPicking() && !isInTerminal(event) && !isInField(event);
+
+/** Of two rows that fit a key the upper one takes it. */
+const KEYMAP: readonly KeyRow[] = [
+  {
+    command: 'save',
+    binding: 'save',
+    isFirst: true,
+    where: (event) => !isPicking() && !isInPlainField(event),
+  },
+  {
+    command: 'toggle-primary-sidebar',
+    binding: 'toggleSidebar',
+    isFirst: true,
+    where: (event) => !isPicking() && !isInPlainField(event) && !isIn(event, `#terminalPanel, ${TERMINAL}`),
+  },
+  {
+    command: 'toggle-markdown-preview',
+    binding: 'markdownPreview',
+    isFirst: true,
+    where: () => !isPicking(),
+  },
+  { command: 'new-chat', chord: 'Ctrl+T', isFirst: true, where: shouldHandleAssistantChatTabShortcuts },
+  { command: 'close-chat', chord: 'Ctrl+W', isFirst: true, where: shouldHandleAssistantChatTabShortcuts },
+  {
+    command: 'new-ai-chat',
+    chord: 'Ctrl+Shift+L',
+    isFirst: true,
+    where: shouldHandleGlobalAssistantShortcut,
+    says: 'New AI chat (Ctrl/Cmd+Shift+L)',
+  },
+  {
+    command: 'maximize-ai-panel',
+    chord: 'Ctrl+Alt+E',
+    isFirst: true,
+    where: shouldHandleGlobalAssistantShortcut,
+  },
+  // These two lead away and back, from the editor too. In a terminal Ctrl+L clears the screen.
+  {
+    command: 'focus-ai',
+    chord: 'Ctrl+L',
+    isFirst: true,
+    where: (event) => !isPicking() && !isInTerminal(event),
+  },
+  { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true, where: () => !isPicking() },
+
+  { command: 'open-terminal-command', chord: 'Ctrl+K', where: isInTerminal },
+  { command: 'choose-composer-mode', chord: 'Ctrl+I' },
+  { command: 'suggest-next', chord: 'Ctrl+Alt+.' },
+  { command: 'suggest-next', chord: 'Ctrl+Alt+Period' },
+  {
+    command: 'generate-feature',
+    chord: 'Ctrl+Shift+K',
+    where: shouldHandleGlobalAssistantShortcut,
+    says: 'Generate feature ready (Ctrl/Cmd+Shift+K)',
+  },
+  {
+    command: 'generate-feature',
+    chord: 'Ctrl+K',
+    where: (event) => !isIn(event, `${EDITOR}, #aiComposer`) && shouldHandleGlobalAssistantShortcut(event),
+    says: 'Generate feature ready (Ctrl/Cmd+Shift+K for Generate; Ctrl/Cmd+K for inline edit)',
+  },
+  { command: 'quick-open', binding: 'quickOpen' },
+  {
+    command: 'open-suggestions',
+    chord: 'Ctrl+Alt+S',
+    where: (event) => !event.repeat && !isInField(event),
+    says: 'Suggestions opened (Ctrl/Cmd+Alt+S)',
+  },
+  { command: 'open-command-palette', chord: 'Ctrl+Shift+P' },
+  { command: 'open-command-palette', chord: 'Ctrl+Alt+Shift+P' },
+  { command: 'focus-search', binding: 'search' },
+  { command: 'toggle-terminal', binding: 'terminal' },
+  { command: 'new-terminal', binding: 'newTerminal', says: 'New terminal (Ctrl/Cmd+Shift+`)' },
+  { command: 'show-terminal', binding: 'showTerminal', says: 'Terminal panel (Ctrl/Cmd+J)' },
+
+  { command: 'new-text-file', chord: 'Ctrl+N' },
+  { command: 'new-window', chord: 'Ctrl+Shift+N' },
+  { command: 'open-file', chord: 'Ctrl+O' },
+  { command: 'open-workspace', chord: 'Ctrl+Alt+O' },
+  { command: 'save-as', chord: 'Ctrl+Shift+S' },
+  { command: 'save-all', chord: 'Alt+Ctrl+S' },
+  { command: 'open-settings-panel', chord: 'Ctrl+,' },
+  { command: 'close-editor', chord: 'Ctrl+W' },
+  { command: 'close-folder', chord: 'Ctrl+Shift+W' },
+  { command: 'close-window', chord: 'Alt+F4' },
+  { command: 'quit', chord: 'Ctrl+Q' },
+  { command: 'editor-find', chord: 'Ctrl+F' },
+  { command: 'editor-replace', chord: 'Ctrl+H' },
+  { command: 'toggle-split', chord: 'Ctrl+\\' },
+  { command: 'toggle-live-preview', chord: 'Ctrl+Shift+V' },
+  { command: 'run-current-file', chord: 'F5' },
+  { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
+];
+
+const chordOfRow = ({ binding, chord = '' }: KeyRow): string =>
+  binding ? settings.value.keybindings[binding].trim() || DEFAULT_KEYBINDINGS[binding] : chord;
+
+/** The chord in force for a command; empty when it has none. */
+export function chordOf(command: string): string {
+  const row = KEYMAP.find((row) => row.command === command);
+  return row ? chordOfRow(row) : '';
+}
+
+/** Whether the settings keep the chord of a command. */
+export const hasBinding = (command: string): boolean =>
+  KEYMAP.some((row) => row.command === command && row.binding !== undefined);
+
+/** The command whose chord the settings keep under a name. */
+export const commandOf = (binding: BindingName): string =>
+  KEYMAP.find((row) => row.binding === binding)!.command;
+
+/** The rows that a key fits where it was pressed, the one that takes it first. */
+export const rowsFor = (event: KeyboardEvent, isFirst: boolean): readonly KeyRow[] =>
+  KEYMAP.filter(
+    (row) =>
+      (row.isFirst ?? false) === isFirst &&
+      isShortcutPressed(event, chordOfRow(row)) &&
+      row.where?.(event) !== false,
+  );
