@@ -50,9 +50,10 @@ const features: readonly (() => unknown)[] = [
   installSecrets,
   installHealth,
   installKeys,
+  // Before the editors: those let go of what they keep once they have agreed that the window closes.
+  installTerminals,
   installEditor,
   installExplorer,
-  installTerminals,
   installComposer,
   installHandoff,
   installWorkspace,

@@ -77,6 +77,8 @@ test('what is typed runs in the open folder, and its output shows', async () => 
   await openPanel();
   await enter('ls; echo "漢字 🚀 $((40 + 2))"');
   await shows(/a\.txt.*full\.mjs\s[\s\S]*漢字 ?🚀 ?42/);
+  // One that never ends would keep the engine drawing for as long as the terminal has the focus.
+  expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
 });
 
 test('what is typed at once goes into the terminal, not into the open file', async () => {
@@ -163,15 +165,36 @@ describe('terminals', () => {
     await expect.poll(() => isAlive(pid)).toBe(false);
     await expect.poll(async () => (await screen().innerText()).trim()).toBe('$');
     const next = await shellPid();
-    await enter('yes old output');
-    await shows(/(old output\s+){5}/);
+    await enter('echo old output');
+    await shows(/old output\s+\$/);
     await page.keyboard.press('Control+`');
+    await expect.poll(() => isAlive(next)).toBe(false);
     await page.keyboard.press('Control+`');
     await shows('$ ');
     await enter('echo new $((1 + 1))');
     await shows('new 2');
     expect(await screen().innerText()).not.toContain('old output');
-    await expect.poll(() => isAlive(next)).toBe(false);
+  });
+
+  test('end no program without a question that names it', async () => {
+    const question = page.getByRole('dialog');
+    await openPanel();
+    const pid = await shellPid();
+    await enter('sleep 1234');
+    await page.keyboard.press('Control+`');
+    await expect.poll(() => question.innerText()).toContain('sleep 1234 is still running');
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    await page.keyboard.press('Control+c');
+    await shows(/\^C\s+\$\s*$/);
+
+    await enter('sleep 1235 & sleep 1236');
+    await page.waitForTimeout(500);
+    await page.getByRole('button', { name: 'Kill terminal' }).click();
+    await expect.poll(() => question.innerText()).toContain('sleep 1235 and sleep 1236 are still running');
+    expect(isAlive(pid)).toBe(true);
+    await question.getByRole('button', { name: 'End' }).click();
+    await expect.poll(() => isAlive(pid)).toBe(false);
+    await shows(/^\$\s*$/);
   });
 });
 

@@ -1,11 +1,19 @@
 /** Puts the terminals into the bottom panel. */
 import { effect, untracked } from '@preact/signals';
+import { holdWindow } from '../../../shell/page/window.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
 import { TerminalActions } from './actions.tsx';
 import { TerminalStage } from './stage.tsx';
-import { closeAllTerminals, ensureTerminal, openTerminal, showTerminal } from './terminals.ts';
+import {
+  areTerminalsBusy,
+  endHidden,
+  ensureTerminal,
+  mayEnd,
+  openTerminal,
+  showTerminal,
+} from './terminals.ts';
 
 export function installTerminals(): void {
   addPanelTab({
@@ -27,6 +35,7 @@ export function installTerminals(): void {
 
   effect(() => {
     if (bottomPanel.value) untracked(ensureTerminal);
-    else untracked(closeAllTerminals);
+    else void untracked(endHidden);
   });
+  holdWindow({ isUnsaved: areTerminalsBusy, leave: () => mayEnd() });
 }

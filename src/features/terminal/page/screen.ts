@@ -8,6 +8,7 @@ import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { openMenu } from '../../../ui/menu.tsx';
 import { theme, themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { blinkCursor } from './blink.ts';
 
 export interface Screen {
   /** Resolves once the text is on the screen. */
@@ -56,6 +57,7 @@ export function createScreen({ onInput, onSize }: ScreenEvents): Screen {
     fitInto(element) {
       if (!terminal.element) {
         terminal.open(element);
+        blinkCursor(terminal);
         terminal.element!.addEventListener(
           'contextmenu',
           (event) => openClipboardMenu(terminal, event),

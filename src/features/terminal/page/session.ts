@@ -25,6 +25,8 @@ export interface Session extends Terminal {
   /** Number of its shell; 0 until it has had one. */
   run(): number;
   hasFocus(): boolean;
+  /** More than the shell may run: it did a moment after the last Enter, or that moment is not over. */
+  isBusy(): boolean;
   /** Resolves once the screen shows it. */
   show(output: string): Promise<void> | undefined;
   /** The shell has ended; tells whether that was at once, so that another would do the same. */
@@ -49,6 +51,9 @@ export async function loadScreens(): Promise<void> {
 /** A shell that ends sooner, in ms, and with nothing typed into it, could not start. */
 const AT_ONCE = 2000;
 
+/** A program that was typed in runs by then, in ms. */
+const UNTIL_IT_RUNS = 400;
+
 /** Counts every shell that this page starts. */
 let lastRun = 0;
 
@@ -61,6 +66,8 @@ export function createSession(sessionId: string, profile: string): Session {
   let run = 0;
   let startedAt = 0;
   let isTypedInto = false;
+  let isBusy = false;
+  let look: number | undefined;
   /** Typed before there was a shell. */
   const unsent: string[] = [];
 
@@ -71,13 +78,23 @@ export function createSession(sessionId: string, profile: string): Session {
     isRunning.value = true;
     desktopIDE.startTerminal({ sessionId, profile, run });
     desktopIDE.resizeTerminal({ sessionId, ...size });
-    for (const data of unsent.splice(0)) desktopIDE.sendTerminalInput({ sessionId, data });
+    for (const data of unsent.splice(0)) send(data, false);
+  }
+
+  function send(data: string, isBinary: boolean): void {
+    desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
+    if (!data.includes('\r')) return;
+    clearTimeout(look);
+    look = setTimeout(async () => {
+      isBusy = (await runningPrograms(sessionId)).length > 0;
+      look = undefined;
+    }, UNTIL_IT_RUNS);
   }
 
   function onInput(data: string, isBinary: boolean): void {
     // A sequence may be the terminal's own answer to what a program asks of it.
     isTypedInto ||= !data.startsWith('\x1b');
-    if (isRunning.peek()) desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
+    if (isRunning.peek()) send(data, isBinary);
     else if (data === '\r') start();
   }
 
@@ -102,6 +119,7 @@ export function createSession(sessionId: string, profile: string): Session {
       if (wantsFocus) releaseKeys ??= holdKeys('Terminal');
     },
     hasFocus: () => screen?.hasFocus() ?? false,
+    isBusy: () => isBusy || look !== undefined,
     fitInto(element) {
       screen ??= create.peek()!({ onInput, onSize });
       screen.fitInto(element);
@@ -115,14 +133,24 @@ export function createSession(sessionId: string, profile: string): Session {
     show: (output) => screen?.write(output),
     onShellEnd() {
       isRunning.value = false;
+      isBusy = false;
+      clearTimeout(look);
+      look = undefined;
       return { isFailure: !isTypedInto && Date.now() - startedAt < AT_ONCE };
     },
     waitForEnter: () => void screen?.write('\r\nShell ended\r\nPress Enter to start a new one.\r\n'),
     close() {
       releaseKeys?.();
+      clearTimeout(look);
       desktopIDE.stopTerminal({ sessionId, silent: true });
       screen?.close();
     },
   };
   return session;
+}
+
+/** Command lines of what runs in a terminal besides its shell. */
+export async function runningPrograms(sessionId: string): Promise<string[]> {
+  const answer = await desktopIDE.getTerminalPrograms({ sessionId });
+  return answer.ok ? answer.programs : [];
 }

@@ -1,14 +1,15 @@
 /**
  * The terminals of this page: which are open and which one shows. While the bottom panel is open there is at
- * least one; hiding the panel ends them all.
+ * least one; hiding the panel ends them all. Where more than a shell runs, the person is asked first.
  */
 import { batch, computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { bottomPanel, showPanel } from '../../workbench/page/panel.ts';
 import { PROFILES } from '../profiles.ts';
-import { createSession, loadScreens, type Session, type Terminal } from './session.ts';
+import { createSession, loadScreens, runningPrograms, type Session, type Terminal } from './session.ts';
 
 const all = signal<readonly Session[]>([]);
 const activeId = signal('');
@@ -56,14 +57,39 @@ export function typeIntoTerminal(text: string): void {
 }
 
 /** Ends a terminal with its shell. The first of the others shows then, a new one after the last. */
-export function closeTerminal(terminal = activeTerminal.peek()): void {
+export async function closeTerminal(terminal = activeTerminal.peek()): Promise<void> {
   const session = all.peek().find((one) => one === terminal);
   if (!session) return;
-  leave(session);
+  if ((await mayEnd([session])) && all.peek().includes(session)) leave(session);
   active.peek()?.focus();
 }
 
-export function closeAllTerminals(): void {
+/** Whether something would end with the page. */
+export const areTerminalsBusy = (): boolean => all.peek().some((session) => session.isBusy());
+
+/** Asks before anything but shells ends. */
+export async function mayEnd(sessions = all.peek()): Promise<boolean> {
+  const busy = sessions.filter((session) => session.isBusy());
+  const programs = (await Promise.all(busy.map(({ id }) => runningPrograms(id)))).flat();
+  if (programs.length === 0) return true;
+  const names = programs.map((program) => (program.length > 60 ? `${program.slice(0, 59)}…` : program));
+  return confirm({
+    title: programs.length === 1 ? 'End the running program?' : 'End the running programs?',
+    message: `${new Intl.ListFormat('en').format(names)} ${names.length === 1 ? 'is' : 'are'} still running in the terminal.`,
+    confirmLabel: 'End',
+    danger: true,
+  });
+}
+
+/** After the panel was hidden. It shows again when the person would rather keep what runs. */
+export async function endHidden(): Promise<void> {
+  const mayGo = await mayEnd();
+  if (bottomPanel.peek()) return;
+  if (mayGo) closeAllTerminals();
+  else showTerminal();
+}
+
+function closeAllTerminals(): void {
   for (const session of all.peek()) session.close();
   all.value = [];
   lastNumber = 0;
