@@ -4,12 +4,11 @@
  */
 import { type ReadonlySignal, useSignal } from '@preact/signals';
 import { CornerLeftUp, Eye, EyeOff, File, Folder, FolderPlus } from 'lucide-preact';
-import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
+import { IconButton } from '../../ui/controls.tsx';
+import { createList } from '../../ui/list.ts';
+import { fieldOf, ListView } from '../../ui/list-view.tsx';
 import type { Entry, PickerView, PickerWish } from '../questions.ts';
-
-/** More rows than anyone reads; typing reaches the rest. */
-const MOST_ROWS = 500;
-const NOTHING = -1;
 
 interface PickerProps {
   readonly view: ReadonlySignal<PickerView>;
@@ -22,7 +21,6 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   const text = useSignal(folder + view.value.name);
   /** What was typed behind the folder; the list shows what begins with it. */
   const typed = useSignal('');
-  const active = useSignal(NOTHING);
   const showHidden = useSignal(false);
   const filter = useSignal(0);
   const newFolder = useSignal(false);
@@ -32,7 +30,17 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   /** What the host was last asked to take. */
   const taken = useRef('');
   const field = useRef<HTMLInputElement>(null);
-  const list = useRef<HTMLDivElement>(null);
+  const list = useMemo(
+    () =>
+      createList({
+        rows: () => {
+          const extensions = view.value.filters[filter.value]?.extensions ?? ['*'];
+          return rowsOf(view.value, typed.value, showHidden.value, extensions);
+        },
+        keyOf: ({ name }) => name,
+      }),
+    [],
+  );
 
   // A folder that was not typed goes into the field; what could not be taken stays there.
   useLayoutEffect(() => {
@@ -40,8 +48,8 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     shown.current = folder;
     text.value = folder + view.value.name;
     typed.value = '';
-    active.value = NOTHING;
-    list.current?.scrollTo(0, 0);
+    list.go(-1);
+    list.scrollTop.value = 0;
     if (!newFolder.value) field.current?.focus();
   }, [view.value]);
   useEffect(() => {
@@ -50,13 +58,9 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     const start = folder.length;
     field.current?.setSelectionRange(start, end > start ? end : text.value.length);
   }, []);
-  useEffect(() => {
-    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
-  }, [active.value]);
 
-  const extensions = filters[filter.value]?.extensions ?? ['*'];
-  const rows = rowsOf(view.value, typed.value, showHidden.value, extensions);
-  const chosen = rows[active.value];
+  const isEmpty = list.rows.value.length === 0;
+  const chosen = list.current.value;
 
   const go = (path: string) => {
     lastWish.current = 'chosen';
@@ -70,15 +74,12 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     wish({ take: text.value, replace });
   };
   const mayReplace = exists && text.value === taken.current;
-  const choose = (index: number) => {
-    const entry = rows[index];
-    if (!entry) return;
-    active.value = index;
-    text.value = folder + entry.name;
+  const write = (entry: Entry | undefined) => {
+    if (entry) text.value = folder + entry.name;
   };
   const type = (value: string) => {
     text.value = value;
-    active.value = NOTHING;
+    list.go(-1);
     const cut = value.length - nameIn(value, separator).length;
     typed.value = value.slice(cut);
     const above = value.slice(0, cut);
@@ -88,21 +89,18 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     wish({ show: above });
   };
   const complete = (): boolean => {
-    const entry = chosen ?? (typed.value ? rows[0] : undefined);
-    if (!entry) return false;
-    if (entry.isFolder) go(folder + entry.name);
-    else text.value = folder + entry.name;
-    return true;
+    const entry = chosen ?? (typed.value ? list.rows.peek()[0] : undefined);
+    if (entry?.isFolder) go(folder + entry.name);
+    else write(entry);
+    return entry !== undefined;
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, altKey, shiftKey } = event;
-    const step = { ArrowDown: 1, ArrowUp: -1, PageDown: 10, PageUp: -10 }[key];
     if (key === 'ArrowUp' && altKey) go(`${folder}..`);
-    else if (step) choose(Math.min(Math.max(active.value + step, 0), rows.length - 1));
-    else if (key === 'Tab' && !shiftKey && complete()) event.preventDefault();
     else if (key === 'ArrowRight' && chosen?.isFolder) go(folder + chosen.name);
-    else return;
+    else if (/^(Arrow|Page)/.test(key) && list.press(event)) write(list.current.peek());
+    else if (key !== 'Tab' || shiftKey || !complete()) return;
     event.preventDefault();
   };
 
@@ -118,25 +116,21 @@ export function Picker({ view, wish, cancel }: PickerProps) {
       <h2>{title}</h2>
       <div class="picker-path">
         <input
+          {...fieldOf(list, { onKeyDown })}
           ref={field}
           role="combobox"
           aria-label="Path"
           aria-expanded
-          aria-controls="picker-list"
-          aria-activedescendant={chosen && `picker-${active.value}`}
           aria-invalid={problem !== undefined}
           value={text}
-          spellcheck={false}
-          autocomplete="off"
           autofocus
           onInput={(event) => type(event.currentTarget.value)}
-          onKeyDown={onKeyDown}
         />
-        <IconButton label="Folder above" icon={CornerLeftUp} press={() => go(`${folder}..`)} />
+        <IconButton label="Folder above" icon={CornerLeftUp} onClick={() => go(`${folder}..`)} />
         <IconButton
           label={showHidden.value ? 'Leave out hidden files' : 'Show hidden files'}
           icon={showHidden.value ? Eye : EyeOff}
-          press={() => {
+          onClick={() => {
             showHidden.value = !showHidden.value;
           }}
         />
@@ -144,7 +138,7 @@ export function Picker({ view, wish, cancel }: PickerProps) {
           <IconButton
             label="New folder"
             icon={FolderPlus}
-            press={() => {
+            onClick={() => {
               newFolder.value = !newFolder.value;
             }}
           />
@@ -169,29 +163,25 @@ export function Picker({ view, wish, cancel }: PickerProps) {
         </nav>
         <div class="picker-list">
           {newFolder.value && <NewFolder create={(name) => wishFolder(name)} />}
-          <div ref={list} id="picker-list" role="listbox" aria-label="Files">
-            {rows.slice(0, MOST_ROWS).map((entry, index) => (
-              // biome-ignore lint/a11y/useKeyWithClickEvents: the path field moves through the list
-              // biome-ignore lint/a11y/useFocusableInteractive: likewise
-              <div
-                key={entry.name}
-                id={`picker-${index}`}
-                role="option"
-                aria-selected={index === active.value}
-                title={entry.name}
-                onClick={() => {
-                  choose(index);
-                  field.current?.focus();
-                }}
-                onDblClick={() => (entry.isFolder ? go(folder + entry.name) : take())}
-              >
-                {entry.isFolder ? <Folder size={15} aria-hidden /> : <File size={15} aria-hidden />}
-                <span>{entry.name}</span>
-              </div>
-            ))}
-          </div>
-          {rows.length === 0 && <p>{typed.value ? 'Nothing here begins like this.' : emptyText(pick)}</p>}
-          {rows.length > MOST_ROWS && <p>{rows.length - MOST_ROWS} more: type to find them.</p>}
+          <ListView
+            list={list}
+            label="Files"
+            hasField
+            attributesOf={({ name }) => ({ 'data-tip': name })}
+            onChoose={(entry, event) => {
+              if ((event as MouseEvent).detail < 2) write(entry);
+              else if (entry.isFolder) go(folder + entry.name);
+              else take();
+            }}
+          >
+            {({ name, isFolder }) => (
+              <>
+                {isFolder ? <Folder size={15} aria-hidden /> : <File size={15} aria-hidden />}
+                <span>{name}</span>
+              </>
+            )}
+          </ListView>
+          {isEmpty && <p>{typed.value ? 'Nothing here begins like this.' : emptyText(pick)}</p>}
         </div>
       </div>
       <footer>
@@ -281,19 +271,5 @@ function NewFolder({ create }: { create: (name: string) => void }) {
         }}
       />
     </div>
-  );
-}
-
-interface IconButtonProps {
-  readonly label: string;
-  readonly icon: typeof File;
-  readonly press: () => void;
-}
-
-function IconButton({ label, icon: Icon, press }: IconButtonProps) {
-  return (
-    <button type="button" class="icon-button" title={label} aria-label={label} onClick={press}>
-      <Icon size={16} aria-hidden />
-    </button>
   );
 }
