@@ -7,6 +7,7 @@ import type { PageServer } from './bridge/host/server.ts';
 import { loadAccount } from './features/account/host/account.ts';
 import { registerAccount } from './features/account/host/register.ts';
 import { registerAgent } from './features/agent/host/register.ts';
+import { registerChanges } from './features/changes/host/register.ts';
 import type { Config } from './features/config/host/config.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
@@ -69,7 +70,8 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerExternalPages({ bridge, shell, endpoints: config.endpoints });
   registerFiles({ bridge, userData });
   registerWorkspace({ bridge, userData, shell, telemetry });
-  registerDrafts({ bridge, userData });
+  const { hasUnsavedElsewhere } = registerDrafts({ bridge, userData });
+  registerChanges({ bridge, userData, hasUnsavedElsewhere });
   registerAgent({ bridge, config, platform, reports, telemetry });
   registerTerminals({ bridge });
   registerReports({ bridge, reports });

@@ -8,6 +8,7 @@ import { render } from 'preact';
 import { desktopIDE } from './bridge/page/bridge.ts';
 import { installAccount } from './features/account/page/install.ts';
 import { installAgent } from './features/agent/page/install.tsx';
+import { installUndo } from './features/changes/page/apply.ts';
 import { AiColumn } from './features/chat/page/ai-column.tsx';
 import { installChat } from './features/chat/page/install.ts';
 import { installComposer } from './features/composer/page/install.tsx';
@@ -49,6 +50,7 @@ const features: readonly (() => unknown)[] = [
   installAccount,
   installSecrets,
   installHealth,
+  installUndo,
   installKeys,
   // Before the editors: those let go of what they keep once they have agreed that the window closes.
   installTerminals,

@@ -74,9 +74,7 @@ test('while saving, changing tabs, splitting, renaming and switching folders', a
   await expect.poll(() => app.page.getByRole('tab').count()).toBe(0);
   await openFolder(app, 'shop');
   for (const name of ['renamed.txt', 'b.txt']) {
-    await inTree(app, name).click();
-    await app.page.getByRole('button', { name: 'OK' }).click();
-    await openFile(app, name);
+    await expect.poll(() => tab(app, name).getAttribute('aria-label')).toBe(`${name}, unsaved`);
   }
   await keyboard.press('Control+Alt+s');
   await isSaved(app, 'renamed.txt');
@@ -145,9 +143,10 @@ test('while another program changes the file', async () => {
   await keyboard.type('mine ');
   app.home.write('shop/a.txt', 'theirs again');
   await keyboard.press('Control+s');
-  await app.page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
-  await isSaved(app, 'a.txt');
-  await keyboard.type('goes on');
+  await app.page.locator('.rival-text').getByText('theirs again').waitFor();
+  await keyboard.type('goes ');
+  await app.page.getByRole('button', { name: 'Keep my text' }).click();
+  await keyboard.type('on');
   await keyboard.press('Control+s');
   await isSaved(app, 'a.txt');
   expect(read(app, 'shop/a.txt')).toBe('theirs mine goes on');
@@ -178,9 +177,8 @@ test('when the host is killed', async () => {
 
   const next = await start({ window: true, home: app.home });
   await openFolder(next, 'shop');
-  await inTree(next, 'a.txt').click();
-  await next.page.getByRole('button', { name: 'OK' }).click();
-  await openFile(next, 'a.txt');
+  await next.page.locator('#editorArea').getByText('word 19').waitFor();
+  await next.page.locator('#editorArea .view-lines').click();
   await next.page.keyboard.press('Control+s');
   await isSaved(next, 'a.txt');
   expect(read(next, 'shop/a.txt')).toBe(`${typed}end`);

@@ -43,6 +43,8 @@ export interface OpenWindow {
   readonly desktopIDE: DesktopIDE;
   /** The page is gone from one moment to the next, as when it is loaded again. */
   close(): void;
+  /** Runs when the page asks the host for something, by the channel's name; the question waits for its end. */
+  onAsked(run: (channel: string) => Promise<void> | void): void;
 }
 
 // Nobody answers at this address.
@@ -79,11 +81,11 @@ export async function openHost({ files, home = makeHome(files), env }: HostOptio
     async openWindow(load) {
       vi.resetModules();
       const { connectHost, desktopIDE } = await import('../src/bridge/page/bridge.ts');
-      const { ends, cut } = openLine();
+      const { ends, cut, hold } = openLine();
       cuts.add(cut);
       bridge.connect(ends[0]);
       connectHost(ends[1]);
-      return { ...(await load()), desktopIDE, close: cut };
+      return { ...(await load()), desktopIDE, close: cut, onAsked: hold };
     },
     kill() {
       for (const cut of cuts) cut();
@@ -92,15 +94,16 @@ export async function openHost({ files, home = makeHome(files), env }: HostOptio
 }
 
 /** What is sent arrives a moment later, like on any line; the clock has no part in it, so that tests may stop it. */
-function openLine(): { ends: [Connection, Connection]; cut: () => void } {
+function openLine() {
   let isCut = false;
+  let asked: (channel: string) => Promise<void> | void = () => {};
   const takers: ((text: string) => void)[][] = [[], []];
   const closed: (() => void)[] = [];
   const end = (own: number): Connection => ({
-    send(text) {
-      queueMicrotask(() => {
-        if (!isCut) for (const take of takers[1 - own]!) take(text);
-      });
+    async send(text) {
+      const { kind, channel } = own === 1 ? JSON.parse(text) : {};
+      await (kind === 'request' ? asked(channel) : undefined);
+      if (!isCut) for (const take of takers[1 - own]!) take(text);
     },
     onText: (take) => void takers[own]!.push(take),
     onClosed: (run) => void closed.push(run),
@@ -109,7 +112,13 @@ function openLine(): { ends: [Connection, Connection]; cut: () => void } {
     isCut = true;
     for (const run of closed.splice(0)) run();
   };
-  return { ends: [end(0), end(1)], cut };
+  return {
+    ends: [end(0), end(1)] as const,
+    cut,
+    hold: (run: typeof asked) => {
+      asked = run;
+    },
+  };
 }
 
 populateGlobal(globalThis, new Window({ url: 'http://workbench.localhost/' }), { bindFunctions: true });

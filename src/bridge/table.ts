@@ -1,6 +1,7 @@
 /** Every channel there is. What the page may use, its methods and their types follow from this table. */
 import { accountChannels } from '../features/account/channels.ts';
 import { agentChannels } from '../features/agent/channels.ts';
+import { changesChannels } from '../features/changes/channels.ts';
 import { editorChannels } from '../features/editor/channels.ts';
 import { handoffChannels } from '../features/handoff/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
@@ -18,6 +19,7 @@ export const table = {
   ...bridgeChannels,
   ...accountChannels,
   ...agentChannels,
+  ...changesChannels,
   ...editorChannels,
   ...handoffChannels,
   ...healthChannels,

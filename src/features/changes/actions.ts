@@ -123,8 +123,8 @@ export interface FileActionMeta {
 export interface AiApplyResult {
   /** False only when files may not be changed at the moment; `message` then says why. */
   ok: boolean;
-  /** Names what was written, so that it can be taken back. */
-  batch: number;
+  /** Names what was written, so that it can be taken back; empty when nothing was. */
+  batch: string;
   /** How many distinct files changed. */
   applied: number;
   /** Absolute paths, each once, in the order of their first change. */

@@ -112,6 +112,8 @@ export const MENUS: readonly MenuTable[] = [
       { id: 'editor-find', label: 'Find' },
       { id: 'editor-replace', label: 'Replace' },
       { id: 'focus-search', label: 'Find in Files' },
+      'separator',
+      { id: 'undo-ai-change' },
     ],
   },
   {

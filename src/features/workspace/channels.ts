@@ -19,14 +19,13 @@ export interface ReadFileResult {
   readonly resolvedPath: string;
   /** Milliseconds since the epoch; 0 when unknown. */
   readonly mtimeMs: number;
+  /** Tells this content from every other. */
+  readonly hash: string;
   /** On a refusal: nothing stands at the path. An unreadable file is there all the same. */
   readonly missing?: boolean;
   /** On a refusal: what stands at the path is no text, but a folder or a picture, say. */
   readonly notText?: boolean;
 }
-
-/** True on a change that the agent makes: no link may lead it out of the open folder. */
-export type ByAgent = boolean;
 
 export interface SaveFileRequest {
   readonly filePath: string;
@@ -35,14 +34,14 @@ export interface SaveFileRequest {
   readonly allowOutsideWorkspace?: boolean;
   /** Leaves the search index as it is. */
   readonly skipRagIndex?: boolean;
-  readonly byAgent?: ByAgent;
-  /** When the file was last changed as far as the page knows: a newer one is not replaced. 0 replaces any. */
-  readonly mtimeMs?: number;
+  /** The hash of what the page knows to be there: any other content is not replaced. Without it, all is. */
+  readonly base?: string;
 }
 
 export interface SaveFileResult {
   readonly mtimeMs: number;
-  /** On a refusal: someone else has changed the file since `mtimeMs`. */
+  readonly hash: string;
+  /** On a refusal: someone else has changed the file. */
   readonly changed?: boolean;
 }
 
@@ -52,14 +51,6 @@ export interface CreateEntryRequest {
   /** May name folders on the way, as in `docs/notes.md`. */
   readonly name: string;
   readonly type: 'file' | 'folder';
-  readonly byAgent?: ByAgent;
-}
-
-export interface DeleteEntryRequest {
-  readonly targetPath: string;
-  /** Refuses everything but a folder with nothing in it. */
-  readonly onlyEmptyFolder?: boolean;
-  readonly byAgent?: ByAgent;
 }
 
 export interface FolderOpenedEvent {
@@ -76,11 +67,11 @@ export const fileChannels = {
   /** When a file was last changed; 0 where there is none. */
   getFileTime: request<string, { mtimeMs: number }>('ide:get-file-time', 'as is'),
   createEntry: request<CreateEntryRequest, { fullPath: string }>('ide:create-entry', 'as is'),
-  renameEntry: request<{ targetPath: string; newName: string; byAgent?: ByAgent }, { fullPath: string }>(
+  renameEntry: request<{ targetPath: string; newName: string }, { fullPath: string }>(
     'ide:rename-entry',
     'as is',
   ),
-  deleteEntry: request<DeleteEntryRequest>('ide:delete-entry', 'as is'),
+  deleteEntry: request<{ targetPath: string }>('ide:delete-entry', 'as is'),
   /** `folderPath` need not be the open folder; by default it is. */
   readWorkspaceChatTabs: request<{ folderPath?: string }, { payload: object | null }>(
     'ide:read-workspace-chat-tabs',

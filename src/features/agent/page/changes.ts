@@ -146,7 +146,7 @@ const MADE_UP_FILES = ['docs/QAV-PLAN.md', 'README.md'];
 export async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Promise<AiApplyResult> {
   const nothing = (message: string): AiApplyResult => ({
     ok: false,
-    batch: 0,
+    batch: '',
     applied: 0,
     changedPaths: [],
     changedFiles: [],

@@ -1,19 +1,25 @@
 /**
- * Writes the agent's file changes to disk, one batch after another, and takes them back. Every batch leaves
- * one undo entry with what its files held before; an undo restores only what is still as the batch left it.
+ * Writes the agent's file changes to disk, one batch after another, and takes them back. The host keeps what each
+ * batch has replaced; an undo restores only what is still as the batch left it.
  */
 
-import { computed, type ReadonlySignal, signal } from '@preact/signals';
-import { onMoved, openFileByPath } from '../../editor/page/documents.ts';
+import { effect, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import {
+  documents,
+  openFileByPath,
+  reloadOpenEditorsAfterAiDiskChange,
+} from '../../editor/page/documents.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { promptExplicitlyMutatesEnv } from '../../prompt/named-files.ts';
 import { isSensitiveEnvPath } from '../../prompt/paths.ts';
 import type { MutationScope } from '../../prompt/scope.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree } from '../../workspace/page/tree.ts';
-import { basename, isSamePath, movedPath } from '../../workspace/paths.ts';
+import { basename } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
   actionTarget,
@@ -23,19 +29,11 @@ import {
 } from '../actions.ts';
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import { filterActionsToMutationScope, mutationActionPath } from '../allowed-actions.ts';
+import type { UndoableBatch, UndoResult } from '../channels.ts';
 import { appliedCountFromChangedPaths } from '../mutation-talk.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
 import { isMadeUpFile, stripCannedStarterWebsiteActions } from '../stubs.ts';
-import {
-  type Content,
-  changeFile,
-  changeIfSaved,
-  type FileChange,
-  type FileNow,
-  NotText,
-  readNow,
-  removeEmptyFolders,
-} from './safe-change.ts';
+import { type Batch, changeFile, deleteFile, type FileChange, type FileNow, readNow } from './safe-change.ts';
 
 let last: Promise<unknown> = Promise.resolve();
 
@@ -46,51 +44,25 @@ function inTurn<T>(run: () => Promise<T>): Promise<T> {
   return turn;
 }
 
-/** What one file held before a batch, and what the batch left there. */
-export interface AiFileBackup {
-  readonly filePath: string;
-  readonly existed: boolean;
-  /** Empty when there was no file. */
-  readonly originalContent: string;
-  /** Undefined when the batch deleted the file. */
-  readonly left: Content;
-  /** The topmost folder that was made for the file, empty when there was none to make. */
-  readonly newFolder: string;
+/** The batches of the open folder that can be taken back, the newest last. */
+const undoable = signal<readonly UndoableBatch[]>([]);
+
+/** Whether a batch can still be taken back: the host keeps what the newest ones have replaced. */
+export const canUndo = (batch: string): boolean => undoable.value.some(({ id }) => id === batch);
+
+async function lookForUndoable(): Promise<void> {
+  const answer = await desktopIDE.getUndoableBatches();
+  undoable.value = (answer.ok && folder.peek() && answer.batches) || [];
 }
 
-interface AiUndoEntry {
-  readonly id: number;
-  /** When the batch ended, in ms since the epoch. */
-  readonly timestamp: number;
-  /** In the order of the changes. */
-  readonly backups: readonly AiFileBackup[];
+/** Follows the open folder. */
+export function installUndo(): void {
+  effect(() => {
+    folder.value;
+    void lookForUndoable().catch(() => {});
+  });
+  addCommands({ id: 'undo-ai-change', label: 'Undo last AI change', run: undoLastApply });
 }
-
-const MOST_UNDO_ENTRIES = 8;
-
-/** Newest last. It belongs to the page, so it outlives a change of folder. */
-const aiActionUndoStack = signal<readonly AiUndoEntry[]>([]);
-
-/** What the user renames stays undoable under its new name. */
-onMoved(({ from, to }) =>
-  inTurn(async () => {
-    const follow = (backup: AiFileBackup): AiFileBackup => {
-      // Where the batch deleted a file, it was another one that the user renamed.
-      const isOther = backup.left === undefined && isSamePath(backup.filePath, from);
-      if (isOther) return backup;
-      const [filePath, newFolder] = [backup.filePath, backup.newFolder].map((path) =>
-        movedPath(path, from, to),
-      );
-      return { ...backup, filePath: filePath!, newFolder: newFolder! };
-    };
-    aiActionUndoStack.value = aiActionUndoStack
-      .peek()
-      .map((entry) => ({ ...entry, backups: entry.backups.map(follow) }));
-  }),
-);
-
-/** Whether there is a batch to take back. */
-export const canUndo: ReadonlySignal<boolean> = computed(() => aiActionUndoStack.value.length > 0);
 
 export interface ApplyOptions {
   /** The composer's mode and what else decides whether files may change now. */
@@ -118,7 +90,7 @@ async function applyBatch(
   actions: readonly FileActionRecord[],
   { gate, prompt, scope, show = true, folder: root = folder.peek() }: ApplyOptions,
 ): Promise<AiApplyResult> {
-  const nothing = { batch: 0, applied: 0, changedPaths: [], changedFiles: [], failed: [], kept: [] };
+  const nothing = { batch: '', applied: 0, changedPaths: [], changedFiles: [], failed: [], kept: [] };
   if (!canApplyAiFileMutations(gate)) {
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
@@ -128,8 +100,8 @@ async function applyBatch(
     : filterActionsToMutationScope(stripCannedStarterWebsiteActions(normalized), scope);
   const mayChangeEnv = promptExplicitlyMutatesEnv(prompt);
 
-  const backups: AiFileBackup[] = [];
-  const changedPaths = new Set<string>();
+  const written: Batch = { id: '' };
+  const changes: FileChange[] = [];
   const failures: unknown[] = [];
   const failed: FileNote[] = [];
   const kept: FileNote[] = [];
@@ -154,31 +126,34 @@ async function applyBatch(
         kept.push({ path: target, message: `${target} exists already and stays as it is.` });
         continue;
       }
-      const change = await changeFile(path, (now) => contentAfter(action, path, now), {
-        skipRagIndex: gate.guidedDemo === true,
-      });
-      remember(backups, change);
-      changedPaths.add(change.path);
+      remember(
+        changes,
+        action.type === 'delete_file'
+          ? await deleteFile(path, written)
+          : await changeFile(path, (now) => textAfter(action, now), written, {
+              skipRagIndex: gate.guidedDemo === true,
+            }),
+      );
     } catch (failure) {
-      const reason = failure instanceof NotText && action.type === 'delete_file' ? notDeleted(path) : failure;
-      failures.push(reason);
-      failed.push({ path: target, message: formatAiApplyError(reason) });
+      failures.push(failure);
+      failed.push({ path: target, message: formatAiApplyError(failure) });
     }
   }
 
-  const id = await finishBatch(backups, show);
+  if (changes.length) await finishBatch(changes, show);
   if (stopped) throw stopped;
-  if (failures.length && !changedPaths.size) throw failures[0];
+  if (failures.length && !changes.length) throw failures[0];
   if (failed[0]) showStatus(failed[0].message);
+  const changedPaths = [...new Set(changes.map(({ path }) => path))];
   return {
     ok: true,
-    batch: id,
-    applied: appliedCountFromChangedPaths([...changedPaths]),
-    changedPaths: [...changedPaths],
-    changedFiles: backups.map(({ filePath, originalContent, left = '' }) => ({
-      path: filePath,
-      name: basename(filePath),
-      ...countChangedLines(alignedDiff(originalContent, left)),
+    batch: written.id,
+    applied: appliedCountFromChangedPaths(changedPaths),
+    changedPaths,
+    changedFiles: changes.map(({ path, before = '', after = '' }) => ({
+      path,
+      name: basename(path),
+      ...countChangedLines(alignedDiff(before, after)),
     })),
     failed,
     kept,
@@ -188,116 +163,60 @@ async function applyBatch(
 /** Actions of other types change no file. */
 const APPLIED: ReadonlySet<string> = new Set(['create_file', 'write_full_file', 'apply_edit', 'delete_file']);
 
-function contentAfter(action: FileActionRecord, asked: string, { path, content, message }: FileNow): Content {
-  if (action.type === 'delete_file') {
-    if (content === undefined) throw new Error(message);
-    if (!isSamePath(path, asked)) throw new Error(`"${basename(asked)}" is a link. Delete it by hand.`);
-    return undefined;
-  }
+function textAfter(action: FileActionRecord, { content, message }: FileNow): string {
   if (action.type === 'apply_edit' && content === undefined) throw new Error(message);
   return changedTextOf(content ?? '', action);
 }
 
-export const notDeleted = (path: string): Error =>
-  new Error(`"${basename(path)}" stays where it is: Undo could bring back only a text file.`);
+/** Several changes of one file become one, from the first text to the last. */
+function remember(changes: FileChange[], change: FileChange): void {
+  const at = changes.findIndex(({ path, after }) => path === change.path && after === change.before);
+  const earlier = changes[at];
+  if (earlier) changes[at] = { ...change, before: earlier.before };
+  else changes.push(change);
+}
 
-/** Several changes of one file become one backup, from the first text to the last. */
-function remember(backups: AiFileBackup[], { path, before, after: left, newFolder }: FileChange): void {
-  const at = backups.findIndex((backup) => backup.filePath === path && backup.left === before);
-  const earlier = backups[at];
-  if (earlier) backups[at] = { ...earlier, left, newFolder: earlier.newFolder || newFolder };
-  else {
-    const existed = before !== undefined;
-    backups.push({ filePath: path, existed, originalContent: before ?? '', left, newFolder });
+async function finishBatch(changes: readonly FileChange[], show: boolean): Promise<void> {
+  await lookForUndoable();
+  if (changes.some(({ before, after }) => (before === undefined) !== (after === undefined))) {
+    void refreshTree();
   }
-}
-
-let lastId = 0;
-
-/** Gives back the number by which the batch can be taken back. */
-async function finishBatch(backups: AiFileBackup[], show: boolean): Promise<number> {
-  const id = ++lastId;
-  if (!backups.length) return id;
-  const entry = { id, timestamp: Date.now(), backups };
-  aiActionUndoStack.value = [...aiActionUndoStack.peek(), entry].slice(-MOST_UNDO_ENTRIES);
-  if (backups.some(({ existed, left }) => existed !== (left !== undefined))) void refreshTree();
-
-  const first = backups.find(({ left }) => left !== undefined);
-  if (!show || !first) return id;
+  const first = changes.find(({ after }) => after !== undefined);
+  if (!show || !first) return;
   // The files are written, whatever becomes of showing one.
-  await openFileByPath(first.filePath, undefined, { skipDraftRestore: true }).catch(() => {});
-  return id;
-}
-
-/** What became of an undo, by absolute path. */
-export interface UndoResult {
-  readonly restored: readonly string[];
-  /** Changed since the batch, so they stay as they are now. */
-  readonly kept: readonly string[];
-  /** The host refused these; the next undo tries them again. */
-  readonly refused: readonly FileNote[];
+  await openFileByPath(first.path).catch(() => {});
 }
 
 /** Takes a batch back and says in the status line what was restored. */
-export const undoApply = (batch: number): Promise<UndoResult> => inTurn(() => undoBatch(batch));
+export const undoApply = (batch: string): Promise<UndoResult> => inTurn(() => undoBatch(batch));
 
-/** Takes the newest batch back. */
+/** Takes back the newest batch that was not taken back already. */
 export const undoLastApply = (): Promise<UndoResult> =>
-  inTurn(() => undoBatch(aiActionUndoStack.peek().at(-1)?.id));
+  inTurn(async () => {
+    await lookForUndoable();
+    return undoBatch(undoable.peek().findLast(({ isUndone }) => !isUndone)?.id);
+  });
 
-async function undoBatch(id: number | undefined): Promise<UndoResult> {
-  const entry = aiActionUndoStack.peek().find((batch) => batch.id === id);
-  if (!entry) {
+async function undoBatch(batch: string | undefined): Promise<UndoResult> {
+  if (!batch) {
     showStatus('Nothing to undo');
-    return { restored: [], kept: [], refused: [] };
+    return NOTHING_UNDONE;
   }
-  const restored = new Set<string>();
-  const kept = new Set<string>();
-  const refused: FileNote[] = [];
-  const remaining: AiFileBackup[] = [];
-  // Backwards, in case the batch changed one file under two names.
-  for (const backup of entry.backups.toReversed()) {
-    try {
-      const isRestored = await restore(backup);
-      (isRestored ? restored : kept).add(backup.filePath);
-    } catch (failure) {
-      refused.push({ path: backup.filePath, message: formatAiApplyError(failure) });
-      remaining.unshift(backup);
-    }
+  const unsaved = documents.peek().filter(({ isUntitled, isDirty }) => !isUntitled && isDirty);
+  const answer = await desktopIDE.undoBatch({ batch, unsaved: unsaved.map(({ path }) => path) });
+  await lookForUndoable();
+  if (!answer.ok) {
+    showFailure(answer.message, 'Undo failed');
+    return NOTHING_UNDONE;
   }
-  aiActionUndoStack.value = aiActionUndoStack
-    .peek()
-    .flatMap((batch) => (batch.id !== id ? batch : remaining.length ? { ...entry, backups: remaining } : []));
-  if (restored.size) void refreshTree();
-
-  const result = { restored: [...restored].reverse(), kept: [...kept].reverse(), refused };
-  showStatus(undoMessage(result), kept.size || refused.length ? 8_000 : undefined);
-  return result;
+  const { restored, kept, refused } = answer;
+  await reloadOpenEditorsAfterAiDiskChange(restored);
+  if (restored.length) void refreshTree();
+  showStatus(undoMessage(answer), kept.length || refused.length ? 8_000 : undefined);
+  return { restored, kept, refused };
 }
 
-class ChangedSince extends Error {}
-
-/** False when the file is no longer as the batch left it; throws when the host refuses. */
-async function restore({
-  filePath,
-  existed,
-  originalContent,
-  left,
-  newFolder,
-}: AiFileBackup): Promise<boolean> {
-  try {
-    const change = await changeIfSaved(filePath, (now) => {
-      if (now.content !== left || now.path !== filePath) throw new ChangedSince();
-      return existed ? originalContent : undefined;
-    });
-    if (!change) return false;
-    if (!existed) await removeEmptyFolders(filePath, newFolder);
-    return true;
-  } catch (failure) {
-    if (failure instanceof ChangedSince || failure instanceof NotText) return false;
-    throw failure;
-  }
-}
+const NOTHING_UNDONE: UndoResult = { restored: [], kept: [], refused: [] };
 
 function undoMessage({ restored, kept, refused }: UndoResult): string {
   const done = `Undid last AI apply (${restored.length} ${restored.length === 1 ? 'file' : 'files'})`;

@@ -6,7 +6,6 @@ import { basename } from '../../workspace/paths.ts';
 import { actionTarget, type FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
-import { notDeleted } from './apply.ts';
 import { type Content, NotText, readNow } from './safe-change.ts';
 
 export interface PreviewedChange {
@@ -45,7 +44,7 @@ export async function buildAiActionsPreview(
     const path = resolveActionFilePath(actionTarget(action), folder.peek());
     const file = files.get(path) ?? { content: undefined, failure: undefined, message: '' };
     const before = file.content ?? '';
-    const { content = '', problem } = attempt(action, path, file);
+    const { content = '', problem } = attempt(action, file);
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
     const diff = problem ? [] : alignedDiff(before, content);
     const filePath = path || actionTarget(action);
@@ -95,12 +94,13 @@ async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<stri
 
 function attempt(
   action: FileActionRecord,
-  path: string,
   { content, message, failure }: File,
 ): { content?: string; problem: string } {
   const isDeletion = action.type === 'delete_file';
   try {
-    if (failure) throw isDeletion && failure instanceof NotText ? notDeleted(path) : failure;
+    // a picture has no lines to show, and comes back with Undo all the same
+    if (isDeletion && failure instanceof NotText) return { problem: '' };
+    if (failure) throw failure;
     if (content === undefined && (isDeletion || action.type === 'apply_edit')) throw new Error(message);
     return { content: isDeletion ? '' : changedTextOf(content ?? '', action), problem: '' };
   } catch (reason) {

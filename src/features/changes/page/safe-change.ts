@@ -1,18 +1,19 @@
 /**
- * Changes one file in the agent's name, on disk and in its open tab together. What the user typed is on disk
- * before the file is changed, so the text to go back to is the user's own; what cannot be put back is never
- * overwritten or deleted.
+ * Changes one file in the agent's name, on disk and in its open tab together. What the person typed is on disk
+ * before the file is changed, so what the host keeps for Undo is the person's own text.
  */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import type { EditorDraftEntry } from '../../editor/drafts.ts';
 import { fileText } from '../../editor/file-text.ts';
 import {
   documentAt,
   reloadOpenEditorsAfterAiDiskChange,
   saveDocument,
+  unsavedElsewhere,
   withoutSaving,
 } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, dirname, isWithin } from '../../workspace/paths.ts';
+import { basename, isWithin } from '../../workspace/paths.ts';
 
 /** The text of a file as it is on disk; undefined where there is no file. */
 export type Content = string | undefined;
@@ -22,6 +23,8 @@ export interface FileNow {
   /** With links followed, as long as they stay in the open folder. */
   readonly path: string;
   readonly content: Content;
+  /** Empty where there is no file. */
+  readonly hash: string;
   /** The host's words where there is no file. */
   readonly message: string;
 }
@@ -30,8 +33,6 @@ export interface FileChange {
   readonly path: string;
   readonly before: Content;
   readonly after: Content;
-  /** The topmost of the folders that came into being with the file; empty when there was one for it. */
-  readonly newFolder: string;
 }
 
 /** A folder, a picture or the like stands where a text was to be read. */
@@ -41,109 +42,102 @@ export async function readNow(path: string): Promise<FileNow> {
   const answer = await desktopIDE.readFile(path);
   if (answer.ok) {
     const isInFolder = isWithin(folder.peek(), answer.resolvedPath);
-    return { path: isInFolder ? answer.resolvedPath : path, content: answer.content, message: '' };
+    const { content, hash } = answer;
+    return { path: isInFolder ? answer.resolvedPath : path, content, hash, message: '' };
   }
   const message = answer.message || 'Unable to read target file';
   // Any other failure may hide a file that is there.
-  if (answer.missing) return { path, content: undefined, message };
+  if (answer.missing) return { path, content: undefined, hash: '', message };
   throw answer.notText ? new NotText(message) : new Error(message);
 }
 
-/** Gives a file the content that is made of its present one; a failure on the way leaves it as it was. */
-type Next = (now: FileNow) => Content;
+/** Changes that are taken back together. */
+export interface Batch {
+  /** The host gives it with the first change; empty until then. */
+  id: string;
+}
 
 interface ChangeOptions {
   /** Leaves the search index as it is. */
   readonly skipRagIndex?: boolean;
 }
 
-/** How often a change starts again because the user typed in the file meanwhile. */
+/** How often a change starts again because the file was changed meanwhile. */
 const MOST_ATTEMPTS = 5;
 
-/** Saves what is unsaved in the file's tab, then changes the file. */
-export async function changeFile(asked: string, next: Next, options?: ChangeOptions): Promise<FileChange> {
+/** Gives a file the text that is made of its present one, what is typed and not yet saved included. */
+export async function changeFile(
+  asked: string,
+  next: (now: FileNow) => string,
+  batch: Batch,
+  options: ChangeOptions = {},
+): Promise<FileChange> {
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
-    const { path, content } = await readNow(asked);
-    await saveUnsaved(path, content);
-    const change = await changeIfSaved(path, next, options);
+    await saveUnsaved(asked);
+    const now = await readNow(asked);
+    const change = await withoutSaving(now.path, () => changeIfSaved(now, next(now), batch, options));
     if (change) return change;
   }
   throw new Error(`"${basename(asked)}" is being edited. Try again when you have paused.`);
 }
 
-async function saveUnsaved(path: string, content: Content): Promise<void> {
-  const document = documentAt(path);
-  if (!document?.isDirty) return;
-  if (content !== undefined && fileText(content).text !== document.savedText) {
-    throw new Error(`"${document.name}" has unsaved changes, and another program has changed its file.`);
-  }
-  if (!(await saveDocument(document))) {
-    throw new Error(`"${document.name}" has unsaved changes that could not be saved.`);
-  }
+/** Deletes a file, or a link; what is typed in it and not yet saved comes back with Undo. */
+export async function deleteFile(path: string, batch: Batch): Promise<FileChange> {
+  await saveUnsaved(path);
+  const before = await readNow(path).then(
+    ({ content }) => content,
+    () => undefined,
+  );
+  const answer = await withoutSaving(path, () => desktopIDE.changeByAgent({ batch: batch.id, path }));
+  if (!answer.ok) throw new Error(answer.message || 'Unable to delete file');
+  batch.id = answer.batch;
+  await reloadOpenEditorsAfterAiDiskChange([path]);
+  return { path, before, after: undefined };
 }
 
-/** Changes a file unless its tab holds unsaved text: then nothing changes, and undefined comes back. */
-export function changeIfSaved(
-  path: string,
-  next: Next,
-  options?: ChangeOptions,
+/** Saves what is typed in the file, here or in another window. What others have written under it stays. */
+async function saveUnsaved(path: string): Promise<void> {
+  const document = documentAt(path);
+  const draft = document ? undefined : await unsavedElsewhere(path);
+  if (!document?.isDirty && !draft) return;
+  const isSaved = document ? await saveDocument(document) : await saveDraft(path, draft!);
+  if (isSaved) return;
+  const name = basename(path);
+  throw new Error(
+    document && !document.rival
+      ? `"${name}" has unsaved changes that could not be saved.`
+      : `"${name}" has unsaved changes, and another program has changed its file.`,
+  );
+}
+
+async function saveDraft(
+  filePath: string,
+  { value, encoding, base = '' }: EditorDraftEntry,
+): Promise<boolean> {
+  const content = (encoding ? '\uFEFF' : '') + value;
+  return (await desktopIDE.saveFile({ filePath, content, base })).ok;
+}
+
+/** Changes a file unless somebody has done so since it was read: then nothing changes, and undefined comes back. */
+async function changeIfSaved(
+  { path, content: before, hash: base }: FileNow,
+  after: string,
+  batch: Batch,
+  options: ChangeOptions,
 ): Promise<FileChange | undefined> {
   const hasUnsaved = () => documentAt(path)?.isDirty === true;
-  return withoutSaving(path, async () => {
-    const now = await readNow(path);
-    if (hasUnsaved()) return undefined;
-    const before = now.content;
-    const after = next(now);
-    if (before === undefined && after === undefined) return { path, before, after, newFolder: '' };
-
-    const newFolder = before === undefined ? await missingFolderAbove(path) : '';
-    await put(path, after, options);
-    if (hasUnsaved()) {
-      // Typed while the file was written: the tab goes on from the text that was there.
-      await put(path, before, options);
-      return undefined;
-    }
-    if (after === undefined) await reloadOpenEditorsAfterAiDiskChange([path]);
-    else {
-      const { text, mark } = fileText(after);
-      documentAt(path)?.takeFromDisk(text, mark);
-    }
-    return { path, before, after, newFolder };
-  });
-}
-
-async function missingFolderAbove(path: string): Promise<string> {
-  let missing = '';
-  for (const above of foldersAbove(path, folder.peek())) {
-    const answer = await desktopIDE.readFile(above);
-    if (answer.ok || !answer.missing) break;
-    missing = above;
+  if (hasUnsaved()) return undefined;
+  const change = { batch: batch.id, path, base, content: after, ...options };
+  const answer = await desktopIDE.changeByAgent(change);
+  if (!answer.ok && answer.changed) return undefined;
+  if (!answer.ok) throw new Error(answer.message || 'Unable to write file');
+  batch.id = answer.batch;
+  if (hasUnsaved()) {
+    // Typed while the file was written: the tab goes on from the text that was there.
+    await desktopIDE.changeByAgent({ batch: batch.id, path, base: answer.hash, content: before });
+    return undefined;
   }
-  return missing;
-}
-
-/** Takes away the folders that were made for a file that has gone, as far as nothing else is in them. */
-export async function removeEmptyFolders(path: string, newFolder: string): Promise<void> {
-  for (const above of newFolder ? foldersAbove(path, dirname(newFolder)) : []) {
-    const answer = await desktopIDE.deleteEntry({ targetPath: above, onlyEmptyFolder: true, byAgent: true });
-    if (!answer.ok) return;
-  }
-}
-
-/** From the folder that holds the path up to the last one below `top`. */
-function foldersAbove(path: string, top: string): string[] {
-  const folders: string[] = [];
-  for (let at = dirname(path); at !== top && isWithin(top, at); at = dirname(at)) folders.push(at);
-  return folders;
-}
-
-async function put(path: string, content: Content, options: ChangeOptions = {}): Promise<void> {
-  const answer =
-    content === undefined
-      ? await desktopIDE.deleteEntry({ targetPath: path, byAgent: true })
-      : await desktopIDE.saveFile({ filePath: path, content, byAgent: true, ...options });
-  if (answer.ok) return;
-  throw new Error(
-    answer.message || (content === undefined ? 'Unable to delete file' : 'Unable to write file'),
-  );
+  const { hash, mtimeMs } = answer;
+  documentAt(path)?.takeFromDisk({ ...fileText(after), hash, mtimeMs });
+  return { path, before, after };
 }

@@ -44,7 +44,7 @@ export type Asked = Omit<ReplyFrame, 'actions' | 'evidence'>;
 
 /** Changes that were written together and can be taken back together. */
 export interface WrittenBatch {
-  readonly id: number;
+  readonly id: string;
   /** As they were written. */
   readonly actions: readonly FileActionRecord[];
   readonly files: readonly ChangedFile[];

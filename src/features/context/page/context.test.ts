@@ -52,6 +52,7 @@ registerFiles({
 });
 
 host.handlers.set('getActiveWorkspace', () => ({ workspace: folder }));
+host.handlers.set('getUnsavedTexts', () => ({ drafts: {} }));
 
 const { buildContext } = await import('./context.ts');
 const { addContextSource } = await import('./sources.ts');

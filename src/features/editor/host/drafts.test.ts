@@ -1,92 +1,136 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+/** What the host keeps of unsaved texts, as pages ask for it. */
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
-import { normalizeGuardPath, openUserData } from '../../userdata/host/userdata.ts';
-import { openWorkspace } from '../../workspace/host/active.ts';
-import { type DraftSnapshot, findMonacoDraftEntry } from '../drafts.ts';
-import { type Drafts, registerDrafts } from './drafts.ts';
+import { beforeEach, expect, test } from 'vitest';
+import { type Host, openHost } from '../../../../test/in-process.ts';
+import type { DraftSnapshot, DraftSync } from '../drafts.ts';
 
-let home: string;
-let drafts: Drafts;
-const handlers: Record<string, (payload?: object, from?: PageWindow) => unknown> = {};
-const sync = (files: object, from?: PageWindow) => handlers['ide:monaco-drafts-sync']!(files, from);
-const kept = () => (handlers['ide:monaco-drafts-load']!() as { snapshot: DraftSnapshot }).snapshot;
+const FILES = { 'w/a.txt': 'a', 'w/b.txt': 'b', 'w/sub/c.txt': 'c', 'other/d.txt': 'd' };
+let host: Host;
+const at = (path: string) => join(host.home.folder, path);
 
-beforeEach(() => {
-  home = normalizeGuardPath(mkdtempSync(join(tmpdir(), 'drafts-')));
-  for (const folder of ['one', 'two']) mkdirSync(join(home, folder));
-  start();
-  openWorkspace(join(home, 'one'));
-});
-afterEach(() => rmSync(home, { recursive: true }));
-
-function start(): void {
-  const bridge = {
-    handle: ({ name }: { name: string }, run: (payload?: object, from?: PageWindow) => unknown) => {
-      handlers[name] = run;
-    },
+const openWindow = async () => {
+  const { desktopIDE, close } = await host.openWindow(async () => ({}));
+  const window = crypto.randomUUID();
+  const texts = (snapshot: DraftSnapshot = {}) =>
+    Object.fromEntries(
+      Object.entries(snapshot).map(([path, { value }]) => [path.replace(`${host.home.folder}/`, ''), value]),
+    );
+  return {
+    close,
+    desktopIDE,
+    open: (name: string) => desktopIDE.openWorkspace({ folderPath: at(name) }),
+    type: (path: string, value: string, more: Partial<DraftSync[string]> = { base: 'x' }) =>
+      desktopIDE.monacoDraftsSync({ [at(path)]: { value, window, ...more } }),
+    take: async (path?: string) =>
+      texts((await desktopIDE.monacoDraftsLoad({ window, ...(path && { path: at(path) }) })).snapshot),
+    takeUntitled: async () => Object.values(texts((await desktopIDE.takeUntitledDrafts({ window })).drafts)),
   };
-  drafts = registerDrafts({
-    bridge: bridge as unknown as Bridge,
-    userData: openUserData(join(home, 'userdata')),
+};
+let page: Awaited<ReturnType<typeof openWindow>>;
+
+beforeEach(async () => {
+  host = await openHost({ files: FILES });
+  page = await openWindow();
+  await page.open('w');
+});
+
+test('a text is found in its folder, in the one above and in the one below, whichever was open when it was typed', async () => {
+  await page.type('w/sub/c.txt', 'typed');
+  await page.open('other');
+  // a page may still be leaving the folder before
+  await page.type('w/a.txt', 'late');
+  expect(await page.take()).toEqual({});
+  await page.open('w/sub');
+  expect(await page.take()).toEqual({ 'w/sub/c.txt': 'typed' });
+  await page.open('w');
+  expect(await page.take()).toEqual({ 'w/sub/c.txt': 'typed', 'w/a.txt': 'late' });
+
+  host.kill();
+  host = await openHost({ home: host.home });
+  page = await openWindow();
+  await page.open('w/sub');
+  expect(await page.take()).toEqual({ 'w/sub/c.txt': 'typed' });
+});
+
+test('it belongs to one window at a time, and to the next once that has gone or left the folder', async () => {
+  const other = await openWindow();
+  await page.type('w/a.txt', 'typed');
+  expect([await other.take(), await page.take()]).toEqual([{}, { 'w/a.txt': 'typed' }]);
+  page.close();
+  expect(await other.take('w/b.txt')).toEqual({});
+  expect(await other.take('w/a.txt')).toEqual({ 'w/a.txt': 'typed' });
+});
+
+test('two windows can type into one file: the latest text stays with it, the other becomes an untitled one', async () => {
+  const other = await openWindow();
+  await page.type('w/a.txt', 'one');
+  await other.type('w/a.txt', 'two');
+  page.close();
+  other.close();
+  const next = await openWindow();
+  expect(await next.take()).toEqual({ 'w/a.txt': 'two' });
+  expect(await next.takeUntitled()).toEqual(['one']);
+  expect(await next.take()).toEqual({ 'w/a.txt': 'two' });
+});
+
+test('it ends when the file holds it, when its window drops it, and when the file is deleted', async () => {
+  for (const name of ['a', 'b', 'sub/c']) await page.type(`w/${name}.txt`, 'typed');
+  await page.desktopIDE.saveFile({ filePath: at('w/a.txt'), content: 'typed' });
+  await page.type('w/b.txt', '', {});
+  expect(await page.take()).toEqual({ 'w/sub/c.txt': 'typed' });
+  await page.desktopIDE.deleteEntry({ targetPath: at('w/sub') });
+  expect(await page.take()).toEqual({});
+  // an emptied file is a change like any other
+  await page.type('w/b.txt', '');
+  expect(await page.take()).toEqual({ 'w/b.txt': '' });
+});
+
+test('it follows a renamed folder, and a link to its file', async () => {
+  symlinkSync(at('w/sub/c.txt'), at('w/link.txt'));
+  await page.type('w/link.txt', 'typed');
+  await page.desktopIDE.renameEntry({ targetPath: at('w/sub'), newName: 'lib' });
+  expect(await page.take()).toEqual({ 'w/lib/c.txt': 'typed' });
+});
+
+const drafts = () => {
+  const all = join(host.home.userData, 'workspace-meta');
+  return readdirSync(all).map((name) => join(all, name, 'drafts'));
+};
+
+test('a long text has a file of its own, which goes with it', async () => {
+  const long = 'long '.repeat(300_000);
+  await page.type('w/a.txt', long);
+  const [folder] = drafts();
+  const file = join(folder!, 'monaco_tabs.json');
+  expect(readFileSync(file, 'utf8').length).toBeLessThan(1000);
+  expect(await page.take()).toEqual({ 'w/a.txt': long });
+  await page.type('w/a.txt', 'short');
+  expect(readdirSync(join(folder!, 'monaco_tabs-texts'))).toEqual([]);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({
+    version: 1,
+    files: { [at('w/a.txt')]: { value: 'short', lang: '', base: 'x' } },
   });
-}
-
-test('text goes under the folder that holds its file, also after switches; none outside', () => {
-  const [before, now] = [join(home, 'one/a.txt'), join(home, 'two/b.txt')];
-  openWorkspace(join(home, 'two'));
-  sync({
-    [before]: { value: 'old', savedMs: 5 },
-    [now]: { value: 'new' },
-    '/elsewhere/c.txt': { value: 'c' },
-  });
-  expect(Object.keys(kept())).toEqual([now]);
-  openWorkspace(join(home, 'one'));
-  expect(kept()).toEqual({ [before]: { lang: '', value: 'old', savedMs: 5 } });
 });
 
-test('a blank text and a saved file drop the draft', () => {
-  const [a, b] = [join(home, 'one/a.txt'), join(home, 'one/b.txt')];
-  sync({ [a]: { value: 'a' }, [b]: { value: 'b' } });
-  sync({ [a]: { value: ' \n' } });
-  expect(Object.keys(kept())).toEqual([b]);
-  drafts.remove(b);
-  expect(kept()).toEqual({});
-});
-
-test('a file reached through a link is found by its real path', () => {
-  writeFileSync(join(home, 'one/a.txt'), '');
-  symlinkSync(join(home, 'one/a.txt'), join(home, 'one/link.txt'));
-  sync({ [join(home, 'one/link.txt')]: { value: 'typed' } });
-  const entry = findMonacoDraftEntry(kept(), join(home, 'one/a.txt'), join(home, 'one/link.txt'));
-  expect(entry?.value).toBe('typed');
-});
-
-test('untitled texts pass to the next window once theirs has gone, also after a new start', () => {
-  const openWindow = () => ({ isOpen: true }) as { isOpen: boolean } & PageWindow;
-  const take = (from: PageWindow) =>
-    Object.keys((handlers['ide:take-untitled-drafts']!(undefined, from) as { drafts: object }).drafts);
-  const [first, second] = [openWindow(), openWindow()];
-  sync({ 'untitled://1': { value: 'an idea' }, 'untitled://2': { value: 'saved' } }, first);
-  sync({ 'untitled://2': { value: '' } }, first);
-  expect(take(second)).toEqual([]);
-  first.isOpen = false;
-  expect(take(second)).toEqual(['untitled://1']);
-  expect(take(openWindow())).toEqual([]);
-  start();
-  expect(take(openWindow())).toEqual(['untitled://1']);
-  expect(kept()).toEqual({});
-});
-
-test('a damaged drafts file counts as empty', () => {
-  sync({ [join(home, 'one/a.txt')]: { value: 'a' } });
-  const file = join(
-    openUserData(join(home, 'userdata')).workspaceFolder(join(home, 'one')),
-    'drafts/monaco_tabs.json',
-  );
-  expect(JSON.parse(readFileSync(file, 'utf8')).version).toBe(1);
-  writeFileSync(file, '{"files": [');
-  expect(kept()).toEqual({});
+test('a damaged file counts as empty, and a text that cannot be written is refused in words', async () => {
+  await page.type('w/a.txt', 'typed');
+  writeFileSync(join(drafts()[0]!, 'monaco_tabs.json'), '{"files": [');
+  await page.open('w');
+  expect(await page.take()).toEqual({});
+  rmSync(drafts()[0]!, { recursive: true });
+  writeFileSync(drafts()[0]!, 'a file stands in the way');
+  expect((await page.type('w/a.txt', 'typed')).ok).toBe(false);
+  rmSync(drafts()[0]!);
+  mkdirSync(drafts()[0]!);
+  expect((await page.type('w/a.txt', 'typed')).ok).toBe(true);
+  expect(existsSync(join(drafts()[0]!, 'monaco_tabs.json'))).toBe(true);
 });

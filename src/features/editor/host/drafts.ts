@@ -1,125 +1,210 @@
 /**
  * Keeps the drafts of unsaved text: one file for each workspace, in its private folder, and one for all untitled
- * texts. The page files what it holds for a folder while it leaves it, when the host has the next one open
- * already.
+ * texts. A path's draft lies with the folder that was opened last around it, so it is found whichever folder is
+ * opened next: the same, the one above or the one below.
  */
-import { join } from 'node:path';
+import { existsSync, readdirSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
-import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
-import { normalizeGuardPath, type UserData } from '../../userdata/host/userdata.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
-import { onFileSaved } from '../../workspace/host/file-handlers.ts';
-import { isWithin } from '../../workspace/paths.ts';
+import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
+import { destinationOf, entryPath } from '../../workspace/host/guard.ts';
+import { refusalFor } from '../../workspace/host/text.ts';
+import { isWithin, movedPath } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
-import { type DraftSync, type EditorDraftEntry, isUntitledPath } from '../drafts.ts';
+import { type DraftSnapshot, type DraftSync, type EditorDraftEntry, isUntitledPath } from '../drafts.ts';
+import { type Draft, type Drafts, type DraftsFile, openDraftsFile } from './drafts-file.ts';
 
-const UNTITLED_FILE = 'untitled-drafts.json';
-
-interface EditorDraftsFile {
-  version: 1;
-  savedAt: number;
-  files: Record<string, EditorDraftEntry>;
+export interface DraftsHost {
+  /** Whether text of a file that was never saved lies anywhere but in this window. */
+  hasUnsavedElsewhere(path: string, window: PageWindow): boolean;
 }
 
-export interface Drafts {
-  /** Forgets the draft of a file that was written to disk. */
-  remove(path: string): void;
+interface Opened {
+  /** With its links followed. */
+  readonly folder: string;
+  readonly file: DraftsFile;
 }
 
-export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData: UserData }): Drafts {
-  /** Folders opened since the start, the newest first: a page may still be leaving any of them. */
-  let opened: string[] = [];
+export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData: UserData }): DraftsHost {
+  const untitled = openDraftsFile(join(userData.folder, 'untitled-drafts.json'));
+  const fileIn = (workspaceFolder: string) => join(workspaceFolder, 'drafts', 'monaco_tabs.json');
+
+  /** By their drafts file, the latest first: a page may still be leaving any of them. */
+  let opened = new Map<string, Opened>();
+
   onWorkspaceChange(({ to }) => {
-    opened = [to, ...opened.filter((folder) => folder !== to)];
-  });
-
-  const fileOf = (workspace: string) =>
-    join(userData.workspaceFolder(workspace), 'drafts', 'monaco_tabs.json');
-
-  function read(workspace: string): EditorDraftsFile {
-    const stored = readJsonFile<Partial<EditorDraftsFile> | null>(fileOf(workspace), null);
-    const files = stored?.files && isJsonObject(stored.files) ? stored.files : {};
-    return { version: 1, savedAt: Number(stored?.savedAt) || 0, files };
-  }
-
-  const write = (workspace: string, { files }: EditorDraftsFile) =>
-    writeJsonFile(fileOf(workspace), { version: 1, savedAt: Date.now(), files });
-
-  /** The folder under which a path's draft is filed: as the path is written, or as its links lead. */
-  const workspaceOf = (path: string, realPath: string) =>
-    opened.find(
-      (workspace) => isWithin(workspace, path) || isWithin(normalizeGuardPath(workspace), realPath),
-    );
-
-  /** The window that sent an untitled text last, for as long as it is open. */
-  const owners = new Map<string, PageWindow>();
-  const readUntitled = () => userData.readJson<Record<string, { value: string }>>(UNTITLED_FILE, {});
-
-  function syncUntitled(drafts: [string, DraftSync[string]][], from: PageWindow): void {
-    const stored = readUntitled();
-    for (const [path, { value }] of drafts) {
-      owners.set(path, from);
-      if (value.trim()) stored[path] = { value };
-      else delete stored[path];
+    const own = userData.workspaceFolder(to);
+    const now = { folder: destinationOf(to), file: openDraftsFile(fileIn(own)) };
+    opened = new Map([[fileIn(own), now], ...[...opened].filter(([path]) => path !== fileIn(own))]);
+    for (const path of draftsFilesIn(dirname(own))) {
+      if (path !== fileIn(own)) takeOver(opened.get(path)?.file ?? openDraftsFile(path), now);
     }
-    userData.writeJson(UNTITLED_FILE, stored);
+  });
+
+  const draftsFilesIn = (folder: string) =>
+    (existsSync(folder) ? readdirSync(folder) : [])
+      .map((name) => fileIn(join(folder, name)))
+      .filter(existsSync);
+
+  /** Where the draft of a path lies; `key` is where its links lead. */
+  function placeOf(path: string): { key: string; file: DraftsFile | undefined; isLinkedOut: boolean } {
+    if (isUntitledPath(path)) return { key: path, file: untitled, isLinkedOut: false };
+    const [key, written] = [destinationOf(path), entryPath(path)];
+    const found = [...opened.values()].find(
+      ({ folder }) => isWithin(folder, key) || isWithin(folder, written),
+    );
+    return { key, file: found?.file, isLinkedOut: found !== undefined && !isWithin(found.folder, key) };
   }
 
-  bridge.handle(editorChannels.takeUntitledDrafts, (_, from) => {
-    const left = Object.entries(readUntitled()).filter(([path]) => !owners.get(path)?.isOpen);
-    for (const [path] of left) owners.set(path, from);
-    return { drafts: Object.fromEntries(left) };
-  });
+  /** The page behind each name under which drafts are held. */
+  const pages = new Map<string, PageWindow>();
+  const pageOf = ({ window = '' }: Draft) => pages.get(window);
+  const isFreeFor = (page: PageWindow) => (draft: Draft) => !pageOf(draft)?.isOpen || pageOf(draft) === page;
 
   bridge.handle(editorChannels.monacoDraftsSync, (sync: DraftSync, from) => {
-    const drafts = Object.entries(isJsonObject(sync) ? sync : {});
-    const untitled = drafts.filter(
-      ([path, draft]) => isUntitledPath(path) && typeof draft?.value === 'string',
-    );
-    if (untitled.length) syncUntitled(untitled, from);
-    else if (!activeWorkspace()) throw new Refusal('No workspace loaded');
-    const changed = new Map<string, EditorDraftsFile>();
-    for (const [path, draft] of drafts) {
-      if (isUntitledPath(path)) continue;
-      const realPath = normalizeGuardPath(path);
-      const workspace = workspaceOf(path, realPath);
-      if (!workspace || typeof draft?.value !== 'string') continue;
-      const stored = changed.get(workspace) ?? read(workspace);
-      changed.set(workspace, stored);
-      if (draft.value.trim()) {
-        stored.files[realPath] = {
-          lang: typeof draft.language === 'string' ? draft.language : '',
-          value: draft.value,
-          savedMs: typeof draft.savedMs === 'number' ? draft.savedMs : Date.now(),
-        };
-      } else delete stored.files[realPath];
+    const sent = Object.entries(isJsonObject(sync) ? sync : {});
+    if (!activeWorkspace() && !sent.some(([path]) => isUntitledPath(path))) {
+      throw new Refusal('No workspace loaded');
     }
-    for (const [workspace, stored] of changed) write(workspace, stored);
+    const changed = new Map<DraftsFile, Map<string, readonly Draft[]>>();
+    for (const [path, draft] of sent) {
+      const { key, file, isLinkedOut } = placeOf(path);
+      if (!file || typeof draft?.value !== 'string') continue;
+      const { window = '' } = draft;
+      if (!pages.get(window)?.isOpen) pages.set(window, from);
+      const all = changed.get(file) ?? new Map(file.drafts);
+      const others = (all.get(key) ?? []).filter((other) => (other.window ?? '') !== window);
+      const isDropped = !draft.value.trim() && draft.base === undefined;
+      const named = isLinkedOut ? { ...draft, path } : draft;
+      changed.set(file, all.set(key, isDropped ? others : [entryOf(named), ...others]));
+    }
+    for (const [file, all] of changed) {
+      try {
+        file.write(all);
+      } catch (error) {
+        throw refusalFor(error, 'Quorvia');
+      }
+    }
     return {};
   });
 
-  bridge.handle(editorChannels.monacoDraftsLoad, () => {
-    const workspace = activeWorkspace();
-    if (!workspace) return { snapshot: {} };
-    const { savedAt, files } = read(workspace);
-    return { savedAt, snapshot: files };
+  bridge.handle(editorChannels.monacoDraftsLoad, (request, from) => {
+    const [latest] = opened.values();
+    if (!activeWorkspace() || !latest) return { snapshot: {} };
+    const only = request?.path ? placeOf(request.path).key : undefined;
+    const snapshot = take(latest.file, request?.window ?? '', from, only);
+    return { snapshot, savedAt: latest.file.savedAt };
   });
 
-  function remove(path: string): void {
-    const realPath = normalizeGuardPath(path);
-    const workspace = workspaceOf(path, realPath);
-    if (!workspace) return;
-    const stored = read(workspace);
-    if (!Object.hasOwn(stored.files, realPath)) return;
-    delete stored.files[realPath];
-    try {
-      write(workspace, stored);
-    } catch {
-      // A draft that outlives its file's save equals the file and is never offered.
-    }
-  }
-  onFileSaved(({ path }) => remove(path));
+  bridge.handle(editorChannels.takeUntitledDrafts, ({ window }, from) => ({
+    drafts: take(untitled, window, from),
+  }));
 
-  return { remove };
+  /**
+   * Hands over what no other open window holds. Where several windows have left texts for one file, the latest goes
+   * with the file, and the others become untitled texts.
+   */
+  function take(file: DraftsFile, window: string, from: PageWindow, only?: string): DraftSnapshot {
+    pages.set(window, from);
+    const all = new Map(file.drafts);
+    const further = new Map(untitled.drafts);
+    const snapshot: Record<string, EditorDraftEntry> = {};
+    for (const [key, drafts] of file.drafts) {
+      const [first, ...others] =
+        (only ?? key) === key ? drafts.filter(isFreeFor(from)).flatMap(file.whole) : [];
+      if (!first) continue;
+      snapshot[key] = { ...first, window };
+      all.set(key, [snapshot[key], ...drafts.filter((draft) => !isFreeFor(from)(draft))]);
+      for (const other of others) {
+        further.set(`untitled://${crypto.randomUUID()}`, [{ ...other, path: basename(key) }]);
+      }
+    }
+    if (further.size > untitled.drafts.size) untitled.write(further);
+    if (Object.keys(snapshot).length) file.write(all);
+    return snapshot;
+  }
+
+  bridge.listen(editorChannels.leaveDrafts, ({ window }) => void pages.delete(window));
+
+  bridge.handle(editorChannels.getUnsavedTexts, ({ path, below }) => {
+    const { key: place, file } = placeOf(path);
+    const drafts: Record<string, EditorDraftEntry> = {};
+    for (const [key, all] of file?.drafts ?? []) {
+      const [latest] = (below ? isWithin(place, key) : key === place) ? all.flatMap(file!.whole) : [];
+      if (latest) drafts[key] = latest;
+    }
+    return { drafts };
+  });
+
+  // The draft of the window that saved goes on from the saved text; any that is the same as the file ends.
+  onFileSaved(({ path, content, hash, by }) => {
+    const { key, file } = placeOf(path);
+    const drafts = file?.drafts.get(key);
+    if (!file || !drafts) return;
+    const isInFile = (draft: Draft) =>
+      file.whole(draft).every(({ value, encoding }) => (encoding ? '\uFEFF' : '') + value === content);
+    const left = drafts
+      .filter((draft) => !isInFile(draft))
+      .map((draft) => (pageOf(draft) === by ? { ...draft, base: hash } : draft));
+    tryWriting(file, new Map(file.drafts).set(key, left));
+  });
+
+  onEntryMoved((from, to) => moveUnder(from, (key) => movedPath(key, from, to)));
+  onEntryDeleted((path) => moveUnder(path, () => undefined));
+
+  /** Gives the drafts at or below a path their new place; undefined ends them. */
+  function moveUnder(path: string, move: (key: string) => string | undefined): void {
+    const { file } = placeOf(path);
+    if (!file || ![...file.drafts.keys()].some((key) => isWithin(path, key))) return;
+    const all = new Map<string, readonly Draft[]>();
+    for (const [key, drafts] of file.drafts) {
+      const place = isWithin(path, key) ? move(key) : key;
+      if (place !== undefined) all.set(place, [...(all.get(place) ?? []), ...drafts]);
+    }
+    tryWriting(file, all);
+  }
+
+  return {
+    hasUnsavedElsewhere(path, window) {
+      const { key, file } = placeOf(path);
+      return (file?.drafts.get(key) ?? []).some((draft) => pageOf(draft) !== window);
+    },
+  };
+}
+
+function entryOf({ value, language, savedMs, window, base, encoding, eol, path }: DraftSync[string]): Draft {
+  return {
+    lang: typeof language === 'string' ? language : '',
+    value,
+    savedMs: typeof savedMs === 'number' ? savedMs : Date.now(),
+    ...(base !== undefined && { base }),
+    ...(encoding && { encoding }),
+    ...(eol && { eol }),
+    ...(window && { window }),
+    ...(path && { path }),
+  };
+}
+
+/** Each text is written before it is taken away. */
+function takeOver(from: DraftsFile, { folder, file }: Opened): void {
+  const found = [...from.drafts].filter(([key]) => isWithin(folder, key));
+  if (!found.length) return;
+  const moved = found.map(
+    ([key, all]) => [key, [...all.flatMap(from.whole), ...(file.drafts.get(key) ?? [])]] as const,
+  );
+  if (!tryWriting(file, new Map([...file.drafts, ...moved]))) return;
+  tryWriting(from, new Map([...from.drafts].filter(([key]) => !isWithin(folder, key))));
+}
+
+/** A draft that outlives its end this way is the same as its file, and is not offered again. */
+function tryWriting(file: DraftsFile, drafts: Drafts): boolean {
+  try {
+    file.write(drafts);
+    return true;
+  } catch {
+    return false;
+  }
 }

@@ -1,4 +1,7 @@
-/** Auto Save: a document saves itself shortly after the last edit. */
+/**
+ * Auto Save: a file saves itself shortly after the last edit. Where the person has a choice to make it waits:
+ * untitled texts, and files that someone else has changed or deleted, are kept as drafts.
+ */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import type { OpenDocument } from './document.ts';
 import { documents, onEdited, saveDocument, showNotSaved } from './documents.ts';
@@ -18,7 +21,7 @@ export function installAutoSave(): void {
     // Without page storage it starts switched off.
   }
   onEdited((document) => {
-    if (!enabled.peek()) return;
+    if (!enabled.peek() || document.isUntitled) return;
     clearTimeout(timers.get(document));
     timers.set(
       document,
@@ -29,9 +32,9 @@ export function installAutoSave(): void {
 
 async function save(document: OpenDocument): Promise<void> {
   timers.delete(document);
-  if (!document.isDirty || !documents.peek().includes(document)) return;
-  if (!(await saveDocument(document, { asks: false })))
-    showNotSaved(`Auto Save failed: ${document.name}`, document);
+  const isChosen = !document.rival && !document.hasLostFile;
+  if (!document.isDirty || !isChosen || !documents.peek().includes(document)) return;
+  if (!(await saveDocument(document))) showNotSaved(`Auto Save failed: ${document.name}`, document);
 }
 
 export function setAutoSaveEnabled(on: boolean): void {

@@ -17,7 +17,14 @@ import {
   setSplitMode,
   showNotSaved,
 } from './documents.ts';
-import { focusEditor, focusedDocument, resolveFocusedMonacoEditor, whenEditorsExist } from './editors.ts';
+import {
+  focusEditor,
+  focusedDocument,
+  focusedPane,
+  resolveFocusedMonacoEditor,
+  whenEditorsExist,
+} from './editors.ts';
+import { showTexts } from './texts-page.tsx';
 
 export function installEditorCommands(): void {
   addCommands(
@@ -40,8 +47,9 @@ export function installEditorCommands(): void {
   leadInlineEdit();
 }
 
-export function newTextFile(): void {
+function newTextFile(): void {
   createUntitledFileTab();
+  showTexts();
   focusEditor();
 }
 
@@ -62,10 +70,15 @@ function toggleAutoSave(): void {
   showStatus(autoSaveEnabled.peek() ? 'Auto Save enabled' : 'Auto Save disabled');
 }
 
+/** In the right half of a split, that half goes with its file; a file that the left half shows too stays open there. */
 async function closeEditor(): Promise<void> {
-  const document = activeDocument.peek();
+  const document = focusedDocument();
   if (!document) return showStatus('No open editor');
-  if (await closeDocument(document)) focusEditor();
+  const isInRightHalf = focusedPane() === 'secondary';
+  const isShownTwice = isInRightHalf && document === activeDocument.peek();
+  if (!isShownTwice && !(await closeDocument(document))) return;
+  if (isInRightHalf) setSplitMode(false);
+  focusEditor();
 }
 
 function act(action: string): void {

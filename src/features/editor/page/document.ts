@@ -18,6 +18,15 @@ export interface TextHolder {
   dispose(): void;
 }
 
+/** What stands in a document's file. */
+export interface FileOnDisk {
+  readonly text: string;
+  /** Byte-order mark of the file; empty when it has none. */
+  readonly mark: string;
+  readonly hash: string;
+  readonly mtimeMs: number;
+}
+
 /** Above this many characters, a text as long as the saved one is compared only when typing pauses. */
 const LONG_TEXT = 200_000;
 const COMPARE_AFTER_MS = 400;
@@ -29,8 +38,12 @@ export class OpenDocument {
   readonly id = ++lastId;
   /** Byte-order mark of the file, put back by each save. */
   mark = '';
+  /** What ends the file's lines, for a text that has only one. */
+  eol = '';
   /** The path with its links resolved, as last heard from the host: tells one file reached in two ways. */
   realPath = '';
+  /** The hash of the file that the text began from; empty where there was none. */
+  base = '';
   /** When the file was last changed, as far as this page knows; 0 while it knows nothing. */
   mtimeMs = 0;
   /** Why the last save failed, in the host's words. */
@@ -41,6 +54,8 @@ export class OpenDocument {
   readonly #language = signal('plaintext');
   readonly #dirty = signal(false);
   readonly #edits = signal(0);
+  readonly #rival = signal<FileOnDisk | undefined>(undefined);
+  readonly #hasLostFile = signal(false);
   #holder: TextHolder = new PlainText('');
   #saved = { text: '', version: 0 };
   #comparing: ReturnType<typeof setTimeout> | undefined;
@@ -72,6 +87,20 @@ export class OpenDocument {
   get isDirty(): boolean {
     return this.#dirty.value;
   }
+  /** Another text that stands in the file by now: the person chooses which one stays. */
+  get rival(): FileOnDisk | undefined {
+    return this.#rival.value;
+  }
+  set rival(rival: FileOnDisk | undefined) {
+    this.#rival.value = rival;
+  }
+  /** The file was deleted or moved by someone else; saving writes it again. */
+  get hasLostFile(): boolean {
+    return this.#hasLostFile.value;
+  }
+  set hasLostFile(hasLost: boolean) {
+    this.#hasLostFile.value = hasLost;
+  }
   /** Goes up with every change of the text: what follows the text follows this, and reads it when needed. */
   get edits(): ReadonlySignal<number> {
     return this.#edits;
@@ -96,10 +125,10 @@ export class OpenDocument {
   }
 
   /** Takes over what is on disk now, text and baseline. */
-  takeFromDisk(text: string, mark: string): void {
-    this.mark = mark;
-    if (text !== this.read()) this.#holder.replace(text);
-    this.markSaved(this.snapshot());
+  takeFromDisk(file: FileOnDisk): void {
+    this.mark = file.mark;
+    if (file.text !== this.read()) this.#holder.replace(file.text);
+    this.markSaved(this.snapshot(), file);
     this.#edits.value++;
   }
 
@@ -108,9 +137,17 @@ export class OpenDocument {
     return { text: this.read(), version: this.#holder.version };
   }
 
-  /** A snapshot has reached the disk; what was typed since then stays unsaved. */
-  markSaved(snapshot: { readonly text: string; readonly version: number }): void {
+  /** A snapshot is what stands in the file; what was typed since then stays unsaved. */
+  markSaved(
+    snapshot: { readonly text: string; readonly version: number },
+    { hash, mtimeMs }: Pick<FileOnDisk, 'hash' | 'mtimeMs'>,
+  ): void {
     this.#saved = snapshot;
+    this.eol = lineEndOf(snapshot.text) || this.eol;
+    this.base = hash;
+    this.mtimeMs = mtimeMs;
+    this.rival = undefined;
+    this.hasLostFile = false;
     this.#judge();
   }
 
@@ -133,6 +170,15 @@ export class OpenDocument {
     this.#path.value = path;
     this.#name.value = name;
     this.#language.value = detectLanguage(name);
+  }
+
+  /** Another file has taken its place; the text goes on as an untitled one. */
+  loseFile(path: string): void {
+    this.saveAs(path, this.name);
+    this.#saved = { text: '', version: Number.NaN };
+    this.rival = undefined;
+    this.hasLostFile = false;
+    this.#judge();
   }
 
   /** The editor's model takes the text over. */
@@ -165,6 +211,8 @@ export class OpenDocument {
     }
   }
 }
+
+const lineEndOf = (text: string): string => /\r?\n/.exec(text)?.[0] ?? '';
 
 /** Its versions are negative, so that none is taken for one of the model that follows. */
 class PlainText implements TextHolder {

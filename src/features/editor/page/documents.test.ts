@@ -9,9 +9,6 @@ const world = vi.hoisted(() => ({
   answer: 'cancel',
   asked: [] as string[],
   beforeSaved: async () => {},
-  /** Changed by another program since the page read it. */
-  changed: new Set<string>(),
-  mayReplace: false,
 }));
 
 vi.mock('../../../bridge/page/bridge.ts', () => ({
@@ -21,15 +18,19 @@ vi.mock('../../../bridge/page/bridge.ts', () => ({
       const resolvedPath = world.links.get(path) ?? path;
       const content = world.files.get(resolvedPath);
       if (content === undefined) return { ok: false, message: 'No such file', missing: true };
-      return { ok: true, content, resolvedPath, mtimeMs: 1 };
+      return { ok: true, content, resolvedPath, mtimeMs: 1, hash: `of ${content}` };
     },
-    async saveFile({ filePath, content, mtimeMs }: { filePath: string; content: string; mtimeMs?: number }) {
+    async saveFile({ filePath, content, base }: { filePath: string; content: string; base?: string }) {
       await world.beforeSaved();
-      if (mtimeMs && world.changed.has(filePath)) return { ok: false, message: 'Changed', changed: true };
+      const there = world.files.get(filePath);
+      if (base !== undefined && there !== undefined && base !== `of ${there}`) {
+        return { ok: false, message: 'Changed', changed: true };
+      }
       if (filePath.startsWith('/locked')) return { ok: false, message: 'Locked' };
       world.files.set(filePath, content);
-      return { ok: true, mtimeMs: 1 };
+      return { ok: true, mtimeMs: 1, hash: `of ${content}` };
     },
+    getUnsavedTexts: async () => ({ ok: true, drafts: {} }),
     pickSaveFile: async () =>
       world.pick ? { ok: true, filePath: world.pick } : { ok: false, message: 'Canceled' },
     setWorkspace: async ({ folderPath }: { folderPath: string }) => ({ ok: true, folderPath }),
@@ -41,7 +42,6 @@ vi.mock('../../dialogs/page/dialogs.tsx', () => ({
     return world.answer;
   },
 }));
-vi.mock('../../dialogs/page/remembered.tsx', () => ({ confirmWithRemember: async () => world.mayReplace }));
 
 const store = await import('./documents.ts');
 const { adoptFolder, folder } = await import('../../workspace/page/folder.ts');
@@ -59,8 +59,6 @@ beforeEach(async () => {
     pick: '',
     asked: [],
     beforeSaved: async () => {},
-    changed: new Set(),
-    mayReplace: false,
   });
   world.files.set('/w/a.txt', 'a');
   world.files.set('/w/b.txt', 'b');
@@ -90,22 +88,23 @@ test('two saves of one document reach the disk in their order', async () => {
   expect([world.files.get('/w/a.txt'), a.isDirty]).toEqual(['second', false]);
 });
 
-test('a save replaces what another program wrote only when the person says so', async () => {
+test('a save never replaces what another program wrote: the person chooses between both texts', async () => {
   const a = await open('/w/a.txt');
   a.replace('mine');
-  world.changed.add('/w/a.txt');
-  // touched, but with the text that the page knows
-  expect(await store.saveDocument(a, { asks: false })).toBe(true);
-  world.files.set('/w/a.txt', 'theirs');
-  a.replace('mine again');
-  world.mayReplace = true;
-  expect(await store.saveDocument(a, { asks: false })).toBe(false);
-  world.mayReplace = false;
-  expect(await store.saveDocument(a)).toBe(false);
-  expect([world.files.get('/w/a.txt'), a.isDirty]).toEqual(['theirs', true]);
-  world.mayReplace = true;
+  // only its mark is new
+  world.files.set('/w/a.txt', '\uFEFFa');
   expect(await store.saveDocument(a)).toBe(true);
-  expect([world.files.get('/w/a.txt'), a.isDirty]).toEqual(['mine again', false]);
+
+  for (const choice of ['mine', 'theirs'] as const) {
+    a.replace(`${choice} again`);
+    world.files.set('/w/a.txt', 'theirs');
+    expect(await store.saveDocument(a)).toBe(false);
+    expect([world.files.get('/w/a.txt'), a.isDirty, a.rival?.text]).toEqual(['theirs', true, 'theirs']);
+    store.chooseText(a, choice);
+    expect(a.rival).toBeUndefined();
+    expect(await store.saveDocument(a)).toBe(true);
+    expect(world.files.get('/w/a.txt')).toBe(choice === 'mine' ? 'mine again' : 'theirs');
+  }
 });
 
 test('typing back to the saved text makes a file clean again, also with a byte-order mark and mixed line ends', async () => {
@@ -166,7 +165,7 @@ test('an untitled document closed with Save is written where the user says, and 
 test('closing the active tab activates the last one of the strip', async () => {
   world.files.set('/w/c.txt', 'c');
   for (const path of ['/w/a.txt', '/w/b.txt', '/w/c.txt', '/w/a.txt']) await open(path);
-  await store.closeTab('/w/a.txt');
+  await store.closeDocument(store.activeDocument.value!);
   expect(store.activeDocument.value?.name).toBe('c.txt');
 });
 

@@ -5,13 +5,13 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
-import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
+import type { EditorDraftEntry } from '../drafts.ts';
 import { defaultUntitledSaveFileName, fileText } from '../file-text.ts';
-import { OpenDocument } from './document.ts';
+import { type FileOnDisk, OpenDocument } from './document.ts';
 
 export type { OpenDocument } from './document.ts';
 
@@ -44,14 +44,29 @@ export const documentsUnder = (path: string): OpenDocument[] =>
   tabs.value.filter((document) => !document.isUntitled && isWithin(path, document.path));
 
 /**
- * The text of a file as the user sees it: that of its open tab, unsaved edits included, else what is on disk.
- * Undefined when it cannot be read as text; cut after `limit` characters.
+ * The text of a file as the user sees it: what was typed and not yet saved, here or in another window, else what is
+ * on disk. Undefined when it cannot be read as text; cut after `limit` characters.
  */
 export async function textOf(path: string, limit = Number.POSITIVE_INFINITY): Promise<string | undefined> {
   const open = documentAt(path);
   if (open) return open.read().slice(0, limit);
-  const answer = await desktopIDE.readFile(path);
-  return answer.ok ? fileText(answer.content).text.slice(0, limit) : undefined;
+  const draft = await unsavedElsewhere(path);
+  if (draft) return draft.value.slice(0, limit);
+  const file = await readFromDisk(path);
+  return 'hash' in file ? file.text.slice(0, limit) : undefined;
+}
+
+/** The files at or below a path that hold text which nobody has saved, here or in another window. */
+export async function unsavedUnder(path: string): Promise<string[]> {
+  const answer = await desktopIDE.getUnsavedTexts({ path, below: true });
+  const open = documentsUnder(path).filter(({ isDirty }) => isDirty);
+  return [...new Set([...open.map((each) => each.path), ...Object.keys(answer.ok ? answer.drafts : {})])];
+}
+
+/** What was typed into a file that is not open here, and never saved. */
+export async function unsavedElsewhere(path: string): Promise<EditorDraftEntry | undefined> {
+  const answer = await desktopIDE.getUnsavedTexts({ path });
+  return answer.ok ? Object.values(answer.drafts)[0] : undefined;
 }
 
 // ---- what happened, for those who act on it
@@ -92,77 +107,86 @@ export const onMoved = moved.on;
 // ---- opening
 
 export interface OpenOptions {
-  /** Text that was just written to the file: shown without reading it, and undone in one step. */
-  readonly contentOverride?: string;
-  /** Read the file again although it is open. */
-  readonly forceReload?: boolean;
-  /** Never offer to recover a draft. */
-  readonly skipDraftRestore?: boolean;
+  /** What was just written to the file: shown without reading it, and undone in one step. */
+  readonly written?: FileOnDisk;
 }
 
-/** Gives the text of a newer draft that the user wants back; set by the drafts. */
-type Recover = (file: {
-  path: string;
-  requestedPath: string;
-  text: string;
-  mtimeMs: number;
-}) => Promise<string | undefined>;
-let recoverDraft: Recover = async () => undefined;
-export const offerDraftsWith = (recover: Recover): void => {
-  recoverDraft = recover;
+/** Hands over what was typed into a file and never saved; set by the drafts. */
+let takeDraft: (path: string) => Promise<EditorDraftEntry | undefined> = async () => undefined;
+export const takeDraftsWith = (take: typeof takeDraft): void => {
+  takeDraft = take;
 };
 
-/** Shows a file in the primary pane, in the tab it has or in a new one. */
+/** Shows a file in the primary pane, in the tab it has or in a new one, with what was typed into it last. */
 export async function openFileByPath(
   path: string,
   displayName?: string,
-  options: OpenOptions = {},
+  { written }: OpenOptions = {},
 ): Promise<OpenDocument | undefined> {
   const requested = path.trim();
   if (!requested) return undefined;
-  const { contentOverride, forceReload } = options;
   const there = documentAt(requested);
-  if (there && contentOverride === undefined && !forceReload) return present(there);
-
-  const file = contentOverride === undefined ? await readFromDisk(requested) : { content: contentOverride };
-  if (!file) return undefined;
-  const realPath = file.resolvedPath?.trim() || requested;
-  // a file that a link leads out of the folder keeps the path by which the folder knows it
-  const key = isWithin(folder.peek(), realPath) ? realPath : requested;
-  const { text, mark } = fileText(file.content);
-
-  const open = documentAt(realPath);
-  if (open) {
-    // the file turned out to be open under another spelling: its unsaved edits stay
-    if (contentOverride !== undefined || forceReload) open.takeFromDisk(text, mark || open.mark);
-    return present(open);
+  if (there && !written) return present(there);
+  const file = written ?? (await readFromDisk(requested));
+  const draft = written ? undefined : await takeDraft(requested);
+  if (!('hash' in file) && !draft) {
+    showFailure(file.message, 'Read failed');
+    return undefined;
   }
-  const draft =
-    contentOverride === undefined && !options.skipDraftRestore && file.mtimeMs
-      ? await recoverDraft({ path: realPath, requestedPath: requested, text, mtimeMs: file.mtimeMs })
-      : undefined;
-  const meanwhile = documentAt(realPath);
-  if (meanwhile) return present(meanwhile);
-  const document = new OpenDocument(key, text, displayName || basename(key), edited.tell);
-  document.realPath = realPath;
-  document.mark = mark;
-  document.mtimeMs = file.mtimeMs ?? 0;
-  if (draft !== undefined) document.replace(fileText(draft).text);
-  tabs.value = [...tabs.peek(), document];
+  const document = addDocument(requested, file, draft, displayName);
+  if (written) document.takeFromDisk(written);
   return present(document);
 }
 
-interface FileOnDisk {
-  readonly content: string;
-  readonly resolvedPath?: string;
-  readonly mtimeMs?: number;
+/** Brings an unsaved text back as a tab behind the others. */
+export async function openDraft(path: string, draft: EditorDraftEntry): Promise<OpenDocument> {
+  return documentAt(path) ?? addDocument(path, await readFromDisk(path), draft);
 }
 
-async function readFromDisk(path: string): Promise<FileOnDisk | undefined> {
+interface NoFile {
+  readonly message: string;
+  readonly isMissing: boolean;
+}
+
+type FileNow = FileOnDisk & { readonly realPath?: string };
+
+async function readFromDisk(path: string): Promise<FileNow | NoFile> {
   const answer = await desktopIDE.readFile(path);
-  if (answer.ok) return answer;
-  showFailure(answer.message, 'Read failed');
-  return undefined;
+  if (!answer.ok) return { message: answer.message, isMissing: answer.missing === true };
+  const { content, hash, mtimeMs, resolvedPath } = answer;
+  return { ...fileText(content), hash, mtimeMs, realPath: resolvedPath };
+}
+
+function addDocument(
+  requested: string,
+  file: FileNow | NoFile,
+  draft: EditorDraftEntry | undefined,
+  displayName = '',
+): OpenDocument {
+  const found = 'hash' in file ? file : undefined;
+  const realPath = found?.realPath || requested;
+  // the file turned out to be open under another spelling: its unsaved edits stay
+  const open = documentAt(realPath);
+  if (open) return open;
+  // a file that a link leads out of the folder keeps the path by which the folder knows it
+  const key = isWithin(folder.peek(), realPath) ? realPath : requested;
+  const document = new OpenDocument(key, found?.text ?? '', displayName || basename(key), edited.tell);
+  document.realPath = realPath;
+  document.mark = found?.mark ?? (draft?.encoding ? '\uFEFF' : '');
+  if (found) document.markSaved(document.snapshot(), found);
+  if (draft) takeUp(document, draft, file);
+  tabs.value = [...tabs.peek(), document];
+  return document;
+}
+
+/** While the file reads as it did when the draft was begun, the draft is simply the newer text. */
+function takeUp(document: OpenDocument, draft: EditorDraftEntry, file: FileNow | NoFile): void {
+  document.eol ||= draft.eol ?? '';
+  document.replace(draft.value);
+  document.hasLostFile = 'isMissing' in file && file.isMissing;
+  if (!document.isDirty || ('hash' in file && file.hash === draft.base)) return;
+  document.base = draft.base ?? 'unknown';
+  document.rival = 'hash' in file ? file : undefined;
 }
 
 function present(document: OpenDocument): OpenDocument {
@@ -174,9 +198,9 @@ function present(document: OpenDocument): OpenDocument {
 
 let untitledCounter = 1;
 
-export function createUntitledFileTab(text = ''): OpenDocument {
+export function createUntitledFileTab(text = '', name = ''): OpenDocument {
   const number = untitledCounter++;
-  const document = new OpenDocument(`untitled://${number}`, text, `Untitled-${number}`, edited.tell);
+  const document = new OpenDocument(`untitled://${number}`, text, name || `Untitled-${number}`, edited.tell);
   tabs.value = [...tabs.peek(), document];
   openTabInPane(document);
   showStatus(`Created ${document.name}`);
@@ -226,13 +250,13 @@ export function saveFileByPath(path: string): Promise<boolean> {
 }
 
 /**
- * One save of a document follows another, so that the newest text is the one that stays. Before it replaces what
- * another program has written it asks; without `asks` it fails.
+ * One save of a document follows another, so that the newest text is the one that stays. It never replaces what
+ * another program has written: both texts then show side by side, and the person chooses.
  */
-export function saveDocument(document: OpenDocument, { asks = true } = {}): Promise<boolean> {
+export function saveDocument(document: OpenDocument): Promise<boolean> {
   document.problem = '';
   const save = (underWay.get(document) ?? Promise.resolve())
-    .then(() => (document.isUntitled ? saveUntitled(document) : saveFile(document, asks)))
+    .then(() => (document.isUntitled ? saveUntitled(document) : saveFile(document)))
     .catch(() => false)
     .finally(() => underWay.get(document) === save && underWay.delete(document));
   underWay.set(document, save);
@@ -245,32 +269,45 @@ export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument
   else if (!isUntitled) showStatus(text);
 }
 
-async function saveFile(document: OpenDocument, asks: boolean): Promise<boolean> {
+async function saveFile(document: OpenDocument): Promise<boolean> {
   for (const { path, end } of moving) if (isWithin(path, document.path)) await end;
-  const write = async (mtimeMs: number) => {
+  const write = async (base: string) => {
     const snapshot = document.snapshot();
     const content = document.mark + snapshot.text;
-    const answer = await desktopIDE.saveFile({ filePath: document.path, content, mtimeMs });
-    if (answer.ok) {
-      document.mtimeMs = answer.mtimeMs;
-      document.markSaved(snapshot);
-    }
+    const answer = await desktopIDE.saveFile({ filePath: document.path, content, base });
+    if (answer.ok) document.markSaved(snapshot, answer);
     return answer;
   };
-  let answer = await write(document.mtimeMs);
-  if (!answer.ok && answer.changed && (await mayReplace(document, asks))) answer = await write(0);
+  let answer = await write(document.base);
+  if (!answer.ok && answer.changed) {
+    const now = await readFromDisk(document.path);
+    if ('hash' in now) {
+      const isSameText = now.text === document.savedText && !document.rival;
+      if (isSameText) answer = await write(now.hash);
+      else if (document.isDirty) document.rival = now;
+      else {
+        document.takeFromDisk(now);
+        return true;
+      }
+    }
+  }
   if (answer.ok) saved.tell(document);
   else document.problem = answer.message;
   return answer.ok;
 }
 
-/** Whether a save may go over a file that was written by someone else since the page read it. */
-async function mayReplace(document: OpenDocument, asks: boolean): Promise<boolean> {
-  const now = await desktopIDE.readFile(document.path);
-  if (now.ok && [document.savedText, document.read()].includes(fileText(now.content).text)) return true;
-  const question = `"${document.name}" has been changed by another program since you opened it. Replace it with your text?`;
-  // typing may go on: no key of it may answer
-  return asks && confirmWithRemember('File changed on disk', question, '', { allowRemember: false });
+/** The person has chosen between their text and the one that stands in the file by now. */
+export function chooseText(document: OpenDocument, choice: 'mine' | 'theirs'): void {
+  const { rival } = document;
+  if (!rival) return;
+  if (choice === 'theirs') {
+    document.takeFromDisk(rival);
+    discarded.tell(document);
+  } else {
+    document.base = rival.hash;
+    document.rival = undefined;
+    edited.tell(document);
+  }
 }
 
 async function saveUntitled(document: OpenDocument): Promise<boolean> {
@@ -285,8 +322,7 @@ async function saveUntitled(document: OpenDocument): Promise<boolean> {
   const replaced = documentAt(target);
   if (replaced) drop(replaced);
   document.saveAs(target);
-  document.mtimeMs = answer.mtimeMs;
-  document.markSaved(snapshot);
+  document.markSaved(snapshot, answer);
   // With no folder open, the folder of a new file becomes the open one.
   if (!folder.peek()) await adoptFolderOf(target);
   saved.tell(document);
@@ -299,7 +335,11 @@ async function pickTarget(document: OpenDocument): Promise<string> {
   const defaultName = defaultUntitledSaveFileName(document.name);
   const answer = await desktopIDE.pickSaveFile({ defaultName, anywhere: !folder.peek() });
   if (!answer.ok && document.isUntitled) showStatus('Save cancelled');
-  return report(answer, { failed: 'Save cancelled' }) ? (answer.filePath ?? '') : '';
+  const path = report(answer, { failed: 'Save cancelled' }) ? (answer.filePath ?? '') : '';
+  const there = documentAt(path);
+  if (!there?.isDirty || there === document) return path;
+  showStatus(`"${there.name}" is open with unsaved changes. Save or close it first.`, 8_000);
+  return '';
 }
 
 const writePicked = (filePath: string, content: string) =>
@@ -323,10 +363,10 @@ export async function saveCurrentFileAs(): Promise<boolean> {
   }
   // into its own file, this is a save like any other
   const isSame = documentAt(path) === source;
-  if (isSame) source.markSaved(snapshot);
-  const document = isSame ? source : await openFileByPath(path, basename(path), { contentOverride: content });
+  if (isSame) source.markSaved(snapshot, answer);
+  const written = { text: snapshot.text, mark: source.mark, hash: answer.hash, mtimeMs: answer.mtimeMs };
+  const document = isSame ? source : await openFileByPath(path, basename(path), { written });
   if (document) {
-    document.mtimeMs = answer.mtimeMs;
     saved.tell(document);
     savedAs.tell(document);
   }
@@ -351,19 +391,14 @@ export function revertCurrentFileToSaved(): void {
   const document = active.peek();
   if (!document) return showStatus('No active file');
   if (!document.isDirty) return showStatus('File is already up to date');
-  document.replace(document.savedText);
+  if (document.rival) chooseText(document, 'theirs');
+  else document.replace(document.savedText);
   showStatus('Reverted file');
 }
 
 // ---- closing
 
-/** Closes a tab; a document with unsaved changes asks first. */
-export async function closeTab(path: string): Promise<void> {
-  const document = documentAt(path);
-  if (document) await closeDocument(document);
-}
-
-/** True when it is closed. */
+/** Closes a tab; a document with unsaved changes asks first. True when it is closed. */
 export async function closeDocument(document: OpenDocument): Promise<boolean> {
   if (document.isDirty) {
     const answer = await askUnsaved(document.name);
@@ -385,6 +420,13 @@ function drop(...gone: OpenDocument[]): void {
   if (active.peek() && gone.includes(active.peek() as OpenDocument)) active.value = left.at(-1);
   if (beside.peek() && gone.includes(beside.peek() as OpenDocument)) beside.value = undefined;
   for (const document of gone) document.dispose();
+}
+
+/** The person has deleted a file or folder, its unsaved texts knowingly. */
+export function closeDeleted(path: string): void {
+  const gone = documentsUnder(path);
+  drop(...gone);
+  for (const document of gone) discarded.tell(document);
 }
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
@@ -417,26 +459,29 @@ export function repointOpenTabsAfterRename(oldPath: string, newPath: string): vo
   const [from, to] = [oldPath.trim(), newPath.trim()];
   if (!from || !to || from === to) return;
   for (const document of documentsUnder(from)) {
-    document.moveTo(movedPath(document.path, from, to));
-    if (document.isDirty) edited.tell(document);
+    const path = movedPath(document.path, from, to);
+    // the text of a file that had gone from there keeps its tab
+    const there = documentAt(path);
+    if (there && there !== document) there.loseFile(`untitled://${untitledCounter++}`);
+    document.moveTo(path);
+    for (const each of [there, document]) if (each?.isDirty) edited.tell(each);
   }
   moved.tell({ from, to });
 }
 
 /**
- * Brings open documents in line with files that the agent has changed; undo brings their earlier text back.
- * Where the file has gone its tab closes, unless the tab holds the only copy of unsaved text.
+ * Brings open documents in line with files that the agent has changed; undo brings their earlier text back. Where
+ * the file has gone its tab closes. Text that nobody has saved stays, here as there.
  */
 export async function reloadOpenEditorsAfterAiDiskChange(paths: readonly string[]): Promise<void> {
   for (const document of new Set(paths.map(documentAt))) {
     if (!document || document.isUntitled) continue;
     const edits = document.edits.peek();
-    const answer = await desktopIDE.readFile(document.path);
-    if (answer.ok) {
-      const { text, mark } = fileText(answer.content);
-      // what is typed while the file is read stays; the next save asks
-      if (document.edits.peek() === edits) document.takeFromDisk(text, mark);
-    } else if (!document.isDirty) {
+    const file = await readFromDisk(document.path);
+    if ('hash' in file) {
+      if (!document.isDirty && document.edits.peek() === edits) document.takeFromDisk(file);
+    } else if (document.isDirty) document.hasLostFile = file.isMissing;
+    else {
       const wasBeside = beside.peek() === document;
       drop(document);
       if (wasBeside && split.peek()) beside.value = active.peek();

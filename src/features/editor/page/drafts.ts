@@ -1,25 +1,29 @@
 /**
  * Keeps what was typed safe until it is saved: the text of changed and of untitled documents goes to the host
- * as drafts while the user types, and into page storage once the host is lost.
+ * as drafts while the user types, and into page storage once the host is lost. Opening a folder brings them back.
  */
-import { effect } from '@preact/signals';
+import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
-import { askUnsaved, confirm } from '../../dialogs/page/dialogs.tsx';
+import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
-import { type DraftSync, findMonacoDraftEntry, isUntitledPath } from '../drafts.ts';
+import { type DraftSync, isUntitledPath } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
+  activeDocument,
   closeFilesOutside,
   createUntitledFileTab,
-  documentAt,
   documents,
-  offerDraftsWith,
+  documentsUnder,
   onDiscarded,
   onEdited,
   onMoved,
+  onSaved,
   onSavedAs,
+  openDraft,
+  openTabInPane,
   saveDocument,
+  takeDraftsWith,
 } from './documents.ts';
 
 /**
@@ -29,6 +33,8 @@ import {
 const LONG_TEXT = 200_000;
 const PAUSE_MS = 1000;
 const LONGEST_WAIT_MS = 30_000;
+/** What the host could not take is offered again. */
+const RETRY_MS = 3000;
 let soonMs = 20;
 
 /** Documents whose text has changed since their draft was sent. */
@@ -36,29 +42,42 @@ const unsent = new Set<OpenDocument>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 let waitingSince = 0;
 
+const problem = signal('');
+/** Why what is typed is not kept at the moment; empty while it is. */
+export const draftsProblem: ReadonlySignal<string> = problem;
+
 export function installDrafts(): void {
   onEdited((document) => {
     hasLeave = false;
     unsent.add(document);
     schedule(document.length);
   });
+  // the host may have heard of the text after it was saved
+  onSaved((document) => {
+    unsent.add(document);
+    schedule(0);
+  });
   onDiscarded((document) => void forget(draftPath(document)));
   onSavedAs((document) => void forget(untitledPath(document)));
-  onMoved(({ from, to }) => void moveDrafts(from, to).catch(() => {}));
-  offerDraftsWith(offerDraft);
+  onMoved(({ from, to }) => {
+    const open = documentsUnder(to).map(({ path }) => movedPath(path, to, from));
+    if (open.length) void forget(...open);
+  });
+  takeDraftsWith(async (path) => {
+    const answer = await desktopIDE.monacoDraftsLoad({ window: filesName, path });
+    return Object.values(answer.ok ? answer.snapshot : {})[0];
+  });
   beforeFolderChange(async ({ to }) => {
     let filed = await syncDrafts();
     // typing may have gone on while the drafts were on their way
     while (filed && unsent.size) filed = await syncDrafts();
     closeFilesOutside(to, { keepUnsaved: !filed });
-    asked.clear();
+    desktopIDE.leaveDrafts({ window: filesName });
   });
-  // what the host could not take is offered again
-  setInterval(() => unsent.size && void syncDrafts(), LONGEST_WAIT_MS);
   effect(() => {
     if (!hostIsThere.value) rescue();
   });
-  void takeBack();
+  void takeUntitled().then(() => effect(() => void takeUp(folder.value).catch(() => {})));
 }
 
 function schedule(length: number): void {
@@ -68,13 +87,17 @@ function schedule(length: number): void {
   timer = setTimeout(() => void syncDrafts(), length < LONG_TEXT ? soonMs : PAUSE_MS);
 }
 
-const pageId = crypto.randomUUID();
-const untitledPath = ({ id }: OpenDocument) => `untitled://${pageId}/${id}`;
+/** Under these names the host knows what this page holds; that of the files ends with each folder. */
+const pageName = crypto.randomUUID();
+const filesName = `${pageName}/files`;
+
+const untitledPath = ({ id }: OpenDocument) => `untitled://${pageName}/${id}`;
 const draftPath = (document: OpenDocument) => (document.isUntitled ? untitledPath(document) : document.path);
+const nameFor = (path: string) => (isUntitledPath(path) ? pageName : filesName);
 
 const forget = (...paths: string[]) =>
   desktopIDE
-    .monacoDraftsSync(Object.fromEntries(paths.map((path) => [path, { value: '' }])))
+    .monacoDraftsSync(Object.fromEntries(paths.map((path) => [path, { value: '', window: nameFor(path) }])))
     .catch(() => undefined);
 
 /** Sends the drafts of what has changed since the last time; false when the host did not take them. */
@@ -89,58 +112,53 @@ export async function syncDrafts(): Promise<boolean> {
   if (!Object.keys(drafts).length) return true;
   const answer = await desktopIDE.monacoDraftsSync(drafts).catch(() => undefined);
   soonMs = Math.min(PAUSE_MS, Math.max(20, 20 * (performance.now() - start)));
-  if (!answer?.ok) for (const document of changed) unsent.add(document);
-  return answer?.ok ?? false;
+  problem.value = answer?.ok === false ? answer.message : '';
+  if (answer?.ok) return true;
+  for (const document of changed) unsent.add(document);
+  timer ??= setTimeout(() => void syncDrafts(), RETRY_MS);
+  return false;
 }
 
-/**
- * A file that is as on disk again sends blank text, which drops its draft. The host notes the time: only there is
- * it later than that of a save which was sent before.
- */
+/** A name that only counts is given anew. */
+const NUMBERED = /^Untitled-\d+$/;
+
+/** A file that is as on disk again sends blank text without a base, which drops its draft. */
 function draftsOf(changed: readonly OpenDocument[]): DraftSync {
   return Object.fromEntries(
-    changed.map((document) => [
-      draftPath(document),
-      { value: document.isDirty ? document.read() : '', language: document.language },
-    ]),
+    changed.map((document) => {
+      const path = draftPath(document);
+      const { language, base, mark, eol, isUntitled, isDirty } = document;
+      const draft = { value: isDirty ? document.read() : '', language, window: nameFor(path) };
+      if (isUntitled) return [path, NUMBERED.test(document.name) ? draft : { ...draft, path: document.name }];
+      return [path, isDirty ? { ...draft, base, eol, encoding: mark && 'utf-8-bom' } : draft];
+    }),
   );
 }
 
-/** Drafts follow a renamed file or folder; open documents send theirs by themselves. */
-async function moveDrafts(from: string, to: string): Promise<void> {
-  const answer = await desktopIDE.monacoDraftsLoad();
-  const drafts = Object.entries(answer.ok ? answer.snapshot : {}).filter(([path]) => isWithin(from, path));
-  const moved = drafts.map(([path, { value, lang, savedMs }]) => {
-    return [movedPath(path, from, to), { value, language: lang, savedMs }] as const;
-  });
-  const closed = moved.filter(([path]) => !documentAt(path));
-  if (!drafts.length) return;
-  await desktopIDE.monacoDraftsSync(Object.fromEntries(closed));
-  await forget(...drafts.map(([path]) => path));
+// ---- coming back
+
+/** Untitled texts that pages left behind which ended without closing. */
+async function takeUntitled(): Promise<void> {
+  await handOver(isUntitledPath);
+  const answer = await desktopIDE.takeUntitledDrafts({ window: pageName });
+  const drafts = Object.entries(answer.ok ? answer.drafts : {});
+  for (const [, { value, path }] of drafts) unsent.add(createUntitledFileTab(value, path));
+  if (drafts.length && (await syncDrafts())) await forget(...drafts.map(([path]) => path));
 }
 
-/** Files whose draft was offered since the folder was opened. */
-const asked = new Set<string>();
-
-async function offerDraft(file: {
-  path: string;
-  requestedPath: string;
-  text: string;
-  mtimeMs: number;
-}): Promise<string | undefined> {
-  if (!folder.peek()) return undefined;
-  const answer = await desktopIDE.monacoDraftsLoad().catch(() => undefined);
-  const draft = findMonacoDraftEntry(answer?.snapshot ?? {}, file.path, file.requestedPath);
-  if (!draft || asked.has(file.path) || draft.savedMs < Math.floor(file.mtimeMs)) return undefined;
-  if (!draft.value.trim() || draft.value.trim() === file.text.trim()) return undefined;
-  asked.add(file.path);
-  const isWanted = await confirm({
-    title: 'Recover editor draft?',
-    message:
-      'A local auto-saved draft appears newer than the file on disk (often after shutdown or crashes). ' +
-      'Replace the editor buffer with this draft?',
-  });
-  return isWanted ? draft.value : undefined;
+/** Brings back as tabs what was typed into files of the folder, except what another window holds. */
+async function takeUp(opened: string): Promise<void> {
+  if (!opened) return;
+  await handOver((path) => isWithin(opened, path));
+  const answer = await desktopIDE.monacoDraftsLoad({ window: filesName });
+  const drafts = Object.entries(answer.ok ? answer.snapshot : {});
+  for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
+    if (folder.peek() !== opened) return;
+    const document = await openDraft(draft.path ?? path, draft);
+    if (!activeDocument.peek()) openTabInPane(document);
+  }
+  // where several windows have typed into one file, the others' texts come without it
+  if (drafts.length) await takeUntitled();
 }
 
 // ---- leaving
@@ -176,7 +194,7 @@ let hasLeave = false;
 // ---- when the host is lost
 
 const RESCUED = 'kuv_ide_unsaved_';
-const ownKey = RESCUED + pageId;
+const ownKey = RESCUED + pageName;
 
 /** Page storage takes everything that is not saved. */
 function rescue(): void {
@@ -191,36 +209,15 @@ function rescue(): void {
   }
 }
 
-/** What earlier pages have rescued and nobody has taken back yet. */
-function rescued(): Record<string, DraftSync[string]> {
-  const texts = rescuedKeys().map((key) => JSON.parse(localStorage.getItem(key) ?? '{}') as DraftSync);
-  return Object.assign({}, ...texts);
-}
-
-const rescuedKeys = () =>
-  Object.keys(localStorage).filter((key) => key.startsWith(RESCUED) && key !== ownKey);
-
-function keepRescued(drafts: DraftSync): void {
-  for (const key of rescuedKeys()) localStorage.removeItem(key);
-  if (Object.keys(drafts).length) localStorage.setItem(`${RESCUED}files`, JSON.stringify(drafts));
-}
-
-/** Takes back what pages left behind that ended without closing: untitled tabs now, files with their folder. */
-async function takeBack(): Promise<void> {
-  const answer = await desktopIDE.takeUntitledDrafts();
-  const all = { ...(answer.ok && answer.drafts), ...rescued() };
-  const paths = Object.keys(all).filter(isUntitledPath);
-  for (const path of paths) if (all[path]?.value.trim()) unsent.add(createUntitledFileTab(all[path].value));
-  if (paths.length && (await syncDrafts())) {
-    await forget(...paths);
-    keepRescued(Object.fromEntries(Object.entries(rescued()).filter(([path]) => !isUntitledPath(path))));
+/** Gives the host what earlier pages have rescued and nobody has taken back yet. */
+async function handOver(isWanted: (path: string) => boolean): Promise<void> {
+  const keys = Object.keys(localStorage).filter((key) => key.startsWith(RESCUED) && key !== ownKey);
+  for (const key of keys) {
+    const drafts = Object.entries(JSON.parse(localStorage.getItem(key) ?? '{}') as DraftSync);
+    const wanted = drafts.filter(([path]) => isWanted(path));
+    if (!wanted.length || !(await desktopIDE.monacoDraftsSync(Object.fromEntries(wanted))).ok) continue;
+    const left = drafts.filter(([path]) => !isWanted(path));
+    if (left.length) localStorage.setItem(key, JSON.stringify(Object.fromEntries(left)));
+    else localStorage.removeItem(key);
   }
-  effect(() => void handOver(folder.value));
-}
-
-/** Gives the host the rescued drafts of a folder that has opened. */
-async function handOver(opened: string): Promise<void> {
-  const here = Object.entries(rescued()).filter(([path]) => isWithin(opened, path));
-  if (!here.length || !(await desktopIDE.monacoDraftsSync(Object.fromEntries(here))).ok) return;
-  keepRescued(Object.fromEntries(Object.entries(rescued()).filter(([path]) => !isWithin(opened, path))));
 }

@@ -124,6 +124,21 @@ function makeEditors(monaco: typeof Monaco): Editors {
   return both;
 }
 
+/** A further editor, for a text that can be read and copied alone. */
+export const showBeside = (
+  { monaco }: Editors,
+  place: HTMLElement,
+  model: Monaco.editor.ITextModel,
+): CodeEditor =>
+  monaco.editor.create(place, {
+    ...OPTIONS,
+    ...preferenceOptions.peek(),
+    model,
+    readOnly: true,
+    domReadOnly: true,
+    renderLineHighlight: 'none',
+  });
+
 /** Keeps an editor on the document of its pane; each document keeps its cursor and scroll position there. */
 function follow(
   monaco: typeof Monaco,

@@ -4,8 +4,12 @@
  */
 import { effect } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { fileText } from '../file-text.ts';
-import { activeDocument, type OpenDocument, splitDocument } from './documents.ts';
+import {
+  activeDocument,
+  type OpenDocument,
+  reloadOpenEditorsAfterAiDiskChange,
+  splitDocument,
+} from './documents.ts';
 
 export function installFollowDisk(): void {
   const look = () => {
@@ -18,13 +22,8 @@ export function installFollowDisk(): void {
 }
 
 async function follow(document: OpenDocument): Promise<void> {
-  const edits = document.edits.peek();
-  const isUntouched = () => document.edits.peek() === edits && !document.isDirty;
   const time = await desktopIDE.getFileTime(document.path);
-  if (!time.ok || !time.mtimeMs || time.mtimeMs === document.mtimeMs || !isUntouched()) return;
-  const file = await desktopIDE.readFile(document.path);
-  if (!file.ok || !isUntouched()) return;
-  const { text, mark } = fileText(file.content);
-  document.mtimeMs = file.mtimeMs;
-  if (text !== document.read()) document.takeFromDisk(text, mark);
+  if (!time.ok || time.mtimeMs === document.mtimeMs) return;
+  document.hasLostFile = time.mtimeMs === 0;
+  if (time.mtimeMs && !document.isDirty) await reloadOpenEditorsAfterAiDiskChange([document.path]);
 }

@@ -3,14 +3,15 @@
 import { effect } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
-import { addWelcomeNote } from '../../workbench/page/places.ts';
+import { addStatusItem } from '../../workbench/page/places.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
-import { activeDocument, documents } from './documents.ts';
-import { hasUnsavedUntitled, holdsUntitledText, installDrafts, mayClose, syncDrafts } from './drafts.ts';
+import { activeDocument } from './documents.ts';
+import { draftsProblem, hasUnsavedUntitled, installDrafts, mayClose, syncDrafts } from './drafts.ts';
 import { initMonacoEditor } from './editors.ts';
 import { installFollowDisk } from './follow-disk.ts';
 import { installMarks } from './marks.ts';
+import { installTextsPage } from './texts-page.tsx';
 import { installWordCompletion } from './word-completion.ts';
 
 export function installEditor(): void {
@@ -20,7 +21,8 @@ export function installEditor(): void {
   installEditorCommands();
   installMarks();
   installWordCompletion();
-  addWelcomeNote({ id: 'texts', label: 'Unsaved texts', order: 20, view: WaitingTexts });
+  installTextsPage();
+  addStatusItem({ id: 'drafts', label: 'Unsaved text', order: 10, side: 'left', view: NotKept });
 
   holdWindow({ isUnsaved: hasUnsavedUntitled, leave: mayClose });
   window.addEventListener('pagehide', () => void syncDrafts());
@@ -33,16 +35,16 @@ export function installEditor(): void {
   });
 }
 
-/** Untitled texts outlive their folder and the last session. */
-function WaitingTexts() {
-  // The text itself is no signal, the number of its edits is: reading it keeps this line true.
-  const count = documents.value.filter(
-    (document) => document.edits.value >= 0 && holdsUntitledText(document),
-  ).length;
-  if (!count) return null;
+/** Stays until what is typed is kept again. */
+function NotKept() {
+  if (!draftsProblem.value) return null;
   return (
-    <p class="welcome-note">
-      {count === 1 ? 'An unsaved text is' : `${count} unsaved texts are`} kept. Open a project to go on.
-    </p>
+    <span
+      class="not-kept"
+      role="alert"
+      data-tip="What you type is only in this window. Save it elsewhere, or mend this."
+    >
+      Unsaved text is not kept: {draftsProblem.value}
+    </span>
   );
 }

@@ -1,6 +1,7 @@
 /** The middle of the workbench: the tabs, and under them one editor or two side by side. */
 import './editor.css';
 import { SquareSplitHorizontal } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { chordText, runCommand } from '../../workbench/page/commands.ts';
 import { EmptyState } from '../../workbench/page/empty-state.tsx';
@@ -8,11 +9,13 @@ import { Part, Places } from '../../workbench/page/part.tsx';
 import { documentViews, editorActions, openOne } from '../../workbench/page/places.ts';
 import { activeDocument, isSplit, type Pane } from './documents.ts';
 import { containers } from './editors.ts';
+import { RivalBar, RivalText, rivalled } from './rival.tsx';
 import { Tabs } from './tabs.tsx';
 
-export function Panes() {
+export function Panes({ children }: { children?: ComponentChildren }) {
   const isEmpty = !activeDocument.value;
   const view = openOne(documentViews.value);
+  const waiting = rivalled();
   return (
     <>
       <header class="editor-bar">
@@ -20,13 +23,16 @@ export function Panes() {
         <div class="editor-actions">
           <SplitButton />
           <Places of={editorActions.value} isSmall />
+          {children}
         </div>
       </header>
       {view && <Part key={view.id} view={view.view} label={view.label} />}
       {isEmpty && !view && <EmptyState />}
+      {waiting && !view && <RivalBar document={waiting} />}
       <div class="panes" hidden={isEmpty || view !== undefined}>
         <Place pane="primary" />
         {isSplit.value && <Place pane="secondary" />}
+        {waiting && <RivalText document={waiting} />}
       </div>
     </>
   );

@@ -5,8 +5,8 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
+import { runCommand } from '../../workbench/page/commands.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
-import { newTextFile } from './commands.ts';
 import {
   activeDocument,
   closeDocument,
@@ -50,7 +50,7 @@ export function Tabs() {
         <div
           class="editor-tabs-rest"
           data-tip="Double-click to create a new Untitled file"
-          onDblClick={newTextFile}
+          onDblClick={() => runCommand('new-text-file')}
         />
       </div>
       {overflows && (
@@ -66,7 +66,7 @@ export function Tabs() {
 }
 
 function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: boolean }) {
-  const { name, isUntitled, isDirty } = document;
+  const { name, isUntitled, isDirty, hasLostFile } = document;
   const folder = folderOfTwin(document);
   const isActive = activeDocument.value === document;
   const show = (inSplit: boolean) => {
@@ -78,10 +78,11 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
       role="tab"
       class="editor-tab"
       aria-selected={isActive}
-      aria-label={[name, folder, isDirty && 'unsaved'].filter(Boolean).join(', ')}
+      aria-label={[name, folder, hasLostFile && 'deleted', isDirty && 'unsaved'].filter(Boolean).join(', ')}
       tabIndex={isFocusable ? 0 : -1}
       data-dirty={isDirty ? '' : undefined}
-      data-tip={isUntitled ? `${name} (unsaved) — Ctrl+S to save` : name}
+      data-lost={hasLostFile ? '' : undefined}
+      data-tip={tipOf(document)}
       draggable
       onClick={(event) => show(event.shiftKey)}
       onAuxClick={(event) => event.button === 1 && void closeDocument(document)}
@@ -119,6 +120,11 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
       </button>
     </div>
   );
+}
+
+function tipOf({ name, isUntitled, hasLostFile }: OpenDocument): string {
+  if (isUntitled) return `${name} (unsaved) — Ctrl+S to save`;
+  return hasLostFile ? `${name} was deleted — Ctrl+S writes it again` : name;
 }
 
 /** The folder of a file that is open beside another of the same name; empty for all others. */

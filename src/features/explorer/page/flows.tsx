@@ -6,10 +6,11 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import {
-  closeTab,
+  closeDeleted,
   createUntitledFileTab,
   openFileByPath,
   repointOpenTabsAfterRename,
+  unsavedUnder,
   withoutSaving,
 } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
@@ -81,12 +82,15 @@ export async function renameEntryFlow(entry: FolderEntry): Promise<string | unde
 }
 
 export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<void> {
-  const question = `Delete "${name}"? This cannot be undone.`;
-  const isMeant = await confirmWithRemember('Delete item', question, 'explorer_delete_confirm');
+  const unsaved = (await unsavedUnder(fullPath)).map((path) => `"${basename(path)}"`);
+  const warning = unsaved.length ? ` Unsaved text in ${unsaved.join(', ')} goes with it.` : '';
+  const question = `Delete "${name}"?${warning} This cannot be undone.`;
+  const remembered = unsaved.length ? '' : 'explorer_delete_confirm';
+  const isMeant = await confirmWithRemember('Delete item', question, remembered);
   if (!isMeant) return;
   const answer = await withoutSaving(fullPath, () => desktopIDE.deleteEntry({ targetPath: fullPath }));
   if (!answer.ok) return showFailure(answer.message, 'Delete failed');
-  await closeTab(fullPath);
+  closeDeleted(fullPath);
   showStatus('Deleted');
   await update(applyLocalTreeDelete(fullPath));
 }

@@ -4,13 +4,13 @@ import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, write
 import { dirname } from 'node:path';
 
 /**
- * Gives a file its whole new content: written beside it, then moved into its place. The file keeps its mode;
- * a failure leaves it as it was and is passed on.
+ * Gives a file its whole new content: written beside it, then moved into its place. A file that is there keeps its
+ * mode, a new one takes `newMode`; a failure leaves it as it was and is passed on.
  */
-export function atomicWriteUtf8FileSync(target: string, text: string): void {
+export function atomicWriteUtf8FileSync(target: string, text: string | Uint8Array, newMode?: number): void {
   mkdirSync(dirname(target), { recursive: true });
   const temporary = `${target}.${process.pid}.${Date.now()}.${randomBytes(8).toString('hex')}.tmp`;
-  const mode = statSync(target, { throwIfNoEntry: false })?.mode;
+  const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? newMode;
   try {
     writeFileSync(temporary, text, { flag: 'wx', ...(mode !== undefined && { mode }) });
     // The process's mask may have taken bits from the mode at creation.

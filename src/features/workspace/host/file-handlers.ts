@@ -1,26 +1,36 @@
 /** Answers what the page asks about the files of the open folder. */
-import { accessSync, constants, mkdirSync, renameSync, statSync } from 'node:fs';
-import { rm, rmdir, stat } from 'node:fs/promises';
+import { mkdirSync, renameSync, statSync } from 'node:fs';
+import { rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
 import { activeWorkspace } from './active.ts';
-import { destinationOf, entryAt, requireWorkspacePath } from './guard.ts';
-import { readTextFile, refusalFor } from './text.ts';
+import { destinationOf, entryAt, entryPath, requireWorkspacePath } from './guard.ts';
+import { hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
 import { listEntries, walkDirectory } from './tree.ts';
 
 export interface SavedFile {
   readonly path: string;
+  readonly content: string;
+  /** Of the content. */
+  readonly hash: string;
+  readonly by: PageWindow;
   /** False while a demo writes many files: the search index stays as it is. */
   readonly reindex: boolean;
 }
 
 const savedFollowers: ((saved: SavedFile) => void)[] = [];
+const movedFollowers: ((from: string, to: string) => void)[] = [];
+const deletedFollowers: ((path: string) => void)[] = [];
 
 /** Runs after the page saved a file. */
 export const onFileSaved = (run: (saved: SavedFile) => void): void => void savedFollowers.push(run);
+/** Runs after a file or folder was renamed; with real paths. */
+export const onEntryMoved = (run: (from: string, to: string) => void): void => void movedFollowers.push(run);
+/** Runs after the person deleted a file or folder; with its real path. */
+export const onEntryDeleted = (run: (path: string) => void): void => void deletedFollowers.push(run);
 
 /** The path that each window's save dialog returned last: the only one outside the folder it may write. */
 const picked = new WeakMap<PageWindow, string>();
@@ -49,48 +59,53 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
       (found) => found.mtimeMs,
       () => 0,
     );
-    return { content: await readTextFile(resolvedPath), resolvedPath, mtimeMs };
+    const content = await readTextFile(resolvedPath);
+    return { content, resolvedPath, mtimeMs, hash: hashOf(content) };
   });
 
   handle(fileChannels.saveFile, (request, window) => {
     const path = saveTarget(request, window);
-    const mtimeMs = timeOf(path);
-    if (mtimeMs && request.mtimeMs && mtimeMs !== request.mtimeMs) {
+    const { content = '', base } = request;
+    const there = base === undefined ? '' : hashAt(path);
+    const hash = hashOf(content);
+    if (there && there !== base && there !== hash) {
       throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
     }
-    attempt(path, () => {
-      // putting another file in its place would get round the protection
-      if (mtimeMs) accessSync(path, constants.W_OK);
-      atomicWriteUtf8FileSync(path, request.content ?? '');
-    });
-    for (const run of savedFollowers) run({ path, reindex: !request.skipRagIndex });
-    return { mtimeMs: timeOf(path) };
+    writeTextFile(path, content);
+    for (const run of savedFollowers) {
+      run({ path, content, hash, by: window, reindex: !request.skipRagIndex });
+    }
+    return { mtimeMs: timeOf(path), hash };
   });
 
   handle(fileChannels.getFileTime, (path) => ({ mtimeMs: timeOf(requireWorkspacePath(path)) }));
 
   handle(fileChannels.createEntry, (request) => ({ fullPath: createEntry(request) }));
 
-  handle(fileChannels.renameEntry, ({ targetPath, newName, byAgent }) => {
+  handle(fileChannels.renameEntry, ({ targetPath, newName }) => {
     const name = newName?.trim();
     if (!targetPath || !name) throw new Refusal('Missing target or new name');
     if (/[\\/\0]/.test(name) || name === '.' || name === '..') throw new Refusal('Invalid name');
     const from = resolve(targetPath);
     const fullPath = join(dirname(from), name);
-    requireWorkspacePath(targetPath, { byAgent });
-    requireWorkspacePath(fullPath, { byAgent });
+    requireWorkspacePath(targetPath);
+    requireWorkspacePath(fullPath);
     if (!entryAt(from)) throw new Refusal('Target does not exist');
     if (entryAt(fullPath)) throw new Refusal('Destination already exists');
+    const place = entryPath(from);
     attempt(from, () => renameSync(from, fullPath));
+    for (const run of movedFollowers) run(place, entryPath(fullPath));
     return { fullPath };
   });
 
-  handle(fileChannels.deleteEntry, async ({ targetPath, onlyEmptyFolder, byAgent }) => {
-    requireWorkspacePath(targetPath, { allowRoot: false, byAgent });
+  handle(fileChannels.deleteEntry, async ({ targetPath }) => {
+    requireWorkspacePath(targetPath, { allowRoot: false });
     // The path as it stands, not as its links lead: what a link points to stays.
     const target = resolve(targetPath);
     if (!entryAt(target)) throw new Refusal('Target does not exist');
-    await (onlyEmptyFolder ? rmdir(target) : rm(target, { recursive: true })).catch(refuse(target));
+    const place = entryPath(target);
+    await rm(target, { recursive: true }).catch(refuse(target));
+    for (const run of deletedFollowers) run(place);
     return {};
   });
 
@@ -119,14 +134,14 @@ const timeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtim
 
 /** Where a save goes: through a link to its target. */
 function saveTarget(request: SaveFileRequest, window: PageWindow): string {
-  const { filePath, allowOutsideWorkspace, byAgent } = request;
+  const { filePath, allowOutsideWorkspace } = request;
   if (!filePath) throw new Refusal('Missing file path');
-  const wasPicked = allowOutsideWorkspace && !byAgent && picked.get(window) === resolve(filePath);
-  if (!wasPicked) requireWorkspacePath(filePath, { byAgent });
+  const wasPicked = allowOutsideWorkspace && picked.get(window) === resolve(filePath);
+  if (!wasPicked) requireWorkspacePath(filePath);
   return destinationOf(filePath);
 }
 
-function createEntry({ parentPath, name: asked, type, byAgent }: CreateEntryRequest): string {
+function createEntry({ parentPath, name: asked, type }: CreateEntryRequest): string {
   const parent = parentPath || activeWorkspace();
   const name = (asked ?? '').trim().replaceAll('\\', '/');
   if (!parent || !name) throw new Refusal('Missing parent path or name');
@@ -136,7 +151,7 @@ function createEntry({ parentPath, name: asked, type, byAgent }: CreateEntryRequ
     throw new Refusal('Invalid name');
   }
   const fullPath = join(parent, ...pieces);
-  requireWorkspacePath(fullPath, { byAgent });
+  requireWorkspacePath(fullPath);
   if (entryAt(fullPath)) throw new Refusal('Entry already exists');
   attempt(fullPath, () =>
     type === 'folder' ? mkdirSync(fullPath, { recursive: true }) : atomicWriteUtf8FileSync(fullPath, ''),

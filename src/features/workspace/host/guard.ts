@@ -73,6 +73,9 @@ export function destinationOf(path: string, links = 0): string {
   }
 }
 
+/** The path of an entry itself, which may be a link, with the links above it followed. */
+export const entryPath = (path: string): string => join(destinationOf(dirname(path)), basename(path));
+
 const readLink = (path: string) => (entryAt(path)?.isSymbolicLink() ? readlinkSync(path) : undefined);
 
 /** What stands at a path; a link is there even when its target is not. */

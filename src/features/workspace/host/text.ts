@@ -1,8 +1,11 @@
 /** Reads text files without ever damaging them: bytes that are not UTF-8 are refused, never replaced. */
+import { createHash } from 'node:crypto';
+import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { describeFileError } from '../../messages/system-errors.ts';
+import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 
 const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
@@ -30,6 +33,31 @@ export async function readTextFile(path: string): Promise<string> {
       throw new Refusal(message, { notText: true });
     }
     return text;
+  } catch (error) {
+    throw refusalFor(error, path);
+  }
+}
+
+/** Gives a file its new text. One that is protected stays: putting another in its place would get round that. */
+export function writeTextFile(path: string, text: string): void {
+  try {
+    if (existsSync(path)) accessSync(path, constants.W_OK);
+    atomicWriteUtf8FileSync(path, text);
+  } catch (error) {
+    throw refusalFor(error, path);
+  }
+}
+
+/** Tells two contents apart; a text and its bytes in UTF-8 have the same. */
+export const hashOf = (content: string | Uint8Array): string =>
+  createHash('sha256').update(content).digest('hex');
+
+/** The hash of what stands at a path, links followed; empty where there is no file. */
+export function hashAt(path: string): string {
+  try {
+    const found = statSync(path, { throwIfNoEntry: false });
+    if (found && !found.isFile()) throw new Refusal(`"${basename(path)}" is no ordinary file.`);
+    return found ? hashOf(readFileSync(path)) : '';
   } catch (error) {
     throw refusalFor(error, path);
   }

@@ -156,15 +156,16 @@ describe('reading and saving', () => {
 
   it('leaves alone what was changed after the page had read it, and brings back what has gone', async () => {
     const path = write('a.txt', 'theirs');
-    const save = (mtimeMs: number) =>
-      ask(fileChannels.saveFile, { filePath: path, content: 'mine', mtimeMs });
-    expect(await save(1)).toMatchObject({ ok: false, changed: true });
+    const save = (base: string) => ask(fileChannels.saveFile, { filePath: path, content: 'mine', base });
+    expect(await save('another')).toMatchObject({ ok: false, changed: true });
+    expect(await save('')).toMatchObject({ ok: false, changed: true });
     expect(readFileSync(path, 'utf8')).toBe('theirs');
-    const known = await ask(fileChannels.getFileTime, path);
-    const saved = await save(known.mtimeMs as number);
+    const known = await ask(fileChannels.readFile, path);
+    const saved = await save(known.hash as string);
     expect(saved).toMatchObject({ ok: true, mtimeMs: statSync(path).mtimeMs });
+    expect(saved.hash).toBe((await ask(fileChannels.readFile, path)).hash);
     rmSync(path);
-    expect((await save(saved.mtimeMs as number)).ok).toBe(true);
+    expect((await save(saved.hash as string)).ok).toBe(true);
   });
 
   it('writes outside the folder only where the save dialog of the same window pointed', async () => {

@@ -1,0 +1,53 @@
+/** What the page asks of the host to change files in the agent's name, and to take it back. */
+import { request } from '../../bridge/channel.ts';
+import type { FileNote } from './actions.ts';
+
+export interface AgentChange {
+  /** The batch that the change belongs to; empty for the first one, whose answer names it. */
+  readonly batch: string;
+  /** Absolute. */
+  readonly path: string;
+  /** The hash of what the text was made from, empty where there was no file: nothing else is replaced. */
+  readonly base?: string;
+  /** The file's new text; without one it is deleted, whatever it holds. */
+  readonly content?: string | undefined;
+  /** Leaves the search index as it is. */
+  readonly skipRagIndex?: boolean | undefined;
+}
+
+export interface AgentChangeResult {
+  readonly batch: string;
+  /** Of what stands there now. */
+  readonly hash: string;
+  readonly mtimeMs: number;
+  /** On a refusal: the file is no longer what the change was made from. */
+  readonly changed?: boolean;
+}
+
+/** What became of an undo, by absolute path. */
+export interface UndoResult {
+  readonly restored: readonly string[];
+  /** Changed since the batch, so they stay as they are now. */
+  readonly kept: readonly string[];
+  /** These could not be written; the next undo tries them again. */
+  readonly refused: readonly FileNote[];
+}
+
+export interface UndoRequest {
+  readonly batch: string;
+  /** Files with text that nobody has saved: they count as changed since. */
+  readonly unsaved: readonly string[];
+}
+
+export interface UndoableBatch {
+  readonly id: string;
+  /** It was taken back, except for files that had been changed since: only by its own id is it tried again. */
+  readonly isUndone?: boolean;
+}
+
+export const changesChannels = {
+  changeByAgent: request<AgentChange, AgentChangeResult>('ide:change-by-agent', 'as is'),
+  undoBatch: request<UndoRequest, UndoResult>('ide:undo-batch', 'as is'),
+  /** The batches of the open folder that can be taken back, the newest last. */
+  getUndoableBatches: request<void, { batches: UndoableBatch[] }>('ide:get-undoable-batches'),
+};

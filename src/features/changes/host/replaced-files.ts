@@ -1,0 +1,201 @@
+/**
+ * Keeps what changes in the agent's name have replaced, so that it can be brought back as it was: after further
+ * changes, and after a kill at any moment. One folder for each batch, with the bytes of its files; only the person
+ * can read them.
+ */
+import { randomBytes } from 'node:crypto';
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
+import { hashOf } from '../../workspace/host/text.ts';
+import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
+
+const MB = 1024 * 1024;
+/** What a batch counts beside its files: many small ones would make the folder slow to open. */
+const BATCH_SIZE = 0.05 * MB;
+
+/** A file or a link as it stands at a path. */
+export type Entry =
+  | { readonly bytes: Uint8Array; readonly mode: number; readonly hash: string }
+  | { readonly link: string; readonly hash: string };
+
+export interface ReplacedFile {
+  readonly path: string;
+  /** The hash of what stood there; empty when nothing did. */
+  readonly before: string;
+  readonly mode?: number;
+  /** Where it led, for a link. */
+  readonly link?: string;
+  /** The hashes of what the batch left there, one after another; empty where it deleted. */
+  readonly left: readonly string[];
+  /** The topmost folder that was made for the file; empty when there was none to make. */
+  readonly newFolder: string;
+}
+
+export interface Batch {
+  readonly id: string;
+  /** In the order of the changes. */
+  readonly files: readonly ReplacedFile[];
+  /** It was taken back, as far as its files had not been changed since: these wait for another attempt. */
+  readonly isUndone?: boolean;
+}
+
+export type ReplacedFiles = ReturnType<typeof openReplacedFiles>;
+
+export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
+  /** The oldest first. */
+  let batches = readBatches(folder);
+  const sizes = new Map(batches.map(({ id }) => [id, sizeOf(join(folder, id))]));
+
+  function write(batch: Batch): void {
+    const file = join(folder, batch.id, 'batch.json');
+    atomicWriteUtf8FileSync(file, JSON.stringify(batch, null, 2), 0o600);
+    batches = batches.some(({ id }) => id === batch.id)
+      ? batches.map((other) => (other.id === batch.id ? batch : other))
+      : [...batches, batch];
+  }
+
+  function drop(id: string): void {
+    rmSync(join(folder, id), { recursive: true, force: true });
+    batches = batches.filter((batch) => batch.id !== id);
+    sizes.delete(id);
+  }
+
+  function makeRoom(size: number, id: string): void {
+    const total = () => [...sizes.values()].reduce((sum, each) => sum + each, size);
+    while (total() > limit && batches[0] && batches[0].id !== id) drop(batches[0].id);
+    if (total() > limit) throw new Refusal('The file is too large to be brought back, so it stays as it is.');
+  }
+
+  return {
+    batches: (): readonly Batch[] => batches,
+
+    /** Keeps what a change is about to replace. Gives back the batch, a new one when `id` names none. */
+    keep(id: string, path: string, there: Entry | undefined, left: string, newFolder: string): string {
+      const batch = batches.find((each) => each.id === id) ?? { id: nextId(batches), files: [] };
+      const place = join(folder, batch.id);
+      const at = batch.files.findIndex((file) => file.path === path && file.left.includes(there?.hash ?? ''));
+      const earlier = batch.files[at];
+      if (earlier) {
+        const again = {
+          ...earlier,
+          left: [...earlier.left, left],
+          newFolder: earlier.newFolder || newFolder,
+        };
+        write({ ...batch, files: batch.files.with(at, again) });
+        return batch.id;
+      }
+      const bytes = there && 'bytes' in there ? there.bytes : undefined;
+      makeRoom(bytes?.length ?? 0, batch.id);
+      mkdirSync(place, { recursive: true, mode: 0o700 });
+      if (bytes) {
+        atomicWriteUtf8FileSync(join(place, there!.hash), bytes, 0o600);
+      }
+      sizes.set(batch.id, (sizes.get(batch.id) ?? BATCH_SIZE) + (bytes?.length ?? 0));
+      const file = {
+        path,
+        before: there?.hash ?? '',
+        ...(there && ('link' in there ? { link: there.link } : { mode: there.mode & 0o7777 })),
+        left: [left],
+        newFolder,
+      };
+      write({ ...batch, files: [...batch.files, file] });
+      return batch.id;
+    },
+
+    /** What stood at a file's path before its batch. */
+    read(id: string, { before, link, mode = 0o644 }: ReplacedFile): Entry | undefined {
+      if (!before) return undefined;
+      if (link !== undefined) return { link, hash: before };
+      return { bytes: readFileSync(join(folder, id, before)), mode, hash: before };
+    },
+
+    /** After an undo: the files that wait for another attempt; a batch without any is gone. */
+    settle(id: string, files: readonly ReplacedFile[]): void {
+      if (files.length) write({ id, files, isUndone: true });
+      else drop(id);
+    },
+
+    /** What the person renames stays undoable under its new name. */
+    move(from: string, to: string): void {
+      for (const batch of batches) {
+        if (!batch.files.some(({ path, newFolder }) => isWithin(from, path) || isWithin(from, newFolder)))
+          continue;
+        const files = batch.files.map((file) => {
+          // where the batch deleted a file, it was another one that the person renamed
+          const isOther = file.left.at(-1) === '' && isSamePath(file.path, from);
+          if (isOther) return file;
+          return {
+            ...file,
+            path: movedPath(file.path, from, to),
+            newFolder: movedPath(file.newFolder, from, to),
+          };
+        });
+        write({ ...batch, files });
+      }
+    },
+  };
+}
+
+/** They sort by age, and none comes again after its batch has gone. */
+function nextId(batches: readonly Batch[]): string {
+  const last = Number.parseInt(batches.at(-1)?.id ?? '0', 10);
+  return `${String(last + 1).padStart(8, '0')}-${randomBytes(6).toString('hex')}`;
+}
+
+/** What a kill has left without a record changed no file: it goes. */
+function readBatches(folder: string): Batch[] {
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder)
+    .sort()
+    .flatMap((id) => {
+      try {
+        return [JSON.parse(readFileSync(join(folder, id, 'batch.json'), 'utf8')) as Batch];
+      } catch {
+        rmSync(join(folder, id), { recursive: true, force: true });
+        return [];
+      }
+    });
+}
+
+const sizeOf = (folder: string): number =>
+  readdirSync(folder).reduce((sum, name) => sum + statSync(join(folder, name)).size, BATCH_SIZE);
+
+/** What stands at a path; undefined when nothing does. */
+export function entryThere(path: string): Entry | undefined {
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  if (!found) return undefined;
+  if (found.isSymbolicLink()) {
+    const link = readlinkSync(path);
+    return { link, hash: hashOf(`link to ${link}`) };
+  }
+  if (!found.isFile()) {
+    const kind = found.isDirectory() ? 'a folder' : 'no ordinary file';
+    throw new Refusal(`"${basename(path)}" is ${kind}: Undo could not bring it back.`);
+  }
+  const bytes = readFileSync(path);
+  return { bytes, mode: found.mode, hash: hashOf(bytes) };
+}
+
+/** Puts a file or a link where another one or nothing stands; undefined takes away what is there. */
+export function putEntry(path: string, entry: Entry | undefined): void {
+  if (entry && 'bytes' in entry) {
+    atomicWriteUtf8FileSync(path, entry.bytes);
+    chmodSync(path, entry.mode);
+  } else {
+    rmSync(path, { force: true });
+    if (entry) symlinkSync(entry.link, path);
+  }
+}

@@ -1,0 +1,94 @@
+/**
+ * What stands in a file by now, beside what the person has typed into it: they choose which text stays. Typing goes
+ * on meanwhile; nothing here takes the keyboard.
+ */
+import './rival.css';
+import { diffArrays } from 'diff';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import type { OpenDocument } from './document.ts';
+import { activeDocument, chooseText, splitDocument } from './documents.ts';
+import { type Editors, focusEditor, showBeside, whenEditorsExist } from './editors.ts';
+
+/** The document on show that waits for a choice. */
+export const rivalled = (): OpenDocument | undefined =>
+  [activeDocument.value, splitDocument.value].find((document) => document?.isDirty && document.rival);
+
+export function RivalBar({ document }: { document: OpenDocument }) {
+  const choose = (choice: 'mine' | 'theirs') => {
+    chooseText(document, choice);
+    focusEditor();
+  };
+  return (
+    <section class="rival-bar" aria-label="Two texts of one file">
+      <p role="status">
+        <strong>{document.name}</strong> was changed by another program since you began typing. Your text is
+        on the left, the file as it is now on the right.
+      </p>
+      <button type="button" onClick={() => choose('theirs')}>
+        Take the file's text
+      </button>
+      <button type="button" class="primary" onClick={() => choose('mine')}>
+        Keep my text
+      </button>
+    </section>
+  );
+}
+
+export function RivalText({ document }: { document: OpenDocument }) {
+  const place = useRef<HTMLDivElement>(null);
+  const text = document.rival?.text ?? '';
+  useLayoutEffect(() => {
+    let end = () => {};
+    let isGone = false;
+    whenEditorsExist((editors) => {
+      if (!isGone) end = show(editors, place.current!, document, text);
+    });
+    return () => {
+      isGone = true;
+      end();
+    };
+  }, [document, text]);
+  return <div ref={place} class="pane-place rival-text monaco-component" />;
+}
+
+/** Draws the file's text, and marks in both editors the lines that only one of them has. */
+function show(editors: Editors, place: HTMLElement, document: OpenDocument, text: string): () => void {
+  const { monaco, primary, secondary } = editors;
+  const model = monaco.editor.createModel(text, document.language);
+  const theirs = showBeside(editors, place, model);
+  const mine = activeDocument.peek() === document ? primary : secondary;
+  const { onlyMine, onlyTheirs } = differences(document.read(), text);
+  const mark = (editor: typeof mine, lines: readonly number[]) =>
+    editor.createDecorationsCollection(
+      lines.map((line) => ({
+        range: new monaco.Range(line, 1, line, 1),
+        options: { isWholeLine: true, className: 'rival-line' },
+      })),
+    );
+  const marks = [mark(mine, onlyMine), mark(theirs, onlyTheirs)];
+  if (onlyTheirs[0]) theirs.revealLineInCenter(onlyTheirs[0]);
+  return () => {
+    for (const each of marks) each.clear();
+    theirs.dispose();
+    model.dispose();
+  };
+}
+
+/** Beyond this, marks would take longer than they help. */
+const MOST_DIFFERENCES = 2000;
+
+function differences(mine: string, theirs: string): { onlyMine: number[]; onlyTheirs: number[] } {
+  const [left, right] = [mine, theirs].map((text) => text.split(/\r?\n/));
+  const found = { onlyMine: [] as number[], onlyTheirs: [] as number[] };
+  const line = { mine: 1, theirs: 1 };
+  for (const { added, removed, count } of diffArrays(left!, right!, { maxEditLength: MOST_DIFFERENCES }) ??
+    []) {
+    for (let at = 0; at < count; at++) {
+      if (removed) found.onlyMine.push(line.mine);
+      if (added) found.onlyTheirs.push(line.theirs);
+      if (!added) line.mine++;
+      if (!removed) line.theirs++;
+    }
+  }
+  return found;
+}
