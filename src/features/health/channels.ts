@@ -10,7 +10,13 @@ export interface ToolCheck extends Check {
   readonly version?: string;
 }
 
+export interface HealthRequest {
+  /** Another folder has been opened: all but its own check may come from the last time. */
+  readonly isFolderNew?: boolean;
+}
+
 export interface SystemHealth {
+  /** Nothing stops work. */
   readonly overall_ok: boolean;
   /** When the checks began, in ms since the epoch. */
   readonly ts: number;
@@ -35,6 +41,6 @@ export interface BuildInfo {
 }
 
 export const healthChannels = {
-  probeSystemHealth: request<void, SystemHealth>('ide:system-health'),
+  probeSystemHealth: request<HealthRequest, SystemHealth>('ide:system-health', 'or empty'),
   getBuildInfo: request<void, { info: BuildInfo }>('ide:get-build-info'),
 };

@@ -1,37 +1,64 @@
-/** The health checks as lines to read, one a check. */
-import type { Check, SystemHealth } from './channels.ts';
+/** The health checks as lines to read, one a check, and which of them stand in the way of work. */
+import type { Check, SystemHealth, ToolCheck } from './channels.ts';
 
 type Checks = Partial<SystemHealth['checks']>;
 
-const TITLES: readonly (readonly [
-  string,
-  (checks: Checks) => Check | undefined,
-  (checks: Checks) => string,
-])[] = [
-  ['Internet (DNS)', (c) => c.internet, (c) => c.internet?.message ?? ''],
-  ['Platform API', (c) => c.backend_api, (c) => c.backend_api?.message || c.backend_api?.url || ''],
-  ['GCP / Gemini API', (c) => c.gcp_api, (c) => (c.gcp_api ? gcpDetail(c.gcp_api) : '')],
-  [
-    'Workspace disk R/W',
-    (c) => c.workspace_disk,
-    (c) => c.workspace_disk?.message || c.workspace_disk?.path || '',
-  ],
-  ['PHP compiler', (c) => c.compilers?.php, (c) => toolDetail(c.compilers?.php)],
-  ['NODE compiler', (c) => c.compilers?.node, (c) => toolDetail(c.compilers?.node)],
-  ['PYTHON compiler', (c) => c.compilers?.python, (c) => toolDetail(c.compilers?.python)],
-];
+interface Row {
+  readonly title: string;
+  readonly check: (checks: Checks) => Check | undefined;
+  readonly detail: (checks: Checks) => string | undefined;
+  /** Whether its failure stops work; a language that one does not use, or a folder yet to be opened, does not. */
+  readonly isNeeded?: (checks: Checks) => boolean;
+}
 
-const toolDetail = (tool: SystemHealth['checks']['compilers']['php'] | undefined): string =>
-  tool?.version || tool?.message || '';
+const compiler = (title: string, find: (checks: Checks) => ToolCheck | undefined): Row => ({
+  title,
+  check: find,
+  detail: (checks) => find(checks)?.version || find(checks)?.message,
+});
+
+const ROWS: readonly Row[] = [
+  { title: 'Internet (DNS)', check: (c) => c.internet, detail: (c) => c.internet?.message },
+  {
+    title: 'Platform API',
+    check: (c) => c.backend_api,
+    detail: (c) => c.backend_api?.message || c.backend_api?.url,
+    isNeeded: () => true,
+  },
+  {
+    title: 'GCP / Gemini API',
+    check: (c) => c.gcp_api,
+    detail: (c) => c.gcp_api && gcpDetail(c.gcp_api),
+    isNeeded: () => true,
+  },
+  {
+    title: 'Workspace disk R/W',
+    check: (c) => c.workspace_disk,
+    detail: (c) => c.workspace_disk?.message || c.workspace_disk?.path,
+    isNeeded: (c) => Boolean(c.workspace_disk?.path),
+  },
+  compiler('PHP compiler', (c) => c.compilers?.php),
+  compiler('NODE compiler', (c) => c.compilers?.node),
+  compiler('PYTHON compiler', (c) => c.compilers?.python),
+];
 
 const gcpDetail = ({ configured, reachable, message }: SystemHealth['checks']['gcp_api']): string =>
   [configured ? 'key configured' : 'key missing', reachable ? 'API reachable' : 'API unreachable', message]
     .filter(Boolean)
     .join(' · ');
 
-/** "OK — Internet (DNS): resolved"; a check that is missing counts as an issue. */
-export const checkLines = (checks: Checks): string[] =>
-  TITLES.map(([title, check, detail]) => {
+export interface CheckLine {
+  /** "OK — Internet (DNS): resolved"; a check that is missing counts as an issue. */
+  readonly text: string;
+  readonly stopsWork: boolean;
+}
+
+export const checkLines = (checks: Checks): CheckLine[] =>
+  ROWS.map(({ title, check, detail, isNeeded }) => {
+    const isOk = check(checks)?.ok === true;
     const said = detail(checks);
-    return `${check(checks)?.ok ? 'OK' : 'ISSUE'} — ${title}${said && `: ${said}`}`;
+    return {
+      text: `${isOk ? 'OK' : 'ISSUE'} — ${title}${said ? `: ${said}` : ''}`,
+      stopsWork: !isOk && isNeeded?.(checks) === true,
+    };
   });

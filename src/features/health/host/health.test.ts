@@ -4,10 +4,13 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { json } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
+import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
+import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
-import { checkSystem, checkTool } from './health.ts';
+import type { HealthRequest, SystemHealth } from '../channels.ts';
+import { checkTool, registerHealth } from './health.ts';
 
 let platform: Platform;
 let folder: string;
@@ -20,16 +23,23 @@ afterAll(async () => {
   await platform.close();
 });
 
-function check(workspace: string) {
+/** Asks as the page does. */
+function openHealth(): (request?: HealthRequest) => Promise<SystemHealth> {
   const config = loadConfig({ appFolder: '/nowhere', env: { APP_URL: platform.url } });
   const client = createPlatformClient({ config, account: () => ({ userUuid: '', userEmail: '' }) });
-  openWorkspace(workspace);
-  return checkSystem({ config, platform: client });
+  const handlers = new Map<string, (request: HealthRequest) => Promise<SystemHealth>>();
+  registerHealth({
+    bridge: { handle: (channel, handler) => void handlers.set(channel.name, handler as never) } as Bridge,
+    config,
+    platform: client,
+    settings: {} as SettingsFile,
+  });
+  return (request = {}) => handlers.get('ide:system-health')!(request);
 }
 
 test('without a platform and without a folder', async () => {
   platform.script('api/ide/diagnostics', json({}, 500));
-  const { checks } = await check('');
+  const { checks } = await openHealth()();
   expect(checks).toMatchObject({
     backend_api: { ok: false, message: 'HTTP 500 from diagnostics' },
     gcp_api: { ok: false, message: 'AI service is not reachable from the server.' },
@@ -37,10 +47,11 @@ test('without a platform and without a folder', async () => {
   });
 });
 
-test('each check tells its own state, and one that fails shows in the whole', async () => {
+test('each check tells its own state, and one that stops work shows in the whole', async () => {
   const service = { configured: true, reachable: false, message: 'No quota' };
   platform.script('api/ide/diagnostics', json({ gcp_api: service }));
-  const { checks, overall_ok } = await check(folder);
+  openWorkspace(folder);
+  const { checks, overall_ok } = await openHealth()();
   expect(overall_ok).toBe(false);
   expect(checks).toMatchObject({
     backend_api: { ok: true, url: `${platform.url}/api/ide/diagnostics` },
@@ -49,6 +60,19 @@ test('each check tells its own state, and one that fails shows in the whole', as
     compilers: { node: { ok: true, version: process.version } },
   });
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test('another folder is looked at alone; who asks for all gets all', async () => {
+  const check = openHealth();
+  const asked = () => platform.requests('api/ide/diagnostics').length;
+  const before = asked();
+  await Promise.all([check({ isFolderNew: true }), check({ isFolderNew: true })]);
+  openWorkspace(tmpdir());
+  const { checks, overall_ok } = await check({ isFolderNew: true });
+  expect([checks.workspace_disk, overall_ok]).toEqual([{ ok: true, path: tmpdir() }, true]);
+  expect(asked()).toBe(before + 1);
+  await check();
+  expect(asked()).toBe(before + 2);
 });
 
 test.skipIf(process.platform === 'win32').each([

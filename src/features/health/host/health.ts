@@ -20,6 +20,7 @@ import {
   type SystemHealth,
   type ToolCheck,
 } from '../channels.ts';
+import { checkLines } from '../check-lines.ts';
 
 interface HealthSources {
   readonly config: Config;
@@ -28,7 +29,18 @@ interface HealthSources {
 }
 
 export function registerHealth({ bridge, ...sources }: HealthSources & { readonly bridge: Bridge }): void {
-  bridge.handle(healthChannels.probeSystemHealth, () => checkSystem(sources), 'Health probe failed');
+  let last: ReturnType<typeof checkSystem> | undefined;
+  bridge.handle(
+    healthChannels.probeSystemHealth,
+    async ({ isFolderNew }) => {
+      const ts = Date.now();
+      if (!isFolderNew || !last) last = checkSystem(sources);
+      const [system, workspace_disk] = await Promise.all([last, checkFolder()]);
+      const checks = { ...system, workspace_disk };
+      return { ts, overall_ok: !checkLines(checks).some(({ stopsWork }) => stopsWork), checks };
+    },
+    'Health probe failed',
+  );
   bridge.handle(healthChannels.getBuildInfo, () => ({ info: buildInfo(sources) }));
 }
 
@@ -42,22 +54,19 @@ export const buildInfo = ({ config, settings }: HealthSources): BuildInfo => ({
   ideBackendOrigin: config.backendOrigin,
 });
 
-export async function checkSystem({
+/** All but the folder's. */
+async function checkSystem({
   config,
   platform,
-}: Omit<HealthSources, 'settings'>): Promise<SystemHealth> {
-  const ts = Date.now();
-  const [internet, services, workspace_disk, php, node, python] = await Promise.all([
+}: HealthSources): Promise<Omit<SystemHealth['checks'], 'workspace_disk'>> {
+  const [internet, services, php, node, python] = await Promise.all([
     checkInternet(),
     checkServices(platform, config.endpoints.diagnostics),
-    checkFolder(activeWorkspace()),
     checkTool('php', '-v'),
     checkTool('node', '-v'),
     checkTool('python3').then((found) => (found.ok ? found : checkTool('python'))),
   ]);
-  const checks = { internet, ...services, workspace_disk, compilers: { php, node, python } };
-  const all: Check[] = [internet, services.backend_api, services.gcp_api, workspace_disk, php, node, python];
-  return { ts, overall_ok: all.every(({ ok }) => ok), checks };
+  return { internet, ...services, compilers: { php, node, python } };
 }
 
 async function checkInternet(): Promise<Check> {
@@ -98,7 +107,8 @@ async function checkServices(
   }
 }
 
-async function checkFolder(path: string): Promise<SystemHealth['checks']['workspace_disk']> {
+async function checkFolder(): Promise<SystemHealth['checks']['workspace_disk']> {
+  const path = activeWorkspace();
   if (!path) return { ok: false, message: 'No workspace folder open' };
   try {
     await access(path, constants.R_OK | constants.W_OK);
@@ -108,8 +118,7 @@ async function checkFolder(path: string): Promise<SystemHealth['checks']['worksp
     await rm(probe);
     return { ok: true, path };
   } catch (error) {
-    const message = sanitizeUserFacingMessage((error as Error).message, { fallback: 'read/write denied' });
-    return { ok: false, path, message };
+    return { ok: false, path, message: (error as Error).message || 'read/write denied' };
   }
 }
 

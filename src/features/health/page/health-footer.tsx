@@ -10,7 +10,8 @@ import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { logDev } from '../../status/page/status.ts';
 import { addStatusItem } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { checkLines } from '../check-lines.ts';
+import type { HealthRequest } from '../channels.ts';
+import { type CheckLine, checkLines } from '../check-lines.ts';
 
 type State = 'checking' | 'good' | 'attention';
 const LABELS: Record<State, string> = {
@@ -20,15 +21,14 @@ const LABELS: Record<State, string> = {
 };
 
 const state = signal<State>('checking');
-/** Lines to read. */
-const detail = signal<readonly string[]>([]);
+const detail = signal<readonly CheckLine[]>([]);
 
-const probe = newest((signal) => desktopIDE.probeSystemHealth(undefined, signal));
+const probe = newest((signal, request: HealthRequest) => desktopIDE.probeSystemHealth(request, signal));
 
-export async function refreshSystemHealthUi(): Promise<void> {
-  detail.value = ['Running checks…'];
+async function refreshSystemHealthUi(request: HealthRequest = {}): Promise<void> {
+  detail.value = [{ text: 'Running checks…', stopsWork: false }];
   try {
-    const answer = await probe();
+    const answer = await probe(request);
     if (!answer) return;
     if (!answer.ok) throw new Error(answer.message);
     state.value = answer.overall_ok ? 'good' : 'attention';
@@ -36,7 +36,7 @@ export async function refreshSystemHealthUi(): Promise<void> {
   } catch (error) {
     const text = (error instanceof Error && error.message.trim()) || 'Health probe failed.';
     state.value = 'attention';
-    detail.value = [sanitizeUserFacingMessage(text)];
+    detail.value = [{ text: sanitizeUserFacingMessage(text), stopsWork: true }];
     logDev({ category: 'system_health', message: text });
   }
 }
@@ -78,9 +78,9 @@ function HealthFooter() {
       >
         <h2>System Health</h2>
         <ul aria-live="polite">
-          {detail.value.map((line) => (
-            <li key={line} data-issue={line.startsWith('ISSUE') ? '' : undefined}>
-              {line}
+          {detail.value.map(({ text, stopsWork }) => (
+            <li key={text} data-issue={stopsWork ? '' : undefined}>
+              {text}
             </li>
           ))}
         </ul>
@@ -97,13 +97,17 @@ function HealthFooter() {
   );
 }
 
+/** By then, in ms, a start is over that its checks would only hold up. */
+const AFTER_START = 3_000;
+
 export function installHealth(): void {
   addStatusItem({ id: 'health', label: 'System Health', order: 90, side: 'right', view: HealthFooter });
-  // Whether the open folder can be written to is one of the checks.
-  afterFirstPaint(() =>
+  const follow = () =>
     effect(() => {
       void folder.value;
-      void refreshSystemHealthUi();
-    }),
-  );
+      void refreshSystemHealthUi({ isFolderNew: true });
+    });
+  // Not every browser tells when it is idle.
+  const whenIdle = window.requestIdleCallback ?? setTimeout;
+  afterFirstPaint(() => setTimeout(() => whenIdle(follow), AFTER_START));
 }
