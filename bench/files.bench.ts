@@ -109,7 +109,7 @@ async function scroll(folders: readonly string[]): Promise<{ rows: number; frame
   await open(large);
   await settle();
   return app.page.evaluate(async () => {
-    const list = document.querySelector('#fileTree')!;
+    const list = document.querySelector('[role="tree"]')!;
     const frames: number[] = [];
     list.scrollTop = list.scrollHeight / 2 - 60 * 200;
     for (let step = 0; step < 120; step++) {

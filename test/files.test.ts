@@ -66,7 +66,8 @@ test('the keyboard reaches everything', async () => {
   await says('Opened README.md');
   await app.page.getByRole('tree').focus();
   await keyboard.press('F2');
-  await answer('LIESMICH.md');
+  await keyboard.type('LIESMICH');
+  await keyboard.press('Enter');
   await says('Renamed');
   expect(readFileSync(join(shop, 'LIESMICH.md'), 'utf8')).toBe('README.md');
 

@@ -135,7 +135,8 @@ export function ListView<Row>({
   );
 }
 
-const rowAt = ({ target }: Event): number =>
+/** Place of the row that an event comes from; -1 beside the rows. */
+export const rowAt = ({ target }: Event): number =>
   Number((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row ?? -1);
 
 interface FieldOptions<Row> {

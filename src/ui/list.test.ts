@@ -42,6 +42,9 @@ test('the current row stays the same one while others come and go, and leaves it
   expect([list.at.value, list.current.value]).toEqual([4, 'c']);
   rows.value = [...'abde'];
   expect(list.current.value).toBe('d');
+  list.goTo('b');
+  rows.value = [...'ade'];
+  expect(list.current.value).toBe('d');
   rows.value = ['a'];
   expect(list.current.value).toBe('a');
   rows.value = [];

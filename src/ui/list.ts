@@ -77,8 +77,9 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
     viewHeight,
     go,
     goTo(key) {
-      wanted.value = { key, index: -1 };
-      show(at.peek());
+      const index = rows.peek().findIndex((row) => keyOf(row) === key);
+      wanted.value = { key, index };
+      show(index);
     },
     press({ key, ctrlKey, metaKey, altKey }) {
       if (ctrlKey || metaKey || altKey) return false;

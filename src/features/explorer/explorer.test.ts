@@ -1,15 +1,9 @@
 import { describe, expect, it, test } from 'vitest';
 import { getFileIconKind } from '../../ui/file-icons.ts';
-import type { WorkspaceTreeNode } from '../workspace/channels.ts';
-import {
-  foldersAbove,
-  type Tree,
-  visibleRows,
-  withEntry,
-  withoutEntry,
-  withRenamedEntry,
-} from '../workspace/listing.ts';
-import { validateEntryNameValue } from './names.ts';
+import type { FolderEntry } from '../workspace/channels.ts';
+import { basename, dirname } from '../workspace/paths.ts';
+import { stemLength, validateEntryNameValue } from './names.ts';
+import { foldersAbove, inOrder, type Listings, visibleRows } from './rows.ts';
 
 test.each(
   Object.entries({
@@ -53,55 +47,42 @@ test.each([
   expect(validateEntryNameValue(name, { kind: 'file', mode })).toBe(message);
 });
 
-/** "src/ src/a.ts b.ts": a name that ends in a slash is a folder. */
-function treeOf(paths: string): Tree {
-  const build = (folder: string, below: readonly string[]): WorkspaceTreeNode[] =>
-    below
-      .filter((path) => /^[^/]+\/?$/.test(path))
-      .map((path) => {
-        const name = path.replace('/', '');
-        const fullPath = `${folder}/${name}`;
-        if (!path.endsWith('/')) return { name, fullPath, isDirectory: false };
-        const inside = below.filter((other) => other.startsWith(path) && other !== path);
-        const children = build(
-          fullPath,
-          inside.map((other) => other.slice(path.length)),
-        );
-        return { name, fullPath, isDirectory: true, children };
-      });
-  return build('/w', paths.split(' '));
+test('to rename a file, what stands before its extension is selected', () => {
+  const stems = ['notes.txt', 'a.test.ts', '.env', '.env.local', 'README'].map((name) =>
+    name.slice(0, stemLength(name)),
+  );
+  expect(stems).toEqual(['notes', 'a.test', '.env', '.env', 'README']);
+});
+
+/** Everything below `/w`: "src/ src/a.ts b.ts"; a name that ends in a slash is a folder. */
+function listingsOf(paths: string): Listings {
+  const listings = new Map<string, FolderEntry[]>([['/w', []]]);
+  for (const path of paths.split(' ')) {
+    const fullPath = `/w/${path}`.replace(/\/$/, '');
+    const isDirectory = path.endsWith('/');
+    if (isDirectory) listings.set(fullPath, []);
+    listings.get(dirname(fullPath))!.push({ name: basename(fullPath), fullPath, isDirectory });
+  }
+  return new Map([...listings].map(([folder, entries]) => [folder, inOrder(entries)]));
 }
 
-const shown = (tree: Tree | undefined, ...open: string[]) =>
-  tree && visibleRows(tree, new Set(open)).map(({ node }) => node.fullPath.slice(3));
-
 describe('the tree', () => {
-  const tree = treeOf('b file10 file2 A Z/ Z/x/ Z/x/deep Z/y');
+  const listings = listingsOf('b file10 file2 A Z/ Z/x/ Z/x/deep Z/y');
+  const shown = (...open: string[]) =>
+    visibleRows('/w', listings, new Set(open)).map(({ fullPath }) => fullPath.slice(3));
 
   it('shows folders first, each with what is in it while it is open', () => {
-    expect(shown(tree)).toEqual(['Z', 'A', 'b', 'file10', 'file2']);
-    expect(shown(tree, '/w/Z')).toEqual(['Z', 'Z/x', 'Z/y', 'A', 'b', 'file10', 'file2']);
+    expect(shown('/w')).toEqual(['Z', 'A', 'b', 'file10', 'file2']);
+    expect(shown('/w', '/w/Z')).toEqual(['Z', 'Z/x', 'Z/y', 'A', 'b', 'file10', 'file2']);
     // a folder that stays open in a closed one shows again with it
-    expect(shown(tree, '/w/Z/x')).toEqual(shown(tree));
-    expect(visibleRows(tree, new Set(['/w/Z', '/w/Z/x']))[2]).toMatchObject({
-      node: { name: 'deep' },
+    expect(shown('/w', '/w/Z/x')).toEqual(shown('/w'));
+    expect(shown('/w/Z')).toEqual([]);
+    expect(visibleRows('/w', listings, new Set(['/w', '/w/Z', '/w/Z/x']))[2]).toMatchObject({
+      name: 'deep',
       depth: 2,
       position: 1,
       siblings: 1,
     });
-  });
-
-  it('takes in a new entry, unless it does not know the folder above it', () => {
-    expect(shown(withEntry(tree, '/w', '/w/Z/new', false), '/w/Z')).toContain('Z/new');
-    expect(shown(withEntry(tree, '/w', '/w/new', true))).toEqual(['new', 'Z', 'A', 'b', 'file10', 'file2']);
-    expect(withEntry(tree, '/w', '/w/unknown/new', false)).toBeUndefined();
-  });
-
-  it('moves what is in a renamed folder, and loses what is deleted', () => {
-    const renamed = withRenamedEntry(tree, '/w', '/w/Z', '/w/Y');
-    expect(shown(renamed, '/w/Y', '/w/Y/x')?.slice(0, 4)).toEqual(['Y', 'Y/x', 'Y/x/deep', 'Y/y']);
-    expect(shown(withoutEntry(tree, '/w', '/w/Z/x'), '/w/Z')?.slice(0, 2)).toEqual(['Z', 'Z/y']);
-    expect(withoutEntry(tree, '/w', '/w/gone')).toBeUndefined();
   });
 
   it('knows the folders on the way to a file', () => {

@@ -25,3 +25,6 @@ export function validateEntryNameValue(value: string, { kind, mode }: NewName): 
   ];
   return rules.find(([isBroken]) => isBroken)?.[1] ?? '';
 }
+
+/** Length of a file's name without its extension: "notes" of "notes.txt", all of ".env". */
+export const stemLength = (name: string): number => name.replace(/(?<=.)\.[^.]*$/, '').length;

@@ -1,7 +1,7 @@
 /** What the page may ask about the open folder and the files in it. */
-import { push, request } from '../../bridge/channel.ts';
+import { push, request, send } from '../../bridge/channel.ts';
 
-/** One entry of a folder. A link is not followed and counts as a file. */
+/** One entry of a folder; a link counts as what it leads to. */
 export interface FolderEntry {
   readonly name: string;
   readonly isDirectory: boolean;
@@ -11,6 +11,26 @@ export interface FolderEntry {
 export interface WorkspaceTreeNode extends FolderEntry {
   /** On directories only. */
   readonly children?: readonly WorkspaceTreeNode[];
+}
+
+export interface FileTree {
+  /** Folders first, then by name as people count: file2 before file10. What links lead to is not in it. */
+  readonly tree: readonly WorkspaceTreeNode[];
+  /** There are more names than the list takes. */
+  readonly isCut: boolean;
+  /** False while the host still reads folders: ask again later. */
+  readonly isComplete: boolean;
+}
+
+export interface FilesChange {
+  /** The open folder. */
+  readonly root: string;
+  /** Folders in which something was written, came or went. */
+  readonly folders: readonly string[];
+  /** Those of them that hold other names than before, or have gone themselves. */
+  readonly listings: readonly string[];
+  /** Commits, branches or staged files of the folder's repository have changed, or it has another repository. */
+  readonly git: boolean;
 }
 
 export interface ReadFileResult {
@@ -60,8 +80,13 @@ export interface FolderOpenedEvent {
 }
 
 export const fileChannels = {
-  listFolder: request<string, { entries: FolderEntry[] }>('ide:list-folder', 'as is'),
-  listFolderTree: request<string, { tree: WorkspaceTreeNode[] }>('ide:list-folder-tree', 'as is'),
+  /** `missing`, on a refusal: the folder has gone. */
+  listFolder: request<string, { entries: FolderEntry[]; missing?: boolean }>('ide:list-folder', 'as is'),
+  listFolderTree: request<string, FileTree>('ide:list-folder-tree', 'as is'),
+  /** A moment after something in the open folder has changed, whoever changed it. */
+  onFilesChanged: push<FilesChange>('ide:files-changed', 'as is'),
+  /** Reads folders again; by default only those whose changes the system does not tell. */
+  lookForChanges: send<{ everywhere?: boolean }>('ide:look-for-changes', 'or empty'),
   readFile: request<string, ReadFileResult>('ide:read-file', 'as is'),
   saveFile: request<SaveFileRequest, SaveFileResult>('ide:save-file', 'as is'),
   /** When a file was last changed; 0 where there is none. */

@@ -11,7 +11,7 @@ export function pathRules(system: System) {
   const slashed = (path: string) => (isWindowsPath(path) ? path.replaceAll('\\', '/') : path);
   /** Two spellings of one place come out equal. */
   const placeOf = (path: string) => {
-    const plain = slashed(path.trim()).replace(/\/+/g, '/');
+    const plain = slashed(path).replace(/\/+/g, '/');
     const trimmed = plain.length > 1 ? plain.replace(/\/$/, '') : plain;
     return system === 'linux' && !isWindowsPath(path) ? trimmed : trimmed.toLowerCase();
   };

@@ -1,11 +1,11 @@
 /** A folder's tree as plain lists, depth-first and in the tree's own order. */
 import type { WorkspaceTreeNode } from './channels.ts';
 
-type Nodes = readonly WorkspaceTreeNode[];
+export type Tree = readonly WorkspaceTreeNode[];
 
-const flatten = (nodes: Nodes): WorkspaceTreeNode[] => {
+const flatten = (nodes: Tree): WorkspaceTreeNode[] => {
   const all: WorkspaceTreeNode[] = [];
-  const add = (below: Nodes) => {
+  const add = (below: Tree) => {
     for (const node of below) {
       all.push(node);
       if (node.children) add(node.children);
@@ -15,11 +15,11 @@ const flatten = (nodes: Nodes): WorkspaceTreeNode[] => {
   return all;
 };
 
-export const flattenFileTree = (nodes: Nodes = []): WorkspaceTreeNode[] =>
+export const flattenFileTree = (nodes: Tree = []): WorkspaceTreeNode[] =>
   flatten(nodes).filter((node) => !node.isDirectory);
 
 /** Each folder stands before those in it. */
-export const flattenDirTree = (nodes: Nodes = []): WorkspaceTreeNode[] =>
+export const flattenDirTree = (nodes: Tree = []): WorkspaceTreeNode[] =>
   flatten(nodes).filter((node) => node.isDirectory);
 
 const MAX_CANDIDATES = 80;

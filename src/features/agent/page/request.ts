@@ -9,8 +9,8 @@ import {
   promptWantsWebSearch,
   resolveBuildContextPrompt,
 } from '../../prompt/kinds.ts';
-import type { Tree } from '../../workspace/listing.ts';
-import { latestTree } from '../../workspace/page/tree.ts';
+import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
+import type { Tree } from '../../workspace/tree.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from '../ask-output.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest } from '../protocol.ts';
@@ -18,6 +18,7 @@ import { priorTurns } from './history.ts';
 import type { Run } from './run.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
+  await refreshTree();
   const { prompt, chat, mode, canChangeFiles, hadImages } = run;
   const continuesBuild = mode === 'agent' && isBuildContinuationPrompt(prompt, chat);
   const message = messageFor(continuesBuild ? resolveBuildContextPrompt(prompt, chat) : prompt, {
@@ -25,7 +26,7 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
     canChangeFiles,
     hadImages,
     chat,
-    hasWebPage: hasFile(latestTree.peek() ?? [], /^(?:index\.html|style\.css)$/i),
+    hasWebPage: hasFile(latestTree.peek(), /^(?:index\.html|style\.css)$/i),
   });
   const history = isAskQavRunPrompt(prompt) ? [] : priorTurns();
   const context = await contextFor(run).catch(() => {

@@ -18,7 +18,6 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { refreshTree } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
@@ -178,9 +177,6 @@ function remember(changes: FileChange[], change: FileChange): void {
 
 async function finishBatch(changes: readonly FileChange[], show: boolean): Promise<void> {
   await lookForUndoable();
-  if (changes.some(({ before, after }) => (before === undefined) !== (after === undefined))) {
-    void refreshTree();
-  }
   const first = changes.find(({ after }) => after !== undefined);
   if (!show || !first) return;
   // The files are written, whatever becomes of showing one.
@@ -211,7 +207,6 @@ async function undoBatch(batch: string | undefined): Promise<UndoResult> {
   }
   const { restored, kept, refused } = answer;
   await reloadOpenEditorsAfterAiDiskChange(restored);
-  if (restored.length) void refreshTree();
   showStatus(undoMessage(answer), kept.length || refused.length ? 8_000 : undefined);
   return { restored, kept, refused };
 }

@@ -3,7 +3,7 @@ import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { documents, type OpenDocument } from '../../editor/page/documents.ts';
 import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { latestTree } from '../../workspace/page/tree.ts';
+import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { flattenDirTree, flattenFileTree, getQuickOpenCandidates } from '../../workspace/tree.ts';
 import {
@@ -78,8 +78,15 @@ export const mentionMenu: ReadonlySignal<MentionMenu | undefined> = computed(() 
 
 export const hideMentionMenu = (): void => void (menu.value = undefined);
 
-/** Opens, fills or closes the menu for what stands before the caret. */
-export function updateMentionMenu({ value: prompt, selectionStart }: HTMLTextAreaElement): void {
+/** Opens, fills or closes the menu for what stands before the caret; files that are new come in a moment later. */
+export function updateMentionMenu(box: HTMLTextAreaElement): void {
+  fillMentionMenu(box);
+  const known = latestTree.peek();
+  if (!mentionBefore(box.value.slice(0, box.selectionStart))) return;
+  void refreshTree().then(() => latestTree.peek() !== known && fillMentionMenu(box));
+}
+
+function fillMentionMenu({ value: prompt, selectionStart }: HTMLTextAreaElement): void {
   const mention = mentionBefore(prompt.slice(0, selectionStart));
   const items = mention ? candidates(mention.query) : [];
   if (!mention || items.length === 0) return hideMentionMenu();

@@ -47,6 +47,8 @@ registerFiles({
   bridge: {
     handle: (channel: RequestChannel<unknown, object>, handler: never) =>
       host.handlers.set(methods.get(channel.name)!, handler),
+    listen() {},
+    pushToAll() {},
   } as unknown as Bridge,
   userData: openUserData(join(home, 'user-data')),
 });

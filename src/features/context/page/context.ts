@@ -57,7 +57,7 @@ export async function buildContext(prompt: string, run: ContextRun): Promise<AiC
 }
 
 function addFrame({ context, run }: Draft): void {
-  const entries = (latestTree.peek() ?? []).slice(0, MOST_ENTRIES);
+  const entries = latestTree.peek().slice(0, MOST_ENTRIES);
   context.workspace_tree = entries.map(({ fullPath }) => relativePath(folder.peek(), fullPath));
   context.system_prompt = KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT;
   context.response_persona = 'collaborative_pair_programmer';

@@ -124,6 +124,8 @@ export interface TextQuestion {
   readonly title: string;
   readonly label: string;
   readonly value?: string;
+  /** How many characters of the value are selected, for typing to replace them. Default: all. */
+  readonly selected?: number;
   readonly placeholder?: string;
   /** A line under the field, until there is a problem to show. */
   readonly hint?: ComponentChildren;
@@ -143,7 +145,7 @@ function TextForm({ question, close }: { question: TextQuestion; close: (text?: 
   const [value, setValue] = useState(question.value ?? '');
   const [isTouched, setTouched] = useState(false);
   const field = useRef<HTMLInputElement>(null);
-  useLayoutEffect(() => field.current!.select(), []);
+  useLayoutEffect(() => field.current!.setSelectionRange(0, question.selected ?? value.length), []);
   const problem = question.check?.(value) ?? '';
   const help = async () => {
     const filled = await question.helper!.run().catch(() => undefined);

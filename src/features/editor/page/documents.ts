@@ -123,17 +123,16 @@ export async function openFileByPath(
   displayName?: string,
   { written }: OpenOptions = {},
 ): Promise<OpenDocument | undefined> {
-  const requested = path.trim();
-  if (!requested) return undefined;
-  const there = documentAt(requested);
+  if (!path) return undefined;
+  const there = documentAt(path);
   if (there && !written) return present(there);
-  const file = written ?? (await readFromDisk(requested));
-  const draft = written ? undefined : await takeDraft(requested);
+  const file = written ?? (await readFromDisk(path));
+  const draft = written ? undefined : await takeDraft(path);
   if (!('hash' in file) && !draft) {
     showFailure(file.message, 'Read failed');
     return undefined;
   }
-  const document = addDocument(requested, file, draft, displayName);
+  const document = addDocument(path, file, draft, displayName);
   if (written) document.takeFromDisk(written);
   return present(document);
 }
@@ -455,8 +454,7 @@ export async function withoutSaving<T>(path: string, run: () => Promise<T>): Pro
 }
 
 /** Open documents follow their file, or the folder above it, to its new name. */
-export function repointOpenTabsAfterRename(oldPath: string, newPath: string): void {
-  const [from, to] = [oldPath.trim(), newPath.trim()];
+export function repointOpenTabsAfterRename(from: string, to: string): void {
   if (!from || !to || from === to) return;
   for (const document of documentsUnder(from)) {
     const path = movedPath(document.path, from, to);

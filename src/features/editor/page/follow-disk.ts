@@ -1,9 +1,10 @@
 /**
- * Shows what other programs and other windows make of the files on screen. It looks whenever something else gets
- * the focus: to have changed a file, the person was somewhere else. Unsaved text stays as it is.
+ * Shows what other programs and other windows make of the files on screen: when the host tells of a change, and
+ * whenever something else gets the focus, as not every system tells. Unsaved text stays as it is.
  */
 import { effect } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { dirname } from '../../workspace/paths.ts';
 import {
   activeDocument,
   type OpenDocument,
@@ -12,13 +13,14 @@ import {
 } from './documents.ts';
 
 export function installFollowDisk(): void {
-  const look = () => {
+  const look = (mayHaveChanged = (_: OpenDocument) => true) => {
     for (const document of new Set([activeDocument.value, splitDocument.value])) {
-      if (document && !document.isUntitled) void follow(document).catch(() => {});
+      if (document && !document.isUntitled && mayHaveChanged(document)) void follow(document).catch(() => {});
     }
   };
-  effect(look);
-  addEventListener('focus', look, { capture: true });
+  effect(() => look());
+  addEventListener('focus', () => look(), { capture: true });
+  desktopIDE.onFilesChanged(({ folders }) => look(({ path }) => folders.includes(dirname(path))));
 }
 
 async function follow(document: OpenDocument): Promise<void> {

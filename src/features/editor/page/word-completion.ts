@@ -1,10 +1,8 @@
 /** Offers the words of the open files of the folder while the user types. */
 
-import type { Tree } from '../../workspace/listing.ts';
-import { latestTree } from '../../workspace/page/tree.ts';
-import { dirname } from '../../workspace/paths.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import { collectWords, typedPrefix } from '../words.ts';
-import type { OpenDocument } from './document.ts';
 import { documents } from './documents.ts';
 import { whenEditorsExist } from './editors.ts';
 
@@ -41,24 +39,10 @@ export function installWordCompletion(): void {
 }
 
 function collectWorkspaceWords(limit = MOST_WORDS): string[] {
-  const texts = openFilesOf(latestTree.peek() ?? [])
-    .filter(({ length }) => length <= LONG_TEXT)
+  const texts = documents
+    .peek()
+    .filter(({ path, length }) => length <= LONG_TEXT && isWithin(folder.peek(), path))
     .slice(0, MOST_FILES)
     .map((document) => document.read());
   return collectWords(texts, limit);
-}
-
-/** In the order of the tree, which can be large: only folders with an open file are looked into. */
-function openFilesOf(tree: Tree): OpenDocument[] {
-  const files = new Map(documents.peek().map((document) => [document.path, document]));
-  const folders = new Set<string>();
-  for (const path of files.keys()) {
-    for (let above = dirname(path); !folders.has(above); above = dirname(above)) folders.add(above);
-  }
-  const walk = (nodes: Tree): OpenDocument[] =>
-    nodes.flatMap(({ fullPath, isDirectory, children = [] }) => {
-      if (isDirectory) return folders.has(fullPath) ? walk(children) : [];
-      return files.get(fullPath) ?? [];
-    });
-  return walk(tree);
 }

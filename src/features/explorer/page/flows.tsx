@@ -1,6 +1,6 @@
 /**
- * Creating, renaming and deleting in the explorer: ask, let the host do it, then bring tree and tabs up to
- * date at once. Another listing follows, for what else may have changed.
+ * Creating, renaming and deleting in the explorer: ask, let the host do it, then bring tree and tabs up to date at
+ * once.
  */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
@@ -17,42 +17,26 @@ import { focusEditor } from '../../editor/page/editors.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
-import {
-  applyLocalTreeCreate,
-  applyLocalTreeDelete,
-  applyLocalTreeRename,
-  refreshTree,
-  revealInTree,
-} from '../../workspace/page/tree.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
-import { type NewName, validateEntryNameValue } from '../names.ts';
+import { type NewName, stemLength, validateEntryNameValue } from '../names.ts';
+import { followRename, listAround, reveal } from './tree.ts';
 
 type Kind = NewName['kind'];
 
-/** Beside a file, in a folder, or without a base in the open folder; gives back the new path. */
-export async function createEntryFlow(kind: Kind, base?: FolderEntry): Promise<string | undefined> {
-  if (!folder.peek() && kind === 'file' && !base) {
-    createUntitledFileTab();
-    return undefined;
-  }
-  if (!folder.peek() && !(await pickFolder())) return undefined;
+/** Beside a file, in a folder, or without a base in the open folder. */
+export async function createEntryFlow(kind: Kind, base?: FolderEntry): Promise<void> {
+  if (!folder.peek() && kind === 'file' && !base) return void createUntitledFileTab();
+  if (!folder.peek() && !(await pickFolder())) return;
   const parentPath = !base ? folder.peek() : base.isDirectory ? base.fullPath : dirname(base.fullPath);
   const name = await askEntryName(kind);
-  if (!name) {
-    showStatus(`Create ${kind} cancelled`);
-    return undefined;
-  }
+  if (!name) return showStatus(`Create ${kind} cancelled`);
   const answer = await desktopIDE.createEntry({ parentPath, name, type: kind });
-  if (!answer.ok) {
-    showFailure(answer.message, 'Create failed');
-    return undefined;
-  }
+  if (!answer.ok) return showFailure(answer.message, 'Create failed');
   const path = answer.fullPath;
   showStatus(`${kind} created`);
-  revealInTree(path);
-  await update(applyLocalTreeCreate(path, kind === 'folder'));
+  await listAround(path);
+  await reveal(path);
   if (kind === 'file' && (await openFileByPath(path, basename(path)))) focusEditor();
-  return path;
 }
 
 async function pickFolder(): Promise<boolean> {
@@ -62,23 +46,19 @@ async function pickFolder(): Promise<boolean> {
   return folder.peek() !== '';
 }
 
-/** Gives back the new path. */
-export async function renameEntryFlow(entry: FolderEntry): Promise<string | undefined> {
+export async function renameEntryFlow(entry: FolderEntry): Promise<void> {
   const from = entry.fullPath;
   const newName = await askEntryName(entry.isDirectory ? 'folder' : 'file', entry.name);
-  if (!newName || newName === entry.name) return undefined;
+  if (!newName || newName === entry.name) return;
   const answer = await withoutSaving(from, async () => {
     const renamed = await desktopIDE.renameEntry({ targetPath: from, newName });
     if (renamed.ok) repointOpenTabsAfterRename(from, renamed.fullPath);
     return renamed;
   });
-  if (!answer.ok) {
-    showFailure(answer.message, 'Rename failed');
-    return undefined;
-  }
+  if (!answer.ok) return showFailure(answer.message, 'Rename failed');
+  await followRename(from, answer.fullPath);
+  await reveal(answer.fullPath);
   showStatus('Renamed');
-  await update(applyLocalTreeRename(from, answer.fullPath));
-  return answer.fullPath;
 }
 
 export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<void> {
@@ -90,15 +70,9 @@ export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<
   if (!isMeant) return;
   const answer = await withoutSaving(fullPath, () => desktopIDE.deleteEntry({ targetPath: fullPath }));
   if (!answer.ok) return showFailure(answer.message, 'Delete failed');
+  await listAround(fullPath);
   closeDeleted(fullPath);
   showStatus('Deleted');
-  await update(applyLocalTreeDelete(fullPath));
-}
-
-/** Where the tree could not take in the change by itself, the new listing is waited for. */
-async function update(isPatched: boolean): Promise<void> {
-  const listed = refreshTree();
-  if (!isPatched) await listed;
 }
 
 /** The trimmed name; empty when the question was dismissed. */
@@ -110,6 +84,7 @@ async function askEntryName(kind: Kind, oldName?: string): Promise<string> {
     title: isRename ? `Rename ${what}` : `Create New ${what}`,
     label: isRename ? 'Enter a new name.' : `Enter a ${kind} name.`,
     value: oldName,
+    selected: oldName && kind === 'file' ? stemLength(oldName) : undefined,
     placeholder: kind === 'folder' ? 'new-folder' : isRename ? 'name.txt' : 'name.txt or .qav/rules.md',
     hint: isRename ? RENAME_HINT : CREATE_HINT,
     confirmLabel: isRename ? 'Rename' : 'Create',

@@ -1,16 +1,15 @@
 /** Puts the explorer into the sidebar. */
-import { effect } from '@preact/signals';
 import { FilePlus2, Files, FolderPlus, RefreshCw, Search } from 'lucide-preact';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
-import { onSavedAs } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, findCommand, runCommand } from '../../workbench/page/commands.ts';
-import { showSection, sidebarSection } from '../../workbench/page/layout.ts';
+import { showSection } from '../../workbench/page/layout.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
 import { goThereOrBack } from '../../workbench/page/there-and-back.ts';
-import { followFolder, refreshTree } from '../../workspace/page/tree.ts';
 import { Explorer } from './explorer.tsx';
 import { createEntryFlow } from './flows.tsx';
+import { followFolder, refresh, rows } from './tree.ts';
 
 export function installExplorer(): void {
   addSidebarSection({
@@ -23,18 +22,14 @@ export function installExplorer(): void {
   });
   addCommands({ id: 'focus-explorer', label: 'Focus Explorer', run: focusExplorer });
   followFolder();
-  // What changed on disk meanwhile shows when the explorer does, and when the person comes back to the window.
-  effect(() => {
-    if (sidebarSection.value === 'explorer') void refreshTree();
-  });
-  onSavedAs(() => void refreshTree());
-  window.addEventListener('focus', () => void refreshTree({ isRoutine: true }));
+  // Not every system and disk tells of changes.
+  window.addEventListener('focus', () => desktopIDE.lookForChanges({}));
 }
 
 function focusExplorer(): void {
-  goThereOrBack('#fileTree', () => {
+  goThereOrBack(`#${rows.id}`, () => {
     showSection('explorer');
-    requestAnimationFrame(() => document.getElementById('fileTree')?.focus());
+    requestAnimationFrame(() => document.getElementById(rows.id)?.focus());
   });
 }
 
@@ -50,7 +45,7 @@ function Actions() {
       {findCommand('focus-search') && (
         <IconButton icon={Search} label="Search" onClick={() => runCommand('focus-search')} />
       )}
-      <IconButton icon={RefreshCw} label="Refresh" size={15} onClick={() => void refreshTree()} />
+      <IconButton icon={RefreshCw} label="Refresh" size={15} onClick={() => void refresh()} />
     </>
   );
 }

@@ -12,7 +12,7 @@ import type { PlatformClient } from '../../platform/host/client.ts';
 import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { HEALTH_PROBE } from '../../workspace/host/tree.ts';
+import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import {
   type BuildInfo,
   type Check,

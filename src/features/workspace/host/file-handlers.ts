@@ -8,8 +8,8 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
 import { activeWorkspace } from './active.ts';
 import { destinationOf, entryAt, entryPath, requireWorkspacePath } from './guard.ts';
+import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
 import { hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
-import { listEntries, walkDirectory } from './tree.ts';
 
 export interface SavedFile {
   readonly path: string;
@@ -40,17 +40,25 @@ export const rememberPickedFile = (window: PageWindow, path: string): void =>
 
 export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
   const { handle } = bridge;
+  followOpenFolder();
+  onFilesChange((change) => bridge.pushToAll(fileChannels.onFilesChanged, change));
 
   handle(fileChannels.listFolder, async (folder) => {
     requireWorkspacePath(folder);
-    return { entries: await listEntries(folder).catch(refuse(folder)) };
+    return { entries: await openFiles().list(folder).catch(refuse(folder)) };
   });
 
   handle(fileChannels.listFolderTree, async (folder) => {
     requireWorkspacePath(folder);
-    // Folders below that cannot be listed are empty; this one says why.
-    await listEntries(folder).catch(refuse(folder));
-    return { tree: await walkDirectory(folder) };
+    // Folders below that cannot be read are empty; this one says why.
+    await openFiles().list(folder).catch(refuse(folder));
+    return openFiles().tree(folder);
+  });
+
+  bridge.listen(fileChannels.lookForChanges, ({ everywhere }) => {
+    if (!activeWorkspace()) return;
+    if (everywhere) openFiles().readAgain();
+    else openFiles().readUnheard();
   });
 
   handle(fileChannels.readFile, async (path) => {
@@ -72,6 +80,7 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
       throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
     }
     writeTextFile(path, content);
+    openFiles()?.touch(path);
     for (const run of savedFollowers) {
       run({ path, content, hash, by: window, reindex: !request.skipRagIndex });
     }
@@ -94,6 +103,7 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     if (entryAt(fullPath)) throw new Refusal('Destination already exists');
     const place = entryPath(from);
     attempt(from, () => renameSync(from, fullPath));
+    openFiles().touch(from);
     for (const run of movedFollowers) run(place, entryPath(fullPath));
     return { fullPath };
   });
@@ -105,6 +115,7 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     if (!entryAt(target)) throw new Refusal('Target does not exist');
     const place = entryPath(target);
     await rm(target, { recursive: true }).catch(refuse(target));
+    openFiles().touch(target);
     for (const run of deletedFollowers) run(place);
     return {};
   });
@@ -156,6 +167,7 @@ function createEntry({ parentPath, name: asked, type }: CreateEntryRequest): str
   attempt(fullPath, () =>
     type === 'folder' ? mkdirSync(fullPath, { recursive: true }) : atomicWriteUtf8FileSync(fullPath, ''),
   );
+  openFiles().touch(fullPath);
   return fullPath;
 }
 

@@ -20,8 +20,8 @@ import { openUserData } from '../../userdata/host/userdata.ts';
 import { fileChannels, type WorkspaceTreeNode, workspaceChannels } from '../channels.ts';
 import { activeWorkspace, openWorkspace } from './active.ts';
 import { registerFiles } from './file-handlers.ts';
+import { HEALTH_PROBE } from './folder-files.ts';
 import { requireWorkspacePath } from './guard.ts';
-import { HEALTH_PROBE } from './tree.ts';
 import { registerWorkspace } from './workspace.ts';
 
 const windows = [1, 2].map((id) => ({ id }) as PageWindow) as [PageWindow, PageWindow];
@@ -29,6 +29,7 @@ const handlers = new Map<string, (payload: unknown, from: PageWindow) => unknown
 const pushed: [window: number, channel: string, payload: unknown][] = [];
 const bridge = {
   handle: (channel: RequestChannel<unknown, object>, handler: never) => handlers.set(channel.name, handler),
+  listen() {},
   windows: () => windows,
   push: (to: PageWindow, channel: PushChannel<unknown>, payload: unknown) =>
     pushed.push([to.id, channel.name, payload]),
@@ -198,14 +199,7 @@ describe('entries', () => {
       write(path);
     symlinkSync(home, at('loop'));
     const { tree } = await ask(fileChannels.listFolderTree, folder);
-    expect(names(tree)).toEqual([['.git', ['x']], ['z', ['y']], 'A', 'b', 'file2', 'file10', 'loop']);
-  });
-
-  it('ends the tree nine levels down', async () => {
-    mkdirSync(at('1/2/3/4/5/6/7/8/9/10'), { recursive: true });
-    const { tree } = await ask(fileChannels.listFolderTree, folder);
-    const ninth = names(tree).flat(Number.POSITIVE_INFINITY);
-    expect(ninth).toEqual(['1', '2', '3', '4', '5', '6', '7', '8', '9']);
+    expect(names(tree)).toEqual([['.git', []], ['loop', []], ['z', ['y']], 'A', 'b', 'file2', 'file10']);
   });
 
   it('says why the open folder cannot be listed', async () => {

@@ -1,0 +1,125 @@
+import { spawnSync } from 'node:child_process';
+import {
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { WorkspaceTreeNode } from '../channels.ts';
+import { type FolderFiles, followFolder } from './folder-files.ts';
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'folder-files-')));
+afterAll(() => rmSync(home, { recursive: true }));
+
+let folders = 0;
+let root: string;
+let files: FolderFiles;
+const told = { folders: new Set<string>(), listings: new Set<string>() };
+const at = (path: string) => join(root, path);
+const write = (path: string) => {
+  mkdirSync(dirname(at(path)), { recursive: true });
+  writeFileSync(at(path), path);
+};
+
+/** "src[a.ts lib[b.ts]]" */
+const drawn = (nodes: readonly WorkspaceTreeNode[]): string =>
+  nodes.map(({ name, children }) => (children ? `${name}[${drawn(children)}]` : name)).join(' ');
+const tree = async () => drawn((await files.tree(root)).tree);
+const shortened = (paths: Iterable<string>) =>
+  [...paths].map((path) => path.slice(root.length + 1) || '.').sort();
+
+beforeEach(() => {
+  root = join(home, `w${++folders}`);
+  mkdirSync(root);
+});
+afterEach(() => files.close());
+
+// One watch hears everything on some systems, on others each folder has its own.
+describe.each([false, true])('a folder that is followed, with one watch: %s', (hearsBelow) => {
+  const follow = async () => {
+    files = followFolder(
+      root,
+      (change) => {
+        for (const folder of change.folders) told.folders.add(folder);
+        for (const folder of change.listings) told.listings.add(folder);
+      },
+      hearsBelow,
+    );
+    await files.tree(root);
+    told.folders.clear();
+    told.listings.clear();
+  };
+
+  it('keeps its list true, at any depth, and tells where something changed', async () => {
+    for (const path of ['b', 'A', 'file10', 'file2', 'z/y', '.git/x', '1/2/3/4/5/6/7/8/9/10/11/deep'])
+      write(path);
+    await follow();
+    expect(await tree()).toBe('.git[] 1[2[3[4[5[6[7[8[9[10[11[deep]]]]]]]]]]] z[y] A b file2 file10');
+
+    writeFileSync(at('z/y'), 'other');
+    await vi.waitFor(() => expect(shortened(told.folders)).toEqual(['z']));
+    expect([...told.listings]).toEqual([]);
+
+    write('1/2/new/er/file');
+    rmSync(at('1/2/3'), { recursive: true });
+    renameSync(at('z'), at('y'));
+    await vi.waitFor(async () =>
+      expect(await tree()).toBe('.git[] 1[2[new[er[file]]]] y[y] A b file2 file10'),
+    );
+    expect(shortened(told.listings)).toEqual(expect.arrayContaining(['.', '1/2', '1/2/3', 'z']));
+    // the folder with the new name is followed too
+    write('y/x');
+    await vi.waitFor(async () => expect(await tree()).toContain('y[x y]'));
+  });
+
+  it('has gone, and is back', async () => {
+    write('a/b');
+    await follow();
+    renameSync(root, `${root}-moved`);
+    await vi.waitFor(() => expect(shortened(told.listings)).toEqual(['.', 'a']));
+    await expect(files.list(root)).rejects.toThrow('ENOENT');
+    told.listings.clear();
+    write('c/d');
+    await vi.waitFor(() => expect(shortened(told.listings)).toContain('.'), 5000);
+    write('c/e');
+    await vi.waitFor(async () => expect(await tree()).toBe('c[d e]'));
+  });
+
+  it('tells of folders in no list once they were opened', async () => {
+    write('node_modules/a/index.js');
+    mkdirSync(join(home, `elsewhere${folders}`));
+    symlinkSync(join(home, `elsewhere${folders}`), at('link'));
+    symlinkSync(root, at('loop'));
+    await follow();
+    expect(await tree()).toBe('link[] loop[] node_modules[]');
+    write('node_modules/a/before.js');
+    expect(await files.list(at('node_modules/a'))).toHaveLength(2);
+    expect(await files.list(at('link'))).toEqual([]);
+    expect(await files.list(at('loop/loop'))).toHaveLength(3);
+    write('node_modules/a/after.js');
+    write('link/new');
+    await vi.waitFor(() => expect(shortened(told.listings)).toEqual(['link', 'node_modules/a']));
+    expect(await tree()).toBe('link[] loop[] node_modules[]');
+  });
+
+  it('takes ten thousand changes in a few pieces', async () => {
+    await follow();
+    const script = 'for d in $(seq 100); do mkdir $d; touch $d/f$(seq -s " $d/f" 100); done';
+    let pieces = 0;
+    files.close();
+    files = followFolder(root, () => pieces++, hearsBelow);
+    await files.tree(root);
+    expect(spawnSync('bash', ['-c', script], { cwd: root }).status).toBe(0);
+    await vi.waitFor(async () => {
+      const { tree } = await files.tree(root);
+      expect(tree.flatMap(({ children = [] }) => children)).toHaveLength(10_000);
+    }, 10_000);
+    expect(pieces).toBeLessThan(20);
+  });
+});

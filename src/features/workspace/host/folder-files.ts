@@ -1,0 +1,315 @@
+/**
+ * The names of all that is in a folder, kept true: each folder below it is read once, and again when something came
+ * or went there.
+ */
+import { readdir, realpath, stat, statfs } from 'node:fs/promises';
+import { basename, dirname, join, relative, sep } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { KUV_IDE_META_DIR_NAME } from '../../userdata/host/userdata.ts';
+import type { FilesChange, FileTree, FolderEntry, WorkspaceTreeNode } from '../channels.ts';
+import { type Burst, openHearing } from './hearing.ts';
+
+type FolderChange = Pick<FilesChange, 'folders' | 'listings'>;
+
+export interface FolderFiles {
+  /** What is in one folder, at any depth; from now on its changes are told. */
+  list(folder: string): Promise<FolderEntry[]>;
+  /** All that the list holds below a folder. */
+  tree(folder: string): Promise<FileTree>;
+  /** Something has changed, at this path if one is given: told with whatever else happens now. */
+  touch(path?: string): void;
+  /** Reads everything again. */
+  readAgain(): void;
+  /** Reads again what the system may not have told; tells whether there is such a thing. */
+  readUnheard(): boolean;
+  close(): void;
+}
+
+/** Folders read at the same time: more would keep other requests from the disk. */
+const AT_ONCE = 4;
+const MOST_NAMES = 100_000;
+/** How long, in ms, whoever asks for all names waits for folders that are still being read. */
+const PATIENCE = 1000;
+/** How often, in ms, a folder that has gone is looked for. */
+const LOOK_FOR_ROOT = 1000;
+
+/** Folders that programs fill by the thousand: they can be opened, but what is in them is in no list. */
+const UNLISTED = new Set([
+  'node_modules',
+  'bower_components',
+  '__pycache__',
+  '.git',
+  '.svn',
+  '.cache',
+  '.next',
+]);
+/** Read last, so that a list that has to end somewhere holds what people wrote. */
+const BUILT = new Set(['vendor', 'dist', 'build', 'coverage', 'tmp', 'temp', 'cache', 'out']);
+
+/** There one watch hears everything below a folder; elsewhere each folder needs its own. */
+const HEARS_BELOW = process.platform === 'darwin' || process.platform === 'win32';
+
+/** The file with which the health check tries whether the open folder can be written to; it goes at once. */
+export const HEALTH_PROBE = `.kuv_ide_health_probe_${process.pid}.tmp`;
+
+/** What older versions kept inside projects, and the probe: never shown, never searched. */
+const isIdeInternalWorkspaceEntry = (name: string): boolean =>
+  name === KUV_IDE_META_DIR_NAME || name === HEALTH_PROBE;
+
+interface Entry {
+  readonly name: string;
+  readonly isDirectory: boolean;
+  /** Opened by hand it shows where it leads; a list that followed it might never end. */
+  readonly isLink: boolean;
+}
+
+interface Listing {
+  readonly entries: readonly Entry[];
+  /** False for a folder that was only opened by hand: the list holds nothing of it. */
+  readonly isListed: boolean;
+}
+
+export function followFolder(
+  root: string,
+  tell: (change: FolderChange) => void,
+  hearsBelow = HEARS_BELOW,
+): FolderFiles {
+  const known = new Map<string, Listing>();
+  const opened = new Set<string>();
+  const reading = new Map<string, Promise<readonly Entry[] | undefined>>();
+  const jobs = new Set<Promise<void>>();
+  const hearing = openHearing((burst) => work(take(burst)), isIdeInternalWorkspaceEntry);
+  let isRemote = false;
+  let names = 0;
+  let isCut = false;
+  let isClosed = false;
+
+  const listen = (folder: string) => hearing.listen(folder, hearsBelow && folder === root);
+
+  function work(job: Promise<void>): void {
+    jobs.add(job);
+    void job.finally(() => jobs.delete(job));
+  }
+
+  /** Undefined when the folder cannot be read. */
+  function read(folder: string): Promise<readonly Entry[] | undefined> {
+    const entries = readEntries(folder)
+      .catch(() => undefined)
+      .finally(() => reading.delete(folder));
+    reading.set(folder, entries);
+    return entries;
+  }
+
+  function keep(folder: string, entries: readonly Entry[], isListed: boolean): void {
+    names += entries.length - (known.get(folder)?.entries.length ?? 0);
+    known.set(folder, { entries: isListed ? inOrder(entries) : entries, isListed });
+  }
+
+  async function begin(): Promise<void> {
+    isCut = false;
+    await readBelow([root]);
+    if (!known.has(root)) void awaitRoot();
+  }
+
+  /** Reads folders and what the list takes of all below them, level by level. */
+  async function readBelow(folders: readonly string[]): Promise<void> {
+    const built: string[] = [];
+    for (let level = folders; level.length || built.length; ) {
+      const next: string[] = [];
+      await eachOf(level.length ? level : built.splice(0), async (folder) => {
+        isCut ||= names >= MOST_NAMES;
+        if (isCut || isClosed) return;
+        if (!hearsBelow || folder === root) listen(folder);
+        const entries = known.get(folder)?.entries ?? (await read(folder));
+        if (!entries) return;
+        keep(folder, entries, true);
+        for (const path of listedFolders(folder, entries)) {
+          (BUILT.has(basename(path)) ? built : next).push(path);
+        }
+      });
+      level = next;
+    }
+  }
+
+  /** Nothing tells of a folder that has gone when it comes back. */
+  async function awaitRoot(): Promise<void> {
+    do await sleep(LOOK_FOR_ROOT, undefined, { ref: false });
+    while (!isClosed && !known.has(root) && !(await read(root)));
+    if (isClosed) return;
+    tell({ folders: [root], listings: [root] });
+    work(begin());
+  }
+
+  const take = ({ folders, listings, replaced, isFlood }: Burst): Promise<void> =>
+    isFlood ? look([...known.keys()], replaced) : look([...listings], replaced, [...folders]);
+
+  /** Reads folders again and tells what became of them, and that something was written in `others`. */
+  async function look(
+    folders: readonly string[],
+    replaced: ReadonlySet<string> = new Set(),
+    others: readonly string[] = [],
+  ): Promise<void> {
+    const changed = new Set(others.filter((folder) => known.has(folder)));
+    const relisted = new Set<string>();
+    const come: string[] = [];
+
+    function forget(folder: string): void {
+      const listing = known.get(folder);
+      if (!listing) return;
+      names -= listing.entries.length;
+      known.delete(folder);
+      hearing.leave(folder);
+      changed.add(folder);
+      relisted.add(folder);
+      for (const { name, isDirectory } of listing.entries) if (isDirectory) forget(join(folder, name));
+    }
+
+    await eachOf(folders, async (folder) => {
+      while (reading.has(folder)) await reading.get(folder);
+      if (!known.has(folder)) return;
+      if (replaced.has(folder)) hearing.listenAnew(folder, hearsBelow && folder === root);
+      const now = await read(folder);
+      const before = known.get(folder);
+      if (!before || isClosed) return;
+      changed.add(folder);
+      if (!now) return forget(folder);
+      const gone = without(before.entries, now);
+      const fresh = without(now, before.entries);
+      if (replaced.has(folder) || gone.length || fresh.length) relisted.add(folder);
+      if (gone.length || fresh.length) keep(folder, now, before.isListed);
+      for (const { name } of gone) forget(join(folder, name));
+      if (before.isListed) come.push(...listedFolders(folder, fresh));
+    });
+    if (isClosed) return;
+    tell({ folders: [...changed], listings: [...relisted] });
+    if (relisted.has(root) && !known.has(root)) void awaitRoot();
+    await readBelow(come);
+  }
+
+  const nodesIn = (folder: string): WorkspaceTreeNode[] => {
+    const start = folder.endsWith(sep) ? folder : folder + sep;
+    const { entries = [], isListed } = known.get(folder) ?? {};
+    if (!isListed) return [];
+    return entries.map(({ name, isDirectory }) => {
+      const fullPath = start + name;
+      return isDirectory
+        ? { name, isDirectory, fullPath, children: nodesIn(fullPath) }
+        : { name, isDirectory, fullPath };
+    });
+  };
+
+  work(begin());
+  void isOnNetwork(root).then((answer) => {
+    isRemote = answer;
+  });
+
+  return {
+    async list(folder) {
+      opened.add(folder);
+      if (!hearsBelow || (await isBehindLink(root, folder))) listen(folder);
+      // Read once more, one that cannot be read says why.
+      const entries = (await read(folder)) ?? (await readEntries(folder));
+      if (!known.has(folder)) keep(folder, entries, false);
+      return entries.map(({ name, isDirectory }) => ({ name, isDirectory, fullPath: join(folder, name) }));
+    },
+    async tree(folder) {
+      hearing.flush();
+      const settled = async () => {
+        while (jobs.size) await Promise.all(jobs);
+        return true;
+      };
+      const isComplete = await Promise.race([settled(), sleep(PATIENCE, false, { ref: false })]);
+      return { tree: nodesIn(folder), isCut, isComplete };
+    },
+    touch(path) {
+      let folder = path;
+      while (folder && !known.has(folder)) folder = dirname(folder) === folder ? undefined : dirname(folder);
+      hearing.touch(folder);
+    },
+    readAgain() {
+      const all = [...known.keys()];
+      work(known.has(root) ? look(all, new Set(all)) : begin());
+    },
+    readUnheard() {
+      if (!hearing.isDeaf && !isRemote) return false;
+      // What was opened by hand may be on screen.
+      work(look([...opened]).then(() => look([...known.keys()])));
+      return true;
+    },
+    close() {
+      isClosed = true;
+      hearing.close();
+    },
+  };
+}
+
+async function eachOf<T>(all: readonly T[], run: (one: T) => Promise<void>): Promise<void> {
+  const left = all.values();
+  const worker = async () => {
+    for (const one of left) await run(one);
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, worker));
+}
+
+async function readEntries(folder: string): Promise<readonly Entry[]> {
+  const found = await readdir(folder, { withFileTypes: true });
+  const leadsToFolder = (name: string) =>
+    stat(join(folder, name)).then(
+      (target) => target.isDirectory(),
+      () => false,
+    );
+  return Promise.all(
+    found
+      .filter(({ name }) => !isIdeInternalWorkspaceEntry(name))
+      .map(async (entry) => {
+        const { name } = entry;
+        const isLink = entry.isSymbolicLink();
+        return { name, isDirectory: isLink ? await leadsToFolder(name) : entry.isDirectory(), isLink };
+      }),
+  );
+}
+
+const listedFolders = (folder: string, entries: readonly Entry[]): string[] =>
+  entries
+    .filter(({ name, isDirectory, isLink }) => isDirectory && !isLink && !UNLISTED.has(name))
+    .map(({ name }) => join(folder, name));
+
+function without(entries: readonly Entry[], others: readonly Entry[]): readonly Entry[] {
+  const kinds = new Map(others.map(({ name, isDirectory }) => [name, isDirectory]));
+  return entries.filter(({ name, isDirectory }) => kinds.get(name) !== isDirectory);
+}
+
+const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+
+/** Folders first, then by name as people count: file2 before file10. */
+const inOrder = (entries: readonly Entry[]): readonly Entry[] =>
+  entries.toSorted(
+    (a, b) => Number(b.isDirectory) - Number(a.isDirectory) || collator.compare(a.name, b.name),
+  );
+
+/** What happens there is told under the path that the link leads to. */
+async function isBehindLink(root: string, folder: string): Promise<boolean> {
+  const [top, place] = await Promise.all([realpath(root), realpath(folder)]).catch(() => ['', '']);
+  return join(top, relative(root, folder)) !== place;
+}
+
+/** Linux's numbers for file systems that tell nothing of what other machines change. */
+const REMOTE = new Set([
+  0x6969, // NFS
+  0x517b, // SMB
+  0xfe534d42, // SMB 2
+  0xff534d42, // CIFS
+  0x01021997, // 9P, the drives of Windows in its Linux
+  0x65735546, // FUSE, as sshfs uses it
+  0x5346414f, // AFS
+  0x00c36400, // Ceph
+  0x786f4256, // VirtualBox
+]);
+
+async function isOnNetwork(folder: string): Promise<boolean> {
+  if (process.platform === 'darwin') return folder.startsWith('/Volumes/');
+  return statfs(folder).then(
+    ({ type }) => REMOTE.has(type >>> 0),
+    () => false,
+  );
+}

@@ -1,0 +1,62 @@
+/** Hears when commits, branches or staged files change in the repository that a folder belongs to. */
+import { type FSWatcher, readFileSync, watch } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { followFolder } from './folder-files.ts';
+import { isFolder } from './recent.ts';
+
+export interface Repository {
+  /** Its git directory; undefined for a folder without a repository. */
+  readonly place: string | undefined;
+  /** False where the system tells no changes. */
+  readonly isHeard: boolean;
+  close(): void;
+}
+
+/** `tell` gets true when the git directory itself has gone. */
+export function followRepository(folder: string, tell: (isGone: boolean) => void): Repository {
+  const place = findGitFolder(folder);
+  if (!place) return { place, isHeard: true, close() {} };
+  // All working trees of a repository share their branches.
+  const shared = resolve(place, readText(join(place, 'commondir')) ?? '');
+  const watches: FSWatcher[] = [];
+  const listen = (path: string, names: readonly string[]) => {
+    const take = (_: string, name: string | null) => {
+      if (name === basename(path)) tell(true);
+      else if (!name || names.includes(name)) tell(false);
+    };
+    watches.push(watch(path, { persistent: false }, take).on('error', () => tell(true)));
+  };
+  let isHeard = true;
+  try {
+    listen(place, ['HEAD', 'MERGE_HEAD', 'index', 'packed-refs']);
+    if (shared !== place) listen(shared, ['packed-refs']);
+  } catch {
+    isHeard = false;
+  }
+  const refs = followFolder(join(shared, 'refs'), () => tell(false));
+  return {
+    place,
+    isHeard,
+    close() {
+      refs.close();
+      for (const watcher of watches) watcher.close();
+    },
+  };
+}
+
+/** A `.git` folder, or where a `.git` file points: here or in the nearest folder above. */
+export function findGitFolder(folder: string): string | undefined {
+  const path = join(folder, '.git');
+  if (isFolder(path)) return path;
+  const place = /^gitdir: (.+)/.exec(readText(path) ?? '')?.[1];
+  if (place) return resolve(folder, place);
+  return dirname(folder) === folder ? undefined : findGitFolder(dirname(folder));
+}
+
+function readText(path: string): string | undefined {
+  try {
+    return readFileSync(path, 'utf8').trim();
+  } catch {
+    return undefined;
+  }
+}
