@@ -55,7 +55,7 @@ export function ListView<Row>({
 
   useLayoutEffect(() => {
     const watch = new ResizeObserver(([entry]) => {
-      viewHeight.value = entry?.contentRect.height ?? 0;
+      list.measure(entry?.contentRect.height ?? 0);
     });
     watch.observe(element.current!);
     return () => watch.disconnect();

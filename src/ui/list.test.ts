@@ -6,7 +6,7 @@ const key = (name: string) => ({ key: name, ctrlKey: false, metaKey: false, altK
 const letters = (text: string, wraps = false) => {
   const rows = signal([...text]);
   const list = createList({ rows: () => rows.value, keyOf: (letter) => letter, rowHeight: 10, wraps });
-  list.viewHeight.value = 30;
+  list.measure(30);
   return { rows, list };
 };
 

@@ -27,7 +27,9 @@ export interface List<Row> {
   readonly current: ReadonlySignal<Row | undefined>;
   /** How far the list is scrolled, and how much of it shows, in px. */
   readonly scrollTop: Signal<number>;
-  readonly viewHeight: Signal<number>;
+  readonly viewHeight: ReadonlySignal<number>;
+  /** Tells how much of it shows, in px; 0 while it is hidden. */
+  measure(height: number): void;
   /** Makes the row at a place the current one, or the last when there are not so many; -1 leaves none. */
   go(to: number): void;
   /** The same by key; a row that is not there yet becomes the current one once it is. */
@@ -55,7 +57,11 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
     return found < 0 ? Math.min(index, all.length - 1) : found;
   });
 
+  /** The current row is to be scrolled to as soon as the list shows. */
+  let isAwaited = false;
   const show = (index: number) => {
+    isAwaited = viewHeight.peek() === 0;
+    if (isAwaited) return;
     const top = index * rowHeight;
     const bottom = top + rowHeight - viewHeight.peek();
     if (index >= 0) scrollTop.value = Math.max(Math.min(scrollTop.peek(), top), bottom, 0);
@@ -75,6 +81,10 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
     current: computed(() => rows.value[at.value]),
     scrollTop,
     viewHeight,
+    measure(height) {
+      viewHeight.value = height;
+      if (isAwaited) show(at.peek());
+    },
     go,
     goTo(key) {
       const index = rows.peek().findIndex((row) => keyOf(row) === key);

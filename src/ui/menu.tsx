@@ -2,6 +2,7 @@
 import type { LucideIcon } from 'lucide-preact';
 import { Check } from 'lucide-preact';
 import { render } from 'preact';
+import { rowAfter } from './list.ts';
 import { type PlaceRule, placeElement } from './place.ts';
 
 export interface MenuItem {
@@ -123,14 +124,9 @@ export function moveInMenu(menu: Element, key: string): boolean {
     ...menu.querySelectorAll<HTMLElement>(':scope > button:not(:disabled), :scope > .menu-sub > button'),
   ];
   const at = rows.indexOf(document.activeElement as HTMLElement);
-  const next: Record<string, number> = {
-    ArrowDown: (at + 1) % rows.length,
-    ArrowUp: at <= 0 ? rows.length - 1 : at - 1,
-    Home: 0,
-    End: rows.length - 1,
-  };
-  if (!(key in next)) return false;
-  const row = rows[next[key]!];
+  const to = rowAfter(key, at, rows.length, { wraps: true, page: rows.length });
+  if (to === undefined) return false;
+  const row = rows[to];
   row?.focus({ preventScroll: true });
   row?.scrollIntoView({ block: 'nearest' });
   return true;

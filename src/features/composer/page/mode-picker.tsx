@@ -9,7 +9,10 @@ import {
   SlidersHorizontal,
 } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
+import { createList } from '../../../ui/list.ts';
+import { ListView } from '../../../ui/list-view.tsx';
 import { COMPOSER_MODES, type ComposerMode, getComposerModeMeta } from '../../prompt/modes.ts';
+import { chordText } from '../../workbench/page/commands.ts';
 import { placeModeMenu } from '../place-menu.ts';
 import { cycleMode, focusPrompt, mode, setMode } from './composer.ts';
 
@@ -24,6 +27,13 @@ function ModeIcon({ id }: { id: ComposerMode }) {
   const Icon = ICONS[id];
   return <Icon size={16} strokeWidth={1.75} aria-hidden="true" />;
 }
+
+const modes = createList({
+  rows: () => COMPOSER_MODES,
+  keyOf: ({ id }) => id,
+  rowHeight: 28,
+  wraps: true,
+});
 
 let menu: HTMLElement | null = null;
 const isOpen = signal(false);
@@ -70,9 +80,9 @@ export function ModePicker() {
 }
 
 function ModeMenu({ anchor }: { anchor: { readonly current: HTMLElement | null } }) {
-  const list = useRef<HTMLDivElement>(null);
+  const box = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    menu = list.current;
+    menu = box.current;
     const column = menu?.closest('.assistant');
     const close = ({ target }: Event) => {
       if (!menu?.contains(target as Node)) closeModeMenu();
@@ -103,58 +113,42 @@ function ModeMenu({ anchor }: { anchor: { readonly current: HTMLElement | null }
     closeModeMenu();
     focusPrompt();
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    const options = [...list.current!.children] as HTMLElement[];
-    const at = options.indexOf(document.activeElement as HTMLElement);
-    const next: Record<string, number> = {
-      ArrowDown: (at + 1) % options.length,
-      ArrowUp: (at + options.length - 1) % options.length,
-      Home: 0,
-      End: options.length - 1,
-    };
-    if (event.key === 'Tab' || (event.key === 'i' && (event.ctrlKey || event.metaKey))) closeModeMenu();
-    else if (Object.hasOwn(next, event.key)) options[next[event.key]!]!.focus();
-    else return;
+  const closeByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Tab' && !(event.key === 'i' && (event.ctrlKey || event.metaKey))) return;
     event.preventDefault();
-    event.stopPropagation();
+    closeModeMenu();
   };
 
   return (
     <div
-      ref={list}
+      ref={box}
       id="composerModeMenu"
       class="menu mode-menu"
       popover="auto"
-      role="listbox"
-      tabIndex={-1}
-      aria-label="Composer mode"
-      onKeyDown={onKeyDown}
       onToggle={(event) => {
         const box = event.currentTarget;
         isOpen.value = event.newState === 'open';
         if (!isOpen.peek()) return;
         place(box);
-        box.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
+        modes.goTo(mode.peek());
+        document.getElementById(modes.id)!.focus();
       }}
     >
-      {COMPOSER_MODES.map(({ id, label }) => (
-        <button
-          key={id}
-          type="button"
-          class="menu-row"
-          role="option"
-          tabIndex={-1}
-          aria-selected={id === mode.value}
-          data-tip={describe(id)}
-          data-tip-place="beside"
-          onClick={() => choose(id)}
-          onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
-        >
-          <ModeIcon id={id} />
-          <span class="menu-label">{label}</span>
-          {id === 'agent' && <span class="menu-hint">Ctrl+I</span>}
-        </button>
-      ))}
+      <ListView
+        list={modes}
+        label="Composer mode"
+        attributesOf={({ id }) => ({ 'data-tip': describe(id), 'data-tip-place': 'beside' })}
+        onChoose={({ id }) => choose(id)}
+        onKeyDown={closeByKey}
+      >
+        {({ id, label }) => (
+          <div class="menu-row">
+            <ModeIcon id={id} />
+            <span class="menu-label">{label}</span>
+            {id === 'agent' && <span class="menu-hint">{chordText('choose-composer-mode')}</span>}
+          </div>
+        )}
+      </ListView>
     </div>
   );
 }

@@ -16,8 +16,10 @@ export const preferenceOptions = computed((): Monaco.editor.IEditorOptions & { t
     scrollbar: {
       vertical: 'visible',
       horizontal: alwaysShowHorizontalScrollbar ? 'visible' : 'auto',
-      verticalScrollbarSize: 12,
-      horizontalScrollbarSize: 12,
+      verticalScrollbarSize: 10,
+      verticalSliderSize: 6,
+      horizontalScrollbarSize: 10,
+      horizontalSliderSize: 6,
       alwaysConsumeMouseWheel: false,
     },
   };
