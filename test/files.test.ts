@@ -116,7 +116,9 @@ test('open folders outlast a new listing and a reload of the page, and a switch 
 
 test('without a folder the recent ones are at hand, and a new project is one question away', async () => {
   await app.page.keyboard.press('Control+Shift+W');
-  await app.page.getByRole('button', { name: shop }).click();
+  await app.page.getByRole('option', { name: shop }).waitFor();
+  await app.page.keyboard.press('ArrowDown');
+  await app.page.keyboard.press('Enter');
   await expect.poll(rows).toBe('src file10 file2 README.md');
   await app.page.keyboard.press('Control+Shift+W');
   await app.page.getByRole('button', { name: 'New project' }).click();

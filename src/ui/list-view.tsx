@@ -10,7 +10,7 @@ const SPARE = 12;
 const rowId = ({ id }: List<unknown>, index: number) => `${id}-${index}`;
 
 /** For what has the focus: names the list that its keys move in, and the current row. */
-const controlsOf = (list: List<unknown>) => ({
+export const controlsOf = (list: List<unknown>) => ({
   'aria-controls': list.id,
   'aria-activedescendant': list.at.value < 0 ? undefined : rowId(list, list.at.value),
 });

@@ -5,8 +5,6 @@
 import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 
 export interface ListOptions<Row> {
-  /** Of the list's element, where something else knows it by name. */
-  readonly id?: string;
   /** The rows now; the list follows every signal that is read here. */
   readonly rows: () => readonly Row[];
   /** Tells a row from all others, also after the rows were made anew. */
@@ -18,6 +16,7 @@ export interface ListOptions<Row> {
 }
 
 export interface List<Row> {
+  /** Of the list's element. */
   readonly id: string;
   readonly rowHeight: number;
   keyOf(row: Row): string;
@@ -41,7 +40,7 @@ export interface List<Row> {
 let made = 0;
 
 export function createList<Row>(options: ListOptions<Row>): List<Row> {
-  const { id = `list-${++made}`, keyOf, rowHeight = 24, wraps = false } = options;
+  const { keyOf, rowHeight = 24, wraps = false } = options;
   const rows = computed(options.rows);
   const wanted = signal<{ readonly key?: string; readonly index: number }>({ index: -1 });
   const scrollTop = signal(0);
@@ -73,7 +72,7 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
     show(index);
   };
   return {
-    id,
+    id: `list-${++made}`,
     rowHeight,
     keyOf,
     rows,

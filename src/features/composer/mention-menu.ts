@@ -22,6 +22,8 @@ export interface MentionSources {
   readonly folders: readonly WorkspaceTreeNode[];
   readonly files: readonly WorkspaceTreeNode[];
   readonly symbols: readonly SymbolCandidate[];
+  /** Kinds of context that some feature has something to say to. */
+  readonly answered: ReadonlySet<string>;
 }
 
 export interface SymbolCandidate {
@@ -43,6 +45,9 @@ const RESERVED: readonly MentionCandidate[] = (
   ] as const
 ).map(([kind, primary, secondary, title]) => ({ kind, insert: kind, primary, secondary, title }));
 
+/** Nothing in the composer or the editors answers these. */
+const OF_OTHER_FEATURES: ReadonlySet<MentionKind> = new Set(['codebase', 'git', 'memories']);
+
 const MAX_ENTRIES = 40;
 
 /** The "@" before the caret that asks for the menu, with what was typed behind it. */
@@ -55,13 +60,14 @@ export function mentionBefore(text: string): { start: number; query: string } | 
 
 /** Kinds of context first, then the best of files, folders and symbols, then the rest of them. */
 export function getMentionCandidates(query: string, sources: MentionSources): MentionCandidate[] {
-  const { root } = sources;
+  const { root, answered } = sources;
   const wanted = query.trim().toLowerCase();
-  const reserved = RESERVED.filter(
+  const named = RESERVED.filter(
     ({ insert, primary, secondary }) =>
       insert.startsWith(wanted) || holds(primary, wanted) || holds(secondary, wanted),
   );
-  const used = new Set(reserved.map(({ insert }) => insert));
+  const reserved = named.filter(({ kind }) => answered.has(kind) || !OF_OTHER_FEATURES.has(kind));
+  const used = new Set(named.map(({ insert }) => insert));
   const offered = (entries: MentionCandidate[]) =>
     entries.filter(({ insert, primary, secondary }) => {
       const key = insert.toLowerCase();

@@ -79,6 +79,7 @@ describe('the menu behind an "@"', () => {
   ) =>
     getMentionCandidates(query, {
       root: ROOT,
+      answered: new Set(['codebase', 'git']),
       openFiles,
       folders: getFolderCandidates(flattenDirTree(tree), ROOT, query),
       files: getQuickOpenCandidates(flattenFileTree(tree), { root: ROOT, query }),
@@ -90,11 +91,11 @@ describe('the menu behind an "@"', () => {
     const files = Array.from({ length: 50 }, (_, n) => `src/${n}.ts`);
     const offered = inserts('', treeOf(...files, 'docs/a.md'));
     expect(offered).toHaveLength(40);
-    expect(offered.slice(0, 9)).toEqual([
-      ...['web', 'codebase', 'selection', 'git', 'docs', 'problems', 'memories', 'folder'],
+    expect(offered.slice(0, 8)).toEqual([
+      ...['web', 'codebase', 'selection', 'git', 'docs', 'problems', 'folder'],
       'src/0.ts',
     ]);
-    expect(offered.slice(20, 25)).toEqual([
+    expect(offered.slice(19, 24)).toEqual([
       'src/',
       'docs/',
       'symbol:loadPrices',

@@ -4,6 +4,7 @@ import { ArrowUp, ChevronDown, Globe, Image as ImageIcon, Square, X } from 'luci
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
+import { controlsOf } from '../../../ui/list-view.tsx';
 import { Places } from '../../workbench/page/part.tsx';
 import { composerItems } from '../../workbench/page/places.ts';
 import { ALLOWED_MIME_TYPES } from '../images.ts';
@@ -22,8 +23,8 @@ import {
 import { acceptDroppedImages } from './drop.ts';
 import { ImageThumb } from './image-preview.tsx';
 import { attachedImages, attachImages, removeAiAttachedImage } from './images.ts';
-import { MENTION_MENU_ID, MentionMenu, optionId } from './mention-menu.tsx';
-import { hideMentionMenu, mentionMenu, takeMentionKey, updateMentionMenu } from './mentions.ts';
+import { MentionMenu } from './mention-menu.tsx';
+import { hideMentionMenu, mentionList, mentionMenu, takeMentionKey, updateMentionMenu } from './mentions.ts';
 import { closeModeMenu, ModePicker } from './mode-picker.tsx';
 import { IndexChip } from './search-index.tsx';
 
@@ -104,7 +105,6 @@ function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
     void attachImages([image]);
   };
 
-  const menu = mentionMenu.value;
   return (
     <>
       <textarea
@@ -114,8 +114,7 @@ function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
         aria-label="Prompt"
         aria-autocomplete="list"
         aria-haspopup="listbox"
-        aria-controls={menu && MENTION_MENU_ID}
-        aria-activedescendant={menu && optionId(menu.selected)}
+        {...(mentionMenu.value && controlsOf(mentionList))}
         placeholder={
           demoRunning.value ? 'Guided demo running — wait for it to finish…' : 'Plan, search, build anything…'
         }

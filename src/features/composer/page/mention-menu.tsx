@@ -13,9 +13,10 @@ import {
 } from 'lucide-preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
+import { ListView } from '../../../ui/list-view.tsx';
 import { placeElement } from '../../../ui/place.ts';
 import type { MentionCandidate, MentionKind } from '../mention-menu.ts';
-import { applyMention, mentionMenu } from './mentions.ts';
+import { applyMention, mentionList, mentionMenu } from './mentions.ts';
 
 const KIND_ICONS: Partial<Record<MentionKind, LucideIcon>> = {
   web: Globe,
@@ -35,9 +36,6 @@ function MentionIcon({ item }: { item: MentionCandidate }) {
   return <Icon size={16} strokeWidth={1.75} data-kind={item.kind} aria-hidden="true" />;
 }
 
-export const MENTION_MENU_ID = 'composerMentionMenu';
-export const optionId = (index: number): string => `${MENTION_MENU_ID}-${index}`;
-
 interface Props {
   /** What the menu stands over. */
   readonly anchor: { readonly current: HTMLElement | null };
@@ -48,10 +46,10 @@ const MAX_HEIGHT = 320;
 
 export function MentionMenu({ anchor, box }: Props) {
   const open = mentionMenu.value;
-  const list = useRef<HTMLDivElement>(null);
+  const element = useRef<HTMLDivElement>(null);
 
   useLayoutEffect(() => {
-    const menu = list.current;
+    const menu = element.current;
     if (!menu || !open) return;
     const place = () => {
       const over = anchor.current!.getBoundingClientRect();
@@ -62,7 +60,6 @@ export function MentionMenu({ anchor, box }: Props) {
     };
     menu.showPopover();
     place();
-    menu.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' });
     const moved = new AbortController();
     window.addEventListener('resize', place, { signal: moved.signal });
     window.addEventListener('scroll', place, { capture: true, passive: true, signal: moved.signal });
@@ -71,36 +68,22 @@ export function MentionMenu({ anchor, box }: Props) {
 
   if (!open) return null;
   return (
-    <div
-      ref={list}
-      id={MENTION_MENU_ID}
-      class="menu mention-menu"
-      popover="manual"
-      role="listbox"
-      aria-label="Mentions"
-      tabIndex={-1}
-      onMouseDown={(event) => event.preventDefault()}
-    >
-      {open.items.map((item, index) => (
-        <div
-          key={item.insert}
-          id={optionId(index)}
-          class="menu-row mention"
-          role="option"
-          tabIndex={-1}
-          aria-selected={index === open.selected}
-          data-tip={item.title}
-          data-tip-place="beside"
-          onMouseDown={(event) => {
-            event.preventDefault();
-            if (event.button === 0 && box.current) applyMention(box.current, index);
-          }}
-        >
-          <MentionIcon item={item} />
-          <span class="menu-label">{item.primary}</span>
-          <span class="mention-where">{item.secondary}</span>
-        </div>
-      ))}
+    <div ref={element} class="menu mention-menu" popover="manual">
+      <ListView
+        list={mentionList}
+        label="Mentions"
+        hasField
+        attributesOf={({ title }) => ({ 'data-tip': title, 'data-tip-place': 'beside' })}
+        onChoose={(item) => box.current && applyMention(box.current, item)}
+      >
+        {(item) => (
+          <div class="menu-row mention">
+            <MentionIcon item={item} />
+            <span class="menu-label">{item.primary}</span>
+            <span class="mention-where">{item.secondary}</span>
+          </div>
+        )}
+      </ListView>
     </div>
   );
 }

@@ -1,5 +1,6 @@
 /** The menu that opens behind an "@" in the prompt, and what the prompt's mentions point at. */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { createList } from '../../../ui/list.ts';
 import { documents, type OpenDocument } from '../../editor/page/documents.ts';
 import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -66,8 +67,6 @@ interface MentionMenu {
   readonly start: number;
   readonly query: string;
   readonly items: readonly MentionCandidate[];
-  /** Index of the highlighted entry. */
-  readonly selected: number;
 }
 
 const menu = signal<MentionMenu | undefined>(undefined);
@@ -75,6 +74,13 @@ const menu = signal<MentionMenu | undefined>(undefined);
 export const mentionMenu: ReadonlySignal<MentionMenu | undefined> = computed(() =>
   menu.value?.prompt === promptText.value ? menu.value : undefined,
 );
+
+export const mentionList = createList({
+  rows: () => mentionMenu.value?.items ?? [],
+  keyOf: ({ insert }) => insert,
+  rowHeight: 28,
+  wraps: true,
+});
 
 export const hideMentionMenu = (): void => void (menu.value = undefined);
 
@@ -92,19 +98,20 @@ function fillMentionMenu({ value: prompt, selectionStart }: HTMLTextAreaElement)
   if (!mention || items.length === 0) return hideMentionMenu();
   const before = menu.peek();
   const isSame = before?.start === mention.start && before.query === mention.query;
-  menu.value = {
-    prompt,
-    ...mention,
-    items,
-    selected: isSame ? Math.min(before.selected, items.length - 1) : 0,
-  };
+  menu.value = { prompt, ...mention, items };
+  if (!isSame) mentionList.go(0);
 }
+
+const answered = new Set<string>();
+/** Lets the menu offer a kind of context that a feature now adds to prompts. */
+export const offerMention = (kind: string): void => void answered.add(kind);
 
 function candidates(query: string): MentionCandidate[] {
   const root = folder.peek();
   const open = documents.peek();
   return getMentionCandidates(query, {
     root,
+    answered,
     openFiles: open,
     folders: getFolderCandidates(workspaceFolders.peek(), root, query),
     files: getQuickOpenCandidates(workspaceFiles.peek(), { root, query }),
@@ -128,10 +135,9 @@ function namesIn(document: OpenDocument): string[] {
 }
 
 /** Writes the mention in place of what was typed of it. */
-export function applyMention(box: HTMLTextAreaElement, index: number): void {
+export function applyMention(box: HTMLTextAreaElement, item: MentionCandidate): void {
   const open = mentionMenu.peek();
-  const item = open?.items[index];
-  if (!open || !item) return;
+  if (!open) return;
   hideMentionMenu();
   box.focus();
   box.setSelectionRange(open.start, box.selectionStart);
@@ -141,20 +147,12 @@ export function applyMention(box: HTMLTextAreaElement, index: number): void {
 
 /** While the menu is open its keys are its own; tells whether it took this one. */
 export function takeMentionKey(event: KeyboardEvent, box: HTMLTextAreaElement): boolean {
-  const open = mentionMenu.peek();
-  if (!open) return false;
-  const { length } = open.items;
-  const highlight = (selected: number) => void (menu.value = { ...open, selected });
-  const keys: Record<string, () => void> = {
-    Escape: hideMentionMenu,
-    ArrowDown: () => highlight((open.selected + 1) % length),
-    ArrowUp: () => highlight((open.selected + length - 1) % length),
-    Enter: () => applyMention(box, open.selected),
-    Tab: () => applyMention(box, open.selected),
-  };
-  if (!Object.hasOwn(keys, event.key)) return false;
+  if (!mentionMenu.peek()) return false;
+  const { key } = event;
+  if (key === 'Escape') hideMentionMenu();
+  else if (key === 'Enter' || key === 'Tab') applyMention(box, mentionList.current.peek()!);
+  else if (!/^Arrow(Up|Down)$/.test(key) || !mentionList.press(event)) return false;
   event.preventDefault();
   event.stopPropagation();
-  keys[event.key]!();
   return true;
 }

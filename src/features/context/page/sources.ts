@@ -2,6 +2,7 @@
  * What other features add to the context of a request. Each has its place in the order of assembly: of a file
  * that is found twice the first stays, and the last files fall off when there are too many.
  */
+import { offerMention } from '../../composer/page/mentions.ts';
 import type { AiContextPayload, ContextRun } from './draft.ts';
 
 /** In that order. Those with an "@" are asked when the prompt mentions them. */
@@ -36,8 +37,10 @@ type ContextSource = (question: ContextQuestion) => Promise<ContextAddition | un
 
 const sources = new Map<ContextPlace, ContextSource>();
 
-export const addContextSource = (place: ContextPlace, source: ContextSource): void =>
-  void sources.set(place, source);
+export function addContextSource(place: ContextPlace, source: ContextSource): void {
+  sources.set(place, source);
+  if (place.startsWith('@')) offerMention(place.slice(1));
+}
 
 /** A source may ask a server that has stalled: the prompt goes without it. */
 const PATIENCE_MS = 5_000;

@@ -7,11 +7,13 @@ import { clearRememberedChoices } from '../../dialogs/page/remembered.tsx';
 import type { PanelId } from '../../preferences/panels.ts';
 import type { ReportTest, ReportTestResult } from '../../reports/channels.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { findCommand } from '../../workbench/page/commands.ts';
 import { Card, Row } from './card.tsx';
 import { draft, editDraft, runImportVsCodeSettingsFlow } from './edit.ts';
 import { setSettingsPanel } from './navigation.ts';
 
 export function UpdatesCard() {
+  if (!findCommand('check-updates')) return null;
   return (
     <Card title="Updates">
       <Row label="Update channel" id="settingsUpdateChannel">
@@ -123,12 +125,14 @@ export function PreferencesCard() {
         checked={uiPreferences.syncLayoutsAcrossWindows}
         onChange={(syncLayoutsAcrossWindows) => change({ syncLayoutsAcrossWindows })}
       />
-      <Switch
-        label="Title bar in Agent layout"
-        hint="When on, shows the multi-chat tabs strip beside the toolbar. Closing and toolbar actions stay available when off."
-        checked={uiPreferences.showAgentTitleBarInLayout}
-        onChange={(showAgentTitleBarInLayout) => change({ showAgentTitleBarInLayout })}
-      />
+      {findCommand('new-chat') && (
+        <Switch
+          label="Title bar in Agent layout"
+          hint="When on, shows the multi-chat tabs strip beside the toolbar. Closing and toolbar actions stay available when off."
+          checked={uiPreferences.showAgentTitleBarInLayout}
+          onChange={(showAgentTitleBarInLayout) => change({ showAgentTitleBarInLayout })}
+        />
+      )}
       {OPENS.map(([label, panel]) => (
         <Row key={panel} label={label}>
           <button

@@ -2,7 +2,6 @@
 import { effect } from '@preact/signals';
 import { applyTheme } from '../../../ui/theme.ts';
 import { loadSettings, settings } from '../../preferences/page/settings.ts';
-import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addSettingsPane } from '../../workbench/page/places.ts';
 import { AgentPane, ModelsPane } from './agent.tsx';
@@ -31,14 +30,6 @@ export async function installSettings(): Promise<void> {
       id: 'prefs-set-theme',
       label: 'Set Theme',
       run: (given) => void applyColorThemeQuick(argument(given, 'theme')),
-    },
-    {
-      id: 'prefs-snippets',
-      label: 'Keyboard & Snippets',
-      run: () => {
-        void openSettings('keyboard');
-        showStatus('Snippet configuration is available from Keyboard settings.');
-      },
     },
   );
 

@@ -1,37 +1,23 @@
 /** What the window shows while no folder is open: the ways to open one. */
 import './welcome.css';
-import { useSignal } from '@preact/signals';
-import { FolderOpen, FolderPlus, type LucideIcon, Search, SquareTerminal } from 'lucide-preact';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { FolderOpen, FolderPlus, type LucideIcon, SquareTerminal } from 'lucide-preact';
 import { WelcomeUserBadge } from '../../account/page/badge.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
-import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { connectViaSsh } from '../../ssh/page/connect.ts';
-import { report } from '../../status/page/status.ts';
 import { BrandLogo } from '../../workbench/page/brand.tsx';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import { Places } from '../../workbench/page/part.tsx';
 import { welcomeNotes } from '../../workbench/page/places.ts';
-import {
-  createProject,
-  loadRecentWorkspaces,
-  openProject,
-  openRecent,
-  recentFolders,
-} from '../../workspace/page/opening.ts';
-import { basename } from '../../workspace/paths.ts';
+import { createProject, openProject } from '../../workspace/page/opening.ts';
 import {
   cleanProjectName,
   sanitizeProjectFolderName,
   suggestedProjectName,
 } from '../../workspace/project-name.ts';
-
-/** Recent projects listed at first. */
-const LISTED = 8;
+import { RecentProjects } from './recent-projects.tsx';
 
 export function WelcomeScreen() {
-  const query = useSignal('');
   return (
     <div class="welcome">
       <header>
@@ -54,24 +40,7 @@ export function WelcomeScreen() {
         />
       </div>
       <Places of={welcomeNotes.value} isSmall />
-      <label class="welcome-search">
-        <Search size={15} aria-hidden="true" />
-        <input
-          type="search"
-          placeholder="Search"
-          aria-label="Search recent projects"
-          value={query.value}
-          onInput={(event) => {
-            query.value = event.currentTarget.value;
-          }}
-          onKeyDown={(event) => {
-            if (event.key !== 'Enter') return;
-            event.preventDefault();
-            runCommand('open-command-palette');
-          }}
-        />
-      </label>
-      <RecentProjects query={query.value.trim().toLowerCase()} />
+      <RecentProjects />
       <footer>
         <WelcomeUserBadge />
       </footer>
@@ -98,42 +67,6 @@ function Action({ icon: Icon, label, detail, run }: ActionProps) {
   );
 }
 
-function RecentProjects({ query }: { query: string }) {
-  const showsAll = useSignal(false);
-  const recent = recentFolders.value;
-  if (!recent) return null;
-  const matching = recent.filter((path) => path.toLowerCase().includes(query));
-  const listed = showsAll.value ? matching : matching.slice(0, LISTED);
-  return (
-    <section class="welcome-recent" aria-label="Recent projects">
-      <header>
-        <h2>Recent projects</h2>
-        {listed.length < matching.length && (
-          <button type="button" class="quiet" onClick={() => (showsAll.value = true)}>
-            View all ({recent.length})
-          </button>
-        )}
-        {recent.length > 0 && (
-          <button type="button" class="quiet" onClick={clearRecent}>
-            Clear
-          </button>
-        )}
-      </header>
-      {listed.length === 0 && <p>{query ? 'No matching projects' : 'No recent projects'}</p>}
-      <ul>
-        {listed.map((path) => (
-          <li key={path}>
-            <button type="button" class="recent-project" onClick={() => openRecent(path)}>
-              <span>{basename(path)}</span>
-              <small>{path}</small>
-            </button>
-          </li>
-        ))}
-      </ul>
-    </section>
-  );
-}
-
 async function newProject(): Promise<void> {
   const name = await askText({
     title: 'New project',
@@ -146,17 +79,4 @@ async function newProject(): Promise<void> {
       cleanProjectName(value) ? '' : 'Enter a valid project name (letters, numbers, - _ .).',
   });
   if (name) await createProject(sanitizeProjectFolderName(name));
-}
-
-async function clearRecent(): Promise<void> {
-  const isMeant = await confirmWithRemember(
-    'Clear recent workspaces',
-    'Clear all recent workspaces?',
-    'clear_recent_workspaces',
-  );
-  if (!isMeant) return;
-  const answer = await desktopIDE.clearRecentWorkspaces();
-  if (report(answer, { done: 'Recent workspaces cleared', failed: 'Unable to clear recent workspaces' })) {
-    await loadRecentWorkspaces();
-  }
 }

@@ -1,0 +1,107 @@
+/** The projects opened last, and the field that finds one among them. */
+import { computed, signal } from '@preact/signals';
+import { Search } from 'lucide-preact';
+import { useEffect, useRef } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { createList } from '../../../ui/list.ts';
+import { fieldOf, ListView } from '../../../ui/list-view.tsx';
+import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
+import { report } from '../../status/page/status.ts';
+import { runCommand } from '../../workbench/page/commands.ts';
+import { loadRecentWorkspaces, openRecent, recentFolders } from '../../workspace/page/opening.ts';
+import { basename } from '../../workspace/paths.ts';
+
+/** Projects listed at first. */
+const LISTED = 8;
+
+const text = signal('');
+const showsAll = signal(false);
+const matching = computed(() => {
+  const wanted = text.value.trim().toLowerCase();
+  return recentFolders.value?.filter((path) => path.toLowerCase().includes(wanted)) ?? [];
+});
+const projects = createList({
+  rows: () => (showsAll.value ? matching.value : matching.value.slice(0, LISTED)),
+  keyOf: (path) => path,
+  rowHeight: 30,
+});
+
+export function RecentProjects() {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    text.value = '';
+    showsAll.value = false;
+    projects.go(-1);
+    // The newest project is two keys away, unless somebody types elsewhere.
+    if (document.activeElement === document.body) field.current!.focus();
+  }, []);
+  const openPalette = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || projects.current.peek()) return;
+    event.preventDefault();
+    void runCommand('open-command-palette');
+  };
+  return (
+    <>
+      <label class="welcome-search">
+        <Search size={15} aria-hidden="true" />
+        <input
+          {...fieldOf(projects, { onKeyDown: openPalette, onChoose: openRecent })}
+          ref={field}
+          type="search"
+          placeholder="Search"
+          aria-label="Search recent projects"
+          value={text.value}
+          onInput={(event) => {
+            text.value = event.currentTarget.value;
+            projects.go(-1);
+          }}
+        />
+      </label>
+      {recentFolders.value && <Listed recent={recentFolders.value} />}
+    </>
+  );
+}
+
+function Listed({ recent }: { recent: readonly string[] }) {
+  return (
+    <section class="welcome-recent" aria-label="Recent projects">
+      <header>
+        <h2>Recent projects</h2>
+        {projects.rows.value.length < matching.value.length && (
+          <button type="button" class="quiet" onClick={() => (showsAll.value = true)}>
+            View all ({recent.length})
+          </button>
+        )}
+        {recent.length > 0 && (
+          <button type="button" class="quiet" onClick={clearRecent}>
+            Clear
+          </button>
+        )}
+      </header>
+      {matching.value.length === 0 && (
+        <p>{text.value.trim() ? 'No matching projects' : 'No recent projects'}</p>
+      )}
+      <ListView list={projects} label="Recent projects" hasField onChoose={openRecent}>
+        {(path) => (
+          <>
+            <span>{basename(path)}</span>
+            <small>{path}</small>
+          </>
+        )}
+      </ListView>
+    </section>
+  );
+}
+
+async function clearRecent(): Promise<void> {
+  const isMeant = await confirmWithRemember(
+    'Clear recent workspaces',
+    'Clear all recent workspaces?',
+    'clear_recent_workspaces',
+  );
+  if (!isMeant) return;
+  const answer = await desktopIDE.clearRecentWorkspaces();
+  if (report(answer, { done: 'Recent workspaces cleared', failed: 'Unable to clear recent workspaces' })) {
+    await loadRecentWorkspaces();
+  }
+}
