@@ -14,6 +14,16 @@ import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vites
 import type { WorkspaceTreeNode } from '../channels.ts';
 import { type FolderFiles, followFolder } from './folder-files.ts';
 
+const limit = vi.hoisted(() => ({ isReached: false }));
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>();
+  const watch = (...question: Parameters<typeof fs.watch>) => {
+    if (limit.isReached) throw Object.assign(new Error('No more watches'), { code: 'ENOSPC' });
+    return fs.watch(...question);
+  };
+  return { ...fs, watch };
+});
+
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'folder-files-')));
 afterAll(() => rmSync(home, { recursive: true }));
 
@@ -121,5 +131,19 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
       expect(tree.flatMap(({ children = [] }) => children)).toHaveLength(10_000);
     }, 10_000);
     expect(pieces).toBeLessThan(20);
+  });
+
+  it('reads again when asked to where the system tells nothing', async () => {
+    write('a/b');
+    await follow();
+    expect(files.readUnheard()).toBe(false);
+    files.close();
+    limit.isReached = true;
+    await follow();
+    write('a/c');
+    expect(files.readUnheard()).toBe(true);
+    await vi.waitFor(() => expect(shortened(told.listings)).toEqual(['a']));
+    expect(await tree()).toBe('a[b c]');
+    limit.isReached = false;
   });
 });

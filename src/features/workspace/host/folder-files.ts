@@ -95,7 +95,7 @@ export function followFolder(
   function read(folder: string): Promise<readonly Entry[] | undefined> {
     const entries = readEntries(folder)
       .catch(() => undefined)
-      .finally(() => reading.delete(folder));
+      .finally(() => reading.get(folder) === entries && reading.delete(folder));
     reading.set(folder, entries);
     return entries;
   }
@@ -118,10 +118,12 @@ export function followFolder(
       const next: string[] = [];
       await eachOf(level.length ? level : built.splice(0), async (folder) => {
         isCut ||= names >= MOST_NAMES;
-        if (isCut || isClosed) return;
+        if (names >= MOST_NAMES || isClosed) return;
         if (!hearsBelow || folder === root) listen(folder);
-        const entries = known.get(folder)?.entries ?? (await read(folder));
-        if (!entries) return;
+        const found = known.has(folder) ? undefined : await read(folder);
+        // Who has opened it meanwhile may have read it later.
+        const entries = known.get(folder)?.entries ?? found;
+        if (!entries || isClosed) return;
         keep(folder, entries, true);
         for (const path of listedFolders(folder, entries)) {
           (BUILT.has(basename(path)) ? built : next).push(path);
@@ -226,14 +228,11 @@ export function followFolder(
       while (folder && !known.has(folder)) folder = dirname(folder) === folder ? undefined : dirname(folder);
       hearing.touch(folder);
     },
-    readAgain() {
-      const all = [...known.keys()];
-      work(known.has(root) ? look(all, new Set(all)) : begin());
-    },
+    readAgain: () => work(look([...known.keys()]).then(begin)),
     readUnheard() {
       if (!hearing.isDeaf && !isRemote) return false;
       // What was opened by hand may be on screen.
-      work(look([...opened]).then(() => look([...known.keys()])));
+      if (!jobs.size) work(look([...opened]).then(() => look([...known.keys()])));
       return true;
     },
     close() {

@@ -25,7 +25,7 @@ export function followOpenFolder(): void {
 function follow(root: string): FolderFiles {
   let git = false;
   const files = followFolder(root, (change) => {
-    if (change.listings.includes(root) && findGitFolder(root) !== repository.place) followAnew();
+    if (change.folders.includes(root) && findGitFolder(root) !== repository.place) followAnew();
     if (git || change.folders.length) for (const run of followers) run({ root, ...change, git });
     git = false;
   });

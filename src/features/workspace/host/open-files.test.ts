@@ -1,0 +1,44 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+import type { FilesChange } from '../channels.ts';
+
+test('files and repository are told of together, whichever folder is open', async () => {
+  const host = await openHost({ files: { 'w/a': 'a', 'other/b': 'b' } });
+  const window = await host.openWindow(async () => ({}));
+  const told: FilesChange[] = [];
+  window.desktopIDE.onFilesChanged((change) => told.push(change));
+  const [root, other] = ['w', 'other'].map((name) => join(host.home.folder, name)) as [string, string];
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], {
+      cwd: root,
+      stdio: 'pipe',
+    });
+  const expectChange = async (act: () => unknown, change: Partial<FilesChange>) => {
+    told.length = 0;
+    act();
+    await vi.waitFor(() => expect(told).toContainEqual(expect.objectContaining(change)), 5000);
+  };
+
+  await window.desktopIDE.openWorkspace({ folderPath: root });
+  await window.desktopIDE.listFolderTree(root);
+  await expectChange(() => git('init'), { root, listings: [root], git: true });
+  await expectChange(() => writeFileSync(join(root, 'a'), 'b'), {
+    folders: [root],
+    listings: [],
+    git: false,
+  });
+  await expectChange(() => git('add', '.'), { git: true });
+  await expectChange(() => git('commit', '-m', 'one'), { git: true });
+  await expectChange(() => rmSync(join(root, '.git'), { recursive: true }), { git: true });
+  await expectChange(() => git('init'), { git: true });
+  await expectChange(() => git('add', '.'), { git: true });
+
+  await window.desktopIDE.openWorkspace({ folderPath: other });
+  await window.desktopIDE.listFolderTree(other);
+  mkdirSync(join(root, 'unseen'));
+  await expectChange(() => mkdirSync(join(other, 'c')), { root: other, listings: [other], git: false });
+  expect(told.every((change) => change.root === other)).toBe(true);
+});
