@@ -31,6 +31,10 @@ test('a pasted path is taken as it is, a wrong one says so, Escape takes nothing
   await path.fill(join(home.folder, 'nowhere'));
   await path.press('Enter');
   await page.getByText('There is no "nowhere" here.').waitFor();
+  await path.press('End');
+  await path.fill(`${home.folder}/`);
+  await path.pressSequentially(join(home.folder, 'projects'));
+  expect(await path.inputValue()).toBe(join(home.folder, 'projects'));
   await path.fill(`"${join(home.folder, 'projects')}"`);
   await path.press('Enter');
   expect(await first).toEqual({ ok: true, folderPath: join(home.folder, 'projects') });

@@ -77,7 +77,10 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   const write = (entry: Entry | undefined) => {
     if (entry) text.value = folder + entry.name;
   };
-  const type = (value: string) => {
+  const type = (written: string) => {
+    // Whoever types a whole path behind the folder that stands there means that path.
+    const behind = written.startsWith(folder) ? written.slice(folder.length) : '';
+    const value = /^(?:[/~]|[a-z]:\\)/i.test(behind) ? behind : written;
     text.value = value;
     list.go(-1);
     const cut = value.length - nameIn(value, separator).length;
