@@ -246,6 +246,16 @@ describe('keys', () => {
     expect(await seen()).toEqual(chords.map(([chord, , inField]) => [chord, inField]));
   });
 
+  test('over a picker only the chords act that lead to another one', async () => {
+    await page.evaluate(() => void frame.openDialog(() => 'Files', { kind: 'window' }));
+    await page.keyboard.press('Control+p');
+    expect(await ran(), 'behind a dialog nothing moves').toEqual([]);
+    await page.getByText('Files').evaluate((body) => body.setAttribute('data-picker', ''));
+    await page.keyboard.press('Control+p');
+    await page.keyboard.press('Control+s');
+    expect(await ran()).toEqual(['quick-open']);
+  });
+
   test('Ctrl+B hides the side bar, but not from within a field', async () => {
     await page.keyboard.press('Control+b');
     expect(await page.locator('.sidebar').isVisible()).toBe(false);

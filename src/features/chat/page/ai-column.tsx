@@ -1,14 +1,11 @@
 /** The AI column: what the chat is about, the chat, and the composer at its foot. */
 import './chat.css';
-import { signal } from '@preact/signals';
 import { Brain, Crosshair, FileCode2, Files, type LucideIcon, Scissors, X } from 'lucide-preact';
-import type { ComponentType } from 'preact';
 import { useLayoutEffect, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { Composer } from '../../composer/page/composer-view.tsx';
 import { activeDocument, documents } from '../../editor/page/documents.ts';
 import { editors } from '../../editor/page/editors.ts';
-import { settings } from '../../preferences/page/settings.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
 import { activeChat, latestTurn } from './chats.ts';
@@ -16,20 +13,11 @@ import { AgentQuestion, isAsking } from './question.tsx';
 import { Transcript } from './transcript-view.tsx';
 import { followTurn, type Turn } from './turn.ts';
 
-/** What stands in the header in place of the chat's title: the tabs of all chats. */
-export const chatTabs = signal<ComponentType | null>(null);
-/** Buttons of the header, from left to right. */
-export const headerButtons = signal<readonly ComponentType[]>([]);
-
 export function AiColumn() {
-  const Tabs = settings.value.uiPreferences.showAgentTitleBarInLayout ? chatTabs.value : null;
   return (
     <>
       <header class="column-header">
-        {Tabs ? <Tabs /> : <h2>{activeChat.value.title}</h2>}
-        {headerButtons.value.map((Button, at) => (
-          <Button key={at} />
-        ))}
+        <h2>{activeChat.value.title}</h2>
         <CurrentContext />
         <IconButton
           icon={X}

@@ -19,7 +19,7 @@ function runChord(event: KeyboardEvent, isFirst: boolean): boolean {
   return true;
 }
 
-const isQuestionOpen = () => document.querySelector(':modal:not([data-picker])') !== null;
+const isQuestionOpen = () => document.querySelector(':modal:not(:has([data-picker]))') !== null;
 
 const isMac = /mac/i.test(navigator.platform);
 
