@@ -88,6 +88,33 @@ test('the host answers another window while it lists them all', async () => {
   atMost('longest wait of another window meanwhile', longest, 100, 'ms');
 });
 
+test('other requests go on while a file of 50 MB is read and saved', async () => {
+  const filePath = join(small, 'small-long.txt');
+  writeFileSync(filePath, 'one line of a long log\n'.repeat(50e6 / 23));
+  await open(small);
+  const share = await median(5, () =>
+    app.page.evaluate(async (filePath) => {
+      let isDone = false;
+      const start = performance.now();
+      const copied = window.desktopIDE
+        .readFile(filePath)
+        .then(({ content }) => window.desktopIDE.saveFile({ filePath, content }))
+        .finally(() => {
+          isDone = true;
+        });
+      let longest = 0;
+      while (!isDone) {
+        const asked = performance.now();
+        await window.desktopIDE.getActiveWorkspace();
+        longest = Math.max(longest, performance.now() - asked);
+      }
+      await copied;
+      return longest / (performance.now() - start);
+    }, filePath),
+  );
+  atMost('longest wait of another request meanwhile, against the whole', share, 0.3);
+});
+
 test('the whole tree scrolls like a short one', async () => {
   const { tree = [] } = await app.page.evaluate((folder) => window.desktopIDE.listFolderTree(folder), large);
   const [first, ...others] = tree.map(({ fullPath, children = [] }) => [

@@ -17,6 +17,7 @@ import { populateGlobal } from 'vitest/runtime';
 import type { Connection } from '../src/bridge/connection.ts';
 import type { Bridge } from '../src/bridge/host/bridge.ts';
 import type { PageServer } from '../src/bridge/host/server.ts';
+import { read, type ToHost } from '../src/bridge/messages.ts';
 import type { DesktopIDE } from '../src/bridge/table.ts';
 import { type Home, makeHome } from './home.ts';
 
@@ -101,8 +102,8 @@ function openLine() {
   const closed: (() => void)[] = [];
   const end = (own: number): Connection => ({
     async send(text) {
-      const { kind, channel } = own === 1 ? JSON.parse(text) : {};
-      await (kind === 'request' ? asked(channel) : undefined);
+      const message = own === 1 ? read<ToHost>(text) : undefined;
+      await (message?.kind === 'request' ? asked(message.channel) : undefined);
       if (!isCut) for (const take of takers[1 - own]!) take(text);
     },
     onText: (take) => void takers[own]!.push(take),

@@ -78,7 +78,8 @@ test("a further window stands beside the first, closes alone, and the last word 
   await second.evaluate(() => window.desktopIDE.closeWindow());
   await eventually(() => workbenches().length === 1, 'the end of the second window');
   expect(await first.evaluate(() => 1 + 1)).toBe(2);
-  await first.evaluate(() => window.desktopIDE.quit());
+  // The page may be gone before it has said so.
+  await first.evaluate(() => window.desktopIDE.quit()).catch(() => {});
   expect(await app.host.ended).toBe(0);
 });
 

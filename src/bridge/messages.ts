@@ -1,6 +1,6 @@
 /**
- * The few forms of message that the two ends of the bridge exchange, as JSON. A long text in a push stands behind
- * it, on its own: a terminal's output comes by the megabyte.
+ * The few forms of message that the two ends of the bridge exchange, as JSON. A long text stands behind it, as it is:
+ * files and a terminal's output come by the megabyte.
  */
 import type { PushNote } from './channel.ts';
 
@@ -30,22 +30,41 @@ export type ToPage =
   | { readonly kind: 'question'; readonly id: number; readonly about: string; readonly payload?: unknown };
 
 const LONG_TEXT = 4096;
+/** How deep in a message a long text may lie: an answer holds drafts, by path, with their text. */
+const DEEPEST = 4;
 
-export function written(message: ToPage): string {
-  if (message.kind !== 'push' || typeof message.payload !== 'object') return JSON.stringify(message);
-  const long = Object.entries(message.payload ?? {}).find(
-    ([, value]) => typeof value === 'string' && value.length > LONG_TEXT,
-  );
-  if (!long) return JSON.stringify(message);
-  const [field, text] = long;
-  return `${JSON.stringify({ ...message, payload: { ...message.payload, [field]: '' }, field })}\n${text}`;
+type Fields = Readonly<Record<string, unknown>>;
+
+export function written(message: ToHost | ToPage): string {
+  const at = placeOfLongText(message as Fields, DEEPEST);
+  if (!at) return JSON.stringify(message);
+  const { rest, text } = takeOut(message as Fields, at);
+  return `${JSON.stringify({ ...rest, at })}\n${text}`;
 }
 
-export function read(text: string): ToPage {
+export function read<M extends ToHost | ToPage>(written: string): M {
   // JSON itself holds no line break.
-  const end = text.indexOf('\n');
-  if (end < 0) return JSON.parse(text);
-  const { field, ...message } = JSON.parse(text.slice(0, end));
-  message.payload[field] = text.slice(end + 1);
+  const end = written.indexOf('\n');
+  if (end < 0) return JSON.parse(written);
+  const { at, ...message } = JSON.parse(written.slice(0, end));
+  const holder = at.slice(0, -1).reduce((fields: Fields, name: string) => fields[name], message);
+  holder[at.at(-1)] = written.slice(end + 1);
   return message;
+}
+
+/** The names that lead to the first long text; it must survive the way without JSON's escapes. */
+function placeOfLongText(fields: Fields, depth: number): string[] | undefined {
+  for (const [name, value] of Object.entries(fields)) {
+    if (typeof value === 'string' && value.length > LONG_TEXT && value.isWellFormed()) return [name];
+    if (typeof value !== 'object' || !value || Array.isArray(value) || depth === 1) continue;
+    const below = placeOfLongText(value as Fields, depth - 1);
+    if (below) return [name, ...below];
+  }
+  return undefined;
+}
+
+function takeOut(fields: Fields, [name = '', ...below]: readonly string[]): { rest: Fields; text: string } {
+  if (!below.length) return { rest: { ...fields, [name]: '' }, text: fields[name] as string };
+  const { rest, text } = takeOut(fields[name] as Fields, below);
+  return { rest: { ...fields, [name]: rest }, text };
 }

@@ -5,7 +5,7 @@
 import { sanitizeUserFacingMessage } from '../../features/messages/messages.ts';
 import type { Answer, PushChannel, PushNote, RequestChannel, SendChannel } from '../channel.ts';
 import type { Connection } from '../connection.ts';
-import { type ToHost, type ToPage, written } from '../messages.ts';
+import { read, type ToHost, type ToPage, written } from '../messages.ts';
 
 /** One loaded workbench page. A reload ends it and opens another. */
 export interface PageWindow {
@@ -115,7 +115,7 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
     connect(connection, desktopWindow) {
       const page = new ConnectedPage(++lastId, desktopWindow, connection);
       open.add(page);
-      connection.onText((text) => take(page, JSON.parse(text) as ToHost));
+      connection.onText((text) => take(page, read(text)));
       connection.onClosed(() => {
         open.delete(page);
         page.end();
@@ -149,7 +149,9 @@ class ConnectedPage implements PageWindow {
   }
 
   send(message: ToPage): void {
-    if (this.isOpen) this.#connection.send(written(message));
+    // An answer may pass another; what the page is told stays in order.
+    const lane = message.kind === 'push' ? message.kind : undefined;
+    if (this.isOpen) this.#connection.send(written(message), lane);
   }
 
   /** Sends a message that the page settles, and gives back what it settles it with. */

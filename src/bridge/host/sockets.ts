@@ -1,14 +1,14 @@
 /** Lets the workbench's pages reach the bridge over WebSockets. */
 import type { WebSocket } from 'ws';
 import type { Connection } from '../connection.ts';
+import { inPieces } from '../pieces.ts';
 import type { Bridge } from './bridge.ts';
 import type { PageServer } from './server.ts';
 
 export function acceptPages(server: PageServer, bridge: Bridge): void {
   // Loads while the first window opens.
   const sockets = import('ws').then(
-    ({ WebSocketServer }) =>
-      new WebSocketServer({ noServer: true, maxPayload: 256 * 1024 * 1024, perMessageDeflate: false }),
+    ({ WebSocketServer }) => new WebSocketServer({ noServer: true, perMessageDeflate: false }),
   );
   server.onSocket(async (request, socket, head) => {
     const name = new URLSearchParams(request.url?.split('?')[1]).get('window');
@@ -19,10 +19,8 @@ export function acceptPages(server: PageServer, bridge: Bridge): void {
 }
 
 function connectionOf(socket: WebSocket): Connection {
+  const { hear, ...ends } = inPieces((frame) => socket.send(frame));
   socket.on('error', () => socket.terminate());
-  return {
-    send: (text) => socket.send(text),
-    onText: (take) => void socket.on('message', (data) => take(String(data))),
-    onClosed: (run) => void socket.on('close', run),
-  };
+  socket.on('message', (data) => hear(String(data)));
+  return { ...ends, onClosed: (run) => void socket.on('close', run) };
 }

@@ -6,7 +6,7 @@ import { signal } from '@preact/signals';
 import { type Channel, type PushNote, shaped } from '../channel.ts';
 import { type DevLogEntry, devLogEntry } from '../channels.ts';
 import type { Connection } from '../connection.ts';
-import { read, type ToHost, type ToPage } from '../messages.ts';
+import { read, type ToHost, type ToPage, written } from '../messages.ts';
 import { type DesktopIDE, table } from '../table.ts';
 
 type Listener = (payload: unknown, note: PushNote) => unknown;
@@ -36,7 +36,8 @@ export function connectHost(host: Connection): void {
   });
 }
 
-const post = (message: ToHost): void => connection?.send(JSON.stringify(message));
+/** What belongs to one channel reaches the host in its order. */
+const post = (message: ToHost, channel?: string): void => connection?.send(written(message), channel);
 
 function take(message: ToPage): void {
   if (message.kind === 'answer') settle(message.id)?.resolve(message.answer as never);
@@ -100,10 +101,10 @@ export async function invoke(channel: string, payload?: unknown, signal?: AbortS
       signal?.throwIfAborted();
       const id = ++lastId;
       waiting.set(id, { resolve, reject });
-      post({ kind: 'request', id, channel, payload });
+      post({ kind: 'request', id, channel, payload }, channel);
       giveUp = () => {
         waiting.delete(id);
-        post({ kind: 'given up', id });
+        post({ kind: 'given up', id }, channel);
         reject(signal?.reason);
       };
       signal?.addEventListener('abort', giveUp);
@@ -147,7 +148,7 @@ function methodOf(channel: Channel) {
     return (payload?: unknown, signal?: AbortSignal) => invoke(name, shaped(shape, payload), signal);
   }
   if (channel.kind === 'push') return (listener: unknown) => listen(name, shape, listener);
-  return (payload?: unknown) => post({ kind: 'send', channel: name, payload: shaped(shape, payload) });
+  return (payload?: unknown) => post({ kind: 'send', channel: name, payload: shaped(shape, payload) }, name);
 }
 
 /** What the page can ask of the host. */

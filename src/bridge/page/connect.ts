@@ -1,5 +1,6 @@
 /** Connects this page to its host, before anything else of the page runs. */
 import type { Connection } from '../connection.ts';
+import { inPieces } from '../pieces.ts';
 import { connectHost, desktopIDE } from './bridge.ts';
 
 const KEY = 'kuv_ide_workbench_key';
@@ -24,21 +25,19 @@ function openSocket(): Connection {
   const key = workbenchKey();
   const socket = new WebSocket(`ws://${location.host}/bridge${location.search}`, key || []);
   const unsent: string[] = [];
+  const { hear, ...ends } = inPieces((frame) => {
+    if (socket.readyState === WebSocket.CONNECTING) unsent.push(frame);
+    else if (socket.readyState === WebSocket.OPEN) socket.send(frame);
+  });
   let hasOpened = false;
   socket.addEventListener('open', () => {
     hasOpened = true;
-    for (const text of unsent.splice(0)) socket.send(text);
+    for (const frame of unsent.splice(0)) socket.send(frame);
   });
+  socket.addEventListener('message', (event) => hear(event.data));
   socket.addEventListener('close', () => {
     // The server says there what this address is.
     if (!hasOpened) location.replace('/open/');
   });
-  return {
-    send(text) {
-      if (socket.readyState === WebSocket.CONNECTING) unsent.push(text);
-      else if (socket.readyState === WebSocket.OPEN) socket.send(text);
-    },
-    onText: (take) => socket.addEventListener('message', (event) => take(event.data)),
-    onClosed: (run) => socket.addEventListener('close', run),
-  };
+  return { ...ends, onClosed: (run) => socket.addEventListener('close', run) };
 }
