@@ -104,8 +104,8 @@ test('open folders outlast a new listing and a reload of the page, and a switch 
   await row('src').click();
   await row('deep').click();
   renameSync(join(shop, 'file2'), join(shop, 'file3'));
-  await app.page.getByRole('button', { name: 'Refresh' }).click();
   await expect.poll(rows).toBe('src deep er cart.ts file10 file3 README.md');
+  await app.page.getByRole('button', { name: 'Refresh' }).click();
   await app.page.reload();
   await expect.poll(rows).toBe('src deep er cart.ts file10 file3 README.md');
   await openFolder(join(shop, 'src'));

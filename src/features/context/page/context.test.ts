@@ -151,6 +151,8 @@ describe('a mention', () => {
       'open',
       'meant',
     ]);
+    await openFolder({ 'a/index.js': 'other', '.cache/b/index.js': 'meant' });
+    expect(await pathsFor('Hello @.cache/b/index.js')).toEqual(['.cache/b/index.js']);
   });
 
   it('of a kind of context sets its fields', async () => {

@@ -1,5 +1,6 @@
 /** Adds to the context what the prompt points at with "@". */
 
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.ts';
 import { findWorkspaceDirectory } from '../../composer/mentions.ts';
 import { mentionsOf, workspaceFiles, workspaceFolders } from '../../composer/page/mentions.ts';
@@ -52,7 +53,8 @@ export async function addMentions(draft: Draft): Promise<void> {
     // The menu writes whole paths; a sentence may go on right behind one.
     const whole = path.replace(/[.,;:!?]+$/, '');
     const exact = joinWorkspacePath(folder.peek(), whole);
-    const isThere = workspaceFiles.peek().some((file) => file.fullPath === exact);
+    // Not every file is in the list of names.
+    const { mtimeMs: isThere } = await desktopIDE.getFileTime(exact);
     await draft.addFiles([isThere ? exact : targetOf(`@${path}`)]);
   }
   if (has('symbol')) await addSymbols(draft, symbols);

@@ -11,6 +11,9 @@ import { folder } from './folder.ts';
 const tree = signal<Tree>([]);
 export const latestTree: ReadonlySignal<Tree> = tree;
 
+/** The folder of which it was said last that its list is cut. */
+let cutFolder = '';
+
 /** The question whose answer is, or will be, up to date. */
 let asked: Promise<void> | undefined;
 
@@ -26,7 +29,10 @@ async function ask(): Promise<void> {
   if (folder.peek() !== root) return;
   if (answer.ok) tree.value = answer.tree;
   if (!answer.isComplete) asked = undefined;
-  if (answer.isCut) showStatus('This folder has more files than can be offered by name');
+  if (answer.isCut && cutFolder !== root) {
+    cutFolder = root;
+    showStatus('This folder is so large that not all of its files are offered by name', 8_000);
+  }
 }
 
 desktopIDE.onFilesChanged(({ listings }) => {
