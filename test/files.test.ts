@@ -98,6 +98,12 @@ test('one key leads from the text to the agent, one to the files, and each back 
     await keyboard.press(key);
     await expect.poll(focused).toBe(place);
   }
+
+  // a part that is hidden gives the keyboard back
+  await keyboard.press('Control+`');
+  await expect.poll(focused).toBe('Terminal input');
+  await keyboard.press('Control+`');
+  await expect.poll(focused).toBe(text);
 });
 
 test('open folders outlast a new listing and a reload of the page, and a switch closes them', async () => {

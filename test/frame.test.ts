@@ -130,11 +130,16 @@ describe('columns and panel', () => {
     expect(await width('.assistant')).toBe(380);
   });
 
-  test('the AI column gives way to the code before it covers any', async () => {
+  test('the AI column gives way to the code, first in width, then when somebody works there', async () => {
     await openAssistant();
     await page.setViewportSize({ width: 1040, height: 800 });
     await expect.poll(() => width('.assistant')).toBe(300);
     expect(await width('.editor-area')).toBe(1040 - 372 - 300);
+    await page.setViewportSize({ width: 860, height: 800 });
+    await expect.poll(() => width('.editor-area')).toBe(860 - 372);
+    expect(await page.locator('.assistant').isVisible()).toBe(true);
+    await page.locator('.editor-area button').first().focus();
+    expect(await page.locator('.assistant').isVisible()).toBe(false);
   });
 
   test('a panel beside the editors is pulled wider by its edge and leaves the editor its part', async () => {

@@ -1,9 +1,9 @@
 import { activeDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
+import { goThereOrBack } from '../../workbench/page/focus.ts';
 import { assistantOpen } from '../../workbench/page/layout.ts';
 import { addOverlay, addWelcomeNote } from '../../workbench/page/places.ts';
-import { goThereOrBack } from '../../workbench/page/there-and-back.ts';
 import { openComposer, promptText, setMode } from './composer.ts';
 import { ImagePreview } from './image-preview.tsx';
 import { toggleModeMenu } from './mode-picker.tsx';

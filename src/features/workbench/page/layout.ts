@@ -70,6 +70,11 @@ export const assistantCovers = computed(
   () => assistantFloats.value && besideSidebar.value - assistantWidth.now.value < LEAST_EDITOR_WIDTH,
 );
 
+// What it covers comes to the front as soon as the person works there.
+document.addEventListener('focusin', ({ target }) => {
+  if (assistantCovers.peek() && (target as Element).closest('.editor-area')) setAssistantPanelOpen(false);
+});
+
 window.addEventListener('resize', () => {
   windowSize.value = { width: window.innerWidth, height: window.innerHeight };
 });
