@@ -40,12 +40,16 @@ export interface Host {
   kill(): void;
 }
 
+type Asked = (channel: string, how: { lane: string | undefined; length: number }) => Promise<void> | void;
+
 export interface OpenWindow {
   readonly desktopIDE: DesktopIDE;
-  /** The page is gone from one moment to the next, as when it is loaded again. */
+  /** The line is cut, from one moment to the next; the page goes on without its host. */
   close(): void;
-  /** Runs when the page asks the host for something, by the channel's name; the question waits for its end. */
-  onAsked(run: (channel: string) => Promise<void> | void): void;
+  /** The page itself is gone, as when it is loaded again: whatever of it still runs reaches nobody. */
+  kill(): void;
+  /** Runs when the page says something to the host, by the channel's name; it arrives once this has ended. */
+  onAsked(run: Asked): void;
 }
 
 // Nobody answers at this address.
@@ -82,11 +86,11 @@ export async function openHost({ files, home = makeHome(files), env }: HostOptio
     async openWindow(load) {
       vi.resetModules();
       const { connectHost, desktopIDE } = await import('../src/bridge/page/bridge.ts');
-      const { ends, cut, hold } = openLine();
+      const { ends, cut, vanish, hold } = openLine();
       cuts.add(cut);
       bridge.connect(ends[0]);
       connectHost(ends[1]);
-      return { ...(await load()), desktopIDE, close: cut, onAsked: hold };
+      return { ...(await load()), desktopIDE, close: cut, kill: vanish, onAsked: hold };
     },
     kill() {
       for (const cut of cuts) cut();
@@ -97,26 +101,31 @@ export async function openHost({ files, home = makeHome(files), env }: HostOptio
 /** What is sent arrives a moment later, like on any line; the clock has no part in it, so that tests may stop it. */
 function openLine() {
   let isCut = false;
-  let asked: (channel: string) => Promise<void> | void = () => {};
+  let asked: Asked = () => {};
   const takers: ((text: string) => void)[][] = [[], []];
-  const closed: (() => void)[] = [];
-  const end = (own: number): Connection => ({
-    async send(text) {
+  const closed: (() => void)[][] = [[], []];
+  const endOf = (own: number): Connection => ({
+    async send(text, lane) {
       const message = own === 1 ? read<ToHost>(text) : undefined;
-      await (message?.kind === 'request' ? asked(message.channel) : undefined);
+      const channel = message && 'channel' in message ? message.channel : '';
+      await (message && asked(channel, { lane, length: text.length }));
       if (!isCut) for (const take of takers[1 - own]!) take(text);
     },
     onText: (take) => void takers[own]!.push(take),
-    onClosed: (run) => void closed.push(run),
+    onClosed: (run) => void closed[own]!.push(run),
   });
-  const cut = () => {
+  const end = (own: number) => {
     isCut = true;
-    for (const run of closed.splice(0)) run();
+    for (const run of closed[own]!.splice(0)) run();
   };
   return {
-    ends: [end(0), end(1)] as const,
-    cut,
-    hold: (run: typeof asked) => {
+    ends: [endOf(0), endOf(1)] as const,
+    cut() {
+      end(0);
+      end(1);
+    },
+    vanish: () => end(0),
+    hold: (run: Asked) => {
       asked = run;
     },
   };

@@ -24,6 +24,8 @@ export interface RequestChannel<P, A> {
   readonly kind: 'request';
   readonly name: string;
   readonly shape: Shape;
+  /** Requests of one lane reach the host in the order in which they were made; else each channel has its own. */
+  readonly lane?: string | undefined;
   readonly [payload]?: P;
   readonly [answer]?: A;
 }
@@ -50,10 +52,12 @@ export type Channel = RequestChannel<any, any> | SendChannel<any> | PushChannel<
 export const request = <P = void, A = object>(
   name: string,
   shape: Shape = 'nothing',
+  { lane }: { readonly lane?: string } = {},
 ): RequestChannel<P, A> => ({
   kind: 'request',
   name,
   shape,
+  lane,
 });
 
 export const send = <P = void>(name: string, shape: Shape = 'nothing'): SendChannel<P> => ({

@@ -12,7 +12,7 @@ import { type DesktopIDE, table } from '../table.ts';
 type Listener = (payload: unknown, note: PushNote) => unknown;
 
 const channels: Channel[] = Object.values(table);
-const requestNames = new Set(channels.filter((c) => c.kind === 'request').map((c) => c.name));
+const requests = new Map(channels.flatMap((c) => (c.kind === 'request' ? [[c.name, c] as const] : [])));
 /** Failures of these are no news: they report failures themselves. */
 const UNLOGGED = new Set(['ide:report-renderer-error', 'ide:test-sentry', 'ide:test-backend-sentry']);
 
@@ -36,8 +36,9 @@ export function connectHost(host: Connection): void {
   });
 }
 
-/** What belongs to one channel reaches the host in its order. */
-const post = (message: ToHost, channel?: string): void => connection?.send(written(message), channel);
+/** What belongs to one channel, or to channels of one lane, reaches the host in its order. */
+const post = (message: ToHost, channel = ''): void =>
+  connection?.send(written(message), requests.get(channel)?.lane ?? (channel || undefined));
 
 function take(message: ToPage): void {
   if (message.kind === 'answer') settle(message.id)?.resolve(message.answer as never);
@@ -87,7 +88,7 @@ function writeToDevLog(entry: DevLogEntry): void {
 
 /** Asks the host. Failures also go to the developer log; a channel off the table never leaves the page. */
 export async function invoke(channel: string, payload?: unknown, signal?: AbortSignal): Promise<unknown> {
-  if (!requestNames.has(channel)) {
+  if (!requests.has(channel)) {
     const message = channel
       ? 'This request is not on the list of what the page may ask.'
       : 'Empty IPC channel.';

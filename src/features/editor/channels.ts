@@ -1,9 +1,14 @@
 /** What the page may ask about the drafts of unsaved text. */
 import { request, send } from '../../bridge/channel.ts';
-import type { DraftSnapshot, DraftSync } from './drafts.ts';
+import type { DraftChange, DraftSnapshot, DraftSync } from './drafts.ts';
+
+/** The host hears of a text's saves and drafts in their order, however long they are. */
+const lane = 'typed text';
 
 export const editorChannels = {
-  monacoDraftsSync: request<DraftSync>('ide:monaco-drafts-sync', 'or empty'),
+  monacoDraftsSync: request<DraftSync>('ide:monaco-drafts-sync', 'or empty', { lane }),
+  /** Goes on with a long text; not `isKnown` when the host has none that the changes could belong to. */
+  changeDraft: request<DraftChange, { isKnown: boolean }>('ide:change-draft', 'as is', { lane }),
   /**
    * The drafts of the open folder that no other open window holds, or that of one file in it. They belong to the
    * asking window from now on.

@@ -20,8 +20,10 @@ export interface EditorDraftEntry {
   readonly eol?: string;
   /** The page that holds the text, or held it last. */
   readonly window?: string;
-  /** The path by which the page knows the file, where a link leads there; the name of an untitled text. */
+  /** The path by which the page knows the file, where a link leads out of the folder. */
   readonly path?: string;
+  /** Of an untitled text that has one. */
+  readonly name?: string;
   /** What further windows have typed into the same file. */
   readonly others?: readonly EditorDraftEntry[];
 }
@@ -38,9 +40,50 @@ export type DraftSync = Readonly<
     string,
     { readonly value: string; readonly language?: string; readonly savedMs?: number } & Pick<
       EditorDraftEntry,
-      'base' | 'encoding' | 'eol' | 'window' | 'path'
+      'base' | 'encoding' | 'eol' | 'window' | 'name'
     >
   >
 >;
+
+/** Longer texts lie in files of their own, and only what changes in them travels. */
+export const LONG_TEXT = 1_000_000;
+
+/** A stretch of `length` characters, from `at` on, that gave way to another text. */
+export interface TextChange {
+  readonly at: number;
+  readonly length: number;
+  readonly text: string;
+}
+
+/** What has changed in a long text since its window last told of it. */
+export interface DraftChange extends Omit<DraftSync[string], 'value'> {
+  readonly path: string;
+  readonly changes: readonly TextChange[];
+  /** Of the whole text after them. */
+  readonly length: number;
+}
+
+/** A text after changes that were made one after another. */
+export function withChanges(text: string, changes: readonly TextChange[]): string {
+  // Cutting up one long text again and again would copy it each time.
+  let pieces = [text];
+  for (const { at, length, text: put } of changes) {
+    const next: string[] = [];
+    let start = 0;
+    let isPut = false;
+    for (const piece of pieces) {
+      const end = start + piece.length;
+      if (start < at) next.push(piece.slice(0, at - start));
+      if (!isPut && end >= at) {
+        next.push(put);
+        isPut = true;
+      }
+      if (end > at + length) next.push(piece.slice(Math.max(0, at + length - start)));
+      start = end;
+    }
+    pieces = isPut ? next.filter(Boolean) : [...next, put];
+  }
+  return pieces.join('');
+}
 
 export const isUntitledPath = (path: string): boolean => path.startsWith('untitled://');

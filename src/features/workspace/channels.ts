@@ -88,7 +88,7 @@ export const fileChannels = {
   /** Reads folders again; by default only those whose changes the system does not tell. */
   lookForChanges: send<{ everywhere?: boolean }>('ide:look-for-changes', 'or empty'),
   readFile: request<string, ReadFileResult>('ide:read-file', 'as is'),
-  saveFile: request<SaveFileRequest, SaveFileResult>('ide:save-file', 'as is'),
+  saveFile: request<SaveFileRequest, SaveFileResult>('ide:save-file', 'as is', { lane: 'typed text' }),
   /** When a file was last changed; 0 where there is none. */
   getFileTime: request<string, { mtimeMs: number }>('ide:get-file-time', 'as is'),
   createEntry: request<CreateEntryRequest, { fullPath: string }>('ide:create-entry', 'as is'),

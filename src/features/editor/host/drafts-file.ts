@@ -1,16 +1,17 @@
-/** One file of drafts, `{ version, savedAt, files }`. Texts above 1 MB lie beside it, each in a file of its own. */
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+/**
+ * One file of drafts, `{ version, savedAt, files }`. Long texts lie beside it, each in a file of its own, with another
+ * one that takes up what changes in them.
+ */
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isJsonObject } from '../../../json.ts';
 import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
-import { hashOf } from '../../workspace/host/text.ts';
-import type { EditorDraftEntry } from '../drafts.ts';
-
-const LONGEST_INSIDE = 1_000_000;
+import { type EditorDraftEntry, LONG_TEXT, type TextChange, withChanges } from '../drafts.ts';
 
 /** One window's text; the text of a long one is read when it is asked for. */
 export interface Draft extends Omit<EditorDraftEntry, 'others'> {
-  /** Names the file that holds the text. */
+  /** Names the files that hold the text. */
   readonly textFile?: string;
 }
 
@@ -24,6 +25,8 @@ export interface DraftsFile {
   readonly whole: (draft: Draft) => readonly [Draft] | readonly [];
   /** Fails, and changes nothing, when the disk does not take it. */
   write(drafts: Drafts): void;
+  /** Goes on with a long text; false when that does not give the length that is expected. Fails like `write`. */
+  append(draft: Draft, changes: readonly TextChange[], length: number): boolean;
 }
 
 export function openDraftsFile(path: string): DraftsFile {
@@ -33,17 +36,32 @@ export function openDraftsFile(path: string): DraftsFile {
   let drafts: Drafts = readDrafts(stored?.files);
   dropTextsExcept(drafts);
 
+  /** How long each long text is; those of an earlier start are counted when needed. */
+  const lengths = new Map<string, number>();
+  const fileOf = (textFile: string, ending: 'txt' | 'changes') => join(texts, `${textFile}.${ending}`);
+
   function dropTextsExcept(needed: Drafts): void {
     if (!existsSync(texts)) return;
     const names = new Set([...needed.values()].flat().map(({ textFile }) => textFile));
-    for (const name of readdirSync(texts)) if (!names.has(name)) rmSync(join(texts, name), { force: true });
+    for (const name of readdirSync(texts)) {
+      if (!names.has(name.replace(/\.\w+$/, ''))) rmSync(join(texts, name), { force: true });
+    }
   }
 
   function setApart(draft: Draft): Draft {
-    if (draft.value.length <= LONGEST_INSIDE) return draft;
-    const textFile = `${hashOf(draft.value)}.txt`;
-    if (!existsSync(join(texts, textFile))) atomicWriteUtf8FileSync(join(texts, textFile), draft.value);
+    const isApart = draft.textFile && existsSync(fileOf(draft.textFile, 'txt'));
+    if (isApart) return { ...draft, value: '' };
+    if (draft.value.length <= LONG_TEXT) return draft;
+    const textFile = randomUUID();
+    atomicWriteUtf8FileSync(fileOf(textFile, 'txt'), draft.value);
+    lengths.set(textFile, draft.value.length);
     return { ...draft, value: '', textFile };
+  }
+
+  function textIn(textFile: string): string {
+    const changes = fileOf(textFile, 'changes');
+    const text = readFileSync(fileOf(textFile, 'txt'), 'utf8');
+    return existsSync(changes) ? withChanges(text, readChanges(changes)) : text;
   }
 
   return {
@@ -55,8 +73,8 @@ export function openDraftsFile(path: string): DraftsFile {
     },
     whole({ textFile, ...draft }) {
       if (!textFile) return [draft];
-      const file = join(texts, textFile);
-      return existsSync(file) ? [{ ...draft, value: readFileSync(file, 'utf8') }] : [];
+      const isThere = existsSync(fileOf(textFile, 'txt'));
+      return isThere ? [{ ...draft, textFile, value: textIn(textFile) }] : [];
     },
     write(changed) {
       const next: Drafts = new Map(
@@ -72,7 +90,22 @@ export function openDraftsFile(path: string): DraftsFile {
       drafts = next;
       dropTextsExcept(next);
     },
+    append({ textFile }, changes, length) {
+      if (!textFile) return false;
+      const before = lengths.get(textFile) ?? textIn(textFile).length;
+      const after = changes.reduce((sum, change) => sum + change.text.length - change.length, before);
+      if (after !== length) return false;
+      appendFileSync(fileOf(textFile, 'changes'), `${JSON.stringify(changes)}\n`);
+      lengths.set(textFile, after);
+      return true;
+    },
   };
+}
+
+/** A kill may have left half a line at the end. */
+function readChanges(file: string): TextChange[] {
+  const lines = readFileSync(file, 'utf8').split('\n').slice(0, -1);
+  return lines.flatMap((line) => JSON.parse(line) as TextChange[]);
 }
 
 function readDrafts(files: unknown): Drafts {

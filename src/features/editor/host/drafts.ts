@@ -3,7 +3,7 @@
  * texts. A path's draft lies with the folder that was opened last around it, so it is found whichever folder is
  * opened next: the same, the one above or the one below.
  */
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
@@ -11,10 +11,11 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { destinationOf, entryPath } from '../../workspace/host/guard.ts';
-import { refusalFor } from '../../workspace/host/text.ts';
+import { hashAt, refusalFor } from '../../workspace/host/text.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
 import { type DraftSnapshot, type DraftSync, type EditorDraftEntry, isUntitledPath } from '../drafts.ts';
+import { fileText } from '../file-text.ts';
 import { type Draft, type Drafts, type DraftsFile, openDraftsFile } from './drafts-file.ts';
 
 export interface DraftsHost {
@@ -78,17 +79,27 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       const all = changed.get(file) ?? new Map(file.drafts);
       const others = (all.get(key) ?? []).filter((other) => (other.window ?? '') !== window);
       const isDropped = !draft.value.trim() && draft.base === undefined;
-      const named = isLinkedOut ? { ...draft, path } : draft;
-      changed.set(file, all.set(key, isDropped ? others : [entryOf(named), ...others]));
+      const entry = { ...entryOf(draft), ...(isLinkedOut && { path }) };
+      changed.set(file, all.set(key, isDropped ? others : [entry, ...others]));
     }
-    for (const [file, all] of changed) {
-      try {
-        file.write(all);
-      } catch (error) {
-        throw refusalFor(error, 'Quorvia');
-      }
-    }
+    for (const [file, all] of changed) inWords(() => file.write(all));
     return {};
+  });
+
+  bridge.handle(editorChannels.changeDraft, ({ changes, length, ...about }, from) => {
+    const { path, window = '', base } = about;
+    const { key, file, isLinkedOut } = placeOf(path);
+    const find = () => file?.drafts.get(key)?.find((draft) => draft.window === window);
+    // the first change is one of the file itself
+    if (file && !find() && base && hashAt(key) === base) {
+      pages.set(window, from);
+      const { text } = fileText(readFileSync(key, 'utf8'));
+      const entry = { ...entryOf({ ...about, value: text }), ...(isLinkedOut && { path }) };
+      inWords(() => file.write(new Map(file.drafts).set(key, [entry, ...(file.drafts.get(key) ?? [])])));
+    }
+    const draft = find();
+    if (!file || !draft || draft.base !== base) return { isKnown: false };
+    return { isKnown: inWords(() => file.append(draft, changes, length)) };
   });
 
   bridge.handle(editorChannels.monacoDraftsLoad, (request, from) => {
@@ -119,11 +130,12 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       snapshot[key] = { ...first, window };
       all.set(key, [snapshot[key], ...drafts.filter((draft) => !isFreeFor(from)(draft))]);
       for (const other of others) {
-        further.set(`untitled://${crypto.randomUUID()}`, [{ ...other, path: basename(key) }]);
+        further.set(`untitled://${crypto.randomUUID()}`, [{ ...other, name: basename(key) }]);
       }
     }
-    if (further.size > untitled.drafts.size) untitled.write(further);
-    if (Object.keys(snapshot).length) file.write(all);
+    // on a full disk all stays where it is, and can be read all the same
+    const isKept = further.size === untitled.drafts.size || tryWriting(untitled, further);
+    if (isKept && Object.keys(snapshot).length) tryWriting(file, all);
     return snapshot;
   }
 
@@ -139,16 +151,14 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     return { drafts };
   });
 
-  // The draft of the window that saved goes on from the saved text; any that is the same as the file ends.
-  onFileSaved(({ path, content, hash, by }) => {
+  // What the window that saved had sent before is older than the file now; of the others, the same text ends.
+  onFileSaved(({ path, content, by }) => {
     const { key, file } = placeOf(path);
     const drafts = file?.drafts.get(key);
     if (!file || !drafts) return;
     const isInFile = (draft: Draft) =>
       file.whole(draft).every(({ value, encoding }) => (encoding ? '\uFEFF' : '') + value === content);
-    const left = drafts
-      .filter((draft) => !isInFile(draft))
-      .map((draft) => (pageOf(draft) === by ? { ...draft, base: hash } : draft));
+    const left = drafts.filter((draft) => pageOf(draft) !== by && !isInFile(draft));
     tryWriting(file, new Map(file.drafts).set(key, left));
   });
 
@@ -175,7 +185,16 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
   };
 }
 
-function entryOf({ value, language, savedMs, window, base, encoding, eol, path }: DraftSync[string]): Draft {
+/** What the disk refuses is said to the person as it stands. */
+function inWords<T>(write: () => T): T {
+  try {
+    return write();
+  } catch (error) {
+    throw refusalFor(error, 'Quorvia');
+  }
+}
+
+function entryOf({ value, language, savedMs, window, base, encoding, eol, name }: DraftSync[string]): Draft {
   return {
     lang: typeof language === 'string' ? language : '',
     value,
@@ -184,7 +203,7 @@ function entryOf({ value, language, savedMs, window, base, encoding, eol, path }
     ...(encoding && { encoding }),
     ...(eol && { eol }),
     ...(window && { window }),
-    ...(path && { path }),
+    ...(name && { name }),
   };
 }
 

@@ -4,7 +4,7 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { basename } from '../../workspace/paths.ts';
-import { isUntitledPath } from '../drafts.ts';
+import { isUntitledPath, type TextChange } from '../drafts.ts';
 import { detectLanguage } from '../language.ts';
 
 /** What the editor's model gives a document in place of the plain string. */
@@ -58,6 +58,7 @@ export class OpenDocument {
   readonly #hasLostFile = signal(false);
   #holder: TextHolder = new PlainText('');
   #saved = { text: '', version: 0 };
+  #changes: readonly TextChange[] | undefined;
   #comparing: ReturnType<typeof setTimeout> | undefined;
 
   readonly #onEdited: (document: OpenDocument) => void;
@@ -120,14 +121,20 @@ export class OpenDocument {
 
   /** Puts another text in place; once a pane has shown the document, undo brings the earlier one back. */
   replace(text: string): void {
-    if (text !== this.read()) this.#holder.replace(text);
-    this.edited();
+    if (text !== this.read()) this.#put(text);
+    this.edited([]);
+  }
+
+  #put(text: string): void {
+    // the editor's model tells of each change by itself
+    if (this.#holder instanceof PlainText) this.#changes = undefined;
+    this.#holder.replace(text);
   }
 
   /** Takes over what is on disk now, text and baseline. */
   takeFromDisk(file: FileOnDisk): void {
     this.mark = file.mark;
-    if (file.text !== this.read()) this.#holder.replace(file.text);
+    if (file.text !== this.read()) this.#put(file.text);
     this.markSaved(this.snapshot(), file);
     this.#edits.value++;
   }
@@ -149,10 +156,12 @@ export class OpenDocument {
     this.rival = undefined;
     this.hasLostFile = false;
     this.#judge();
+    this.#changes = this.isDirty ? undefined : [];
   }
 
   /** Whoever changes the text in the editor's model says so here. */
-  edited(): void {
+  edited(changes: readonly TextChange[]): void {
+    this.#changes &&= [...this.#changes, ...changes];
     this.#edits.value++;
     this.#judge();
     this.#onEdited(this);
@@ -172,10 +181,21 @@ export class OpenDocument {
     this.#language.value = detectLanguage(name);
   }
 
+  /**
+   * What was changed since this was asked last, or since the text was as in the file; undefined when only the whole
+   * text tells. `isKnown`: whoever asks knows the text from now on.
+   */
+  takeChanges({ isKnown = true } = {}): readonly TextChange[] | undefined {
+    const changes = this.#changes;
+    this.#changes = isKnown ? [] : undefined;
+    return changes;
+  }
+
   /** Another file has taken its place; the text goes on as an untitled one. */
   loseFile(path: string): void {
     this.saveAs(path, this.name);
     this.#saved = { text: '', version: Number.NaN };
+    this.#changes = undefined;
     this.rival = undefined;
     this.hasLostFile = false;
     this.#judge();
@@ -184,7 +204,9 @@ export class OpenDocument {
   /** The editor's model takes the text over. */
   holdIn(holder: TextHolder): void {
     const wasDirty = this.#dirty.peek();
+    const { length } = this.#holder;
     this.#holder = holder;
+    if (holder.length !== length) this.#changes = undefined;
     // the saved text is what the model makes of it: opening a file never changes it
     if (!wasDirty) this.#saved = this.snapshot();
     else this.#saved = { text: this.#saved.text, version: Number.NaN };

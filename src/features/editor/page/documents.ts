@@ -182,6 +182,8 @@ function addDocument(
 function takeUp(document: OpenDocument, draft: EditorDraftEntry, file: FileNow | NoFile): void {
   document.eol ||= draft.eol ?? '';
   document.replace(draft.value);
+  // the host has it
+  document.takeChanges();
   document.hasLostFile = 'isMissing' in file && file.isMissing;
   if (!document.isDirty || ('hash' in file && file.hash === draft.base)) return;
   document.base = draft.base ?? 'unknown';
@@ -202,6 +204,7 @@ export function createUntitledFileTab(text = '', name = ''): OpenDocument {
   const document = new OpenDocument(`untitled://${number}`, text, name || `Untitled-${number}`, edited.tell);
   tabs.value = [...tabs.peek(), document];
   openTabInPane(document);
+  if (text) edited.tell(document);
   showStatus(`Created ${document.name}`);
   return document;
 }
@@ -402,7 +405,9 @@ export async function closeDocument(document: OpenDocument): Promise<boolean> {
   if (document.isDirty) {
     const answer = await askUnsaved(document.name);
     if (answer === 'cancel') return false;
-    if (answer === 'save' && !(await saveDocument(document))) {
+    // what is typed while it is saved goes with it
+    while (answer === 'save' && document.isDirty) {
+      if (await saveDocument(document)) continue;
       showNotSaved('Save failed', document);
       return false;
     }
@@ -421,11 +426,23 @@ function drop(...gone: OpenDocument[]): void {
   for (const document of gone) document.dispose();
 }
 
-/** The person has deleted a file or folder, its unsaved texts knowingly. */
-export function closeDeleted(path: string): void {
-  const gone = documentsUnder(path);
-  drop(...gone);
-  for (const document of gone) discarded.tell(document);
+/**
+ * Deletes a file or folder with its unsaved texts, which the person lets go at this moment: what is typed while it
+ * goes on stays. True when it is gone.
+ */
+export async function deleteWithTexts(path: string, run: () => Promise<boolean>): Promise<boolean> {
+  const known = documentsUnder(path).map((document) => [document, document.edits.peek()] as const);
+  if (!(await withoutSaving(path, run))) return false;
+  for (const [document, edits] of known) {
+    if (document.edits.peek() === edits) {
+      drop(document);
+      discarded.tell(document);
+    } else {
+      document.hasLostFile = true;
+      edited.tell(document);
+    }
+  }
+  return true;
 }
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */

@@ -7,7 +7,7 @@ import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
-import { type DraftSync, isUntitledPath } from '../drafts.ts';
+import { type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
@@ -26,13 +26,8 @@ import {
   takeDraftsWith,
 } from './documents.ts';
 
-/**
- * A short text is sent while typing goes on, as often as a twentieth of the time allows, at least every second; a
- * long one when typing pauses, or at last after half a minute.
- */
-const LONG_TEXT = 200_000;
-const PAUSE_MS = 1000;
-const LONGEST_WAIT_MS = 30_000;
+/** Texts are sent while typing goes on, as often as a twentieth of the time allows, at least this often. */
+const LONGEST_WAIT_MS = 800;
 /** What the host could not take is offered again. */
 const RETRY_MS = 3000;
 let soonMs = 20;
@@ -40,7 +35,6 @@ let soonMs = 20;
 /** Documents whose text has changed since their draft was sent. */
 const unsent = new Set<OpenDocument>();
 let timer: ReturnType<typeof setTimeout> | undefined;
-let waitingSince = 0;
 
 const problem = signal('');
 /** Why what is typed is not kept at the moment; empty while it is. */
@@ -50,12 +44,12 @@ export function installDrafts(): void {
   onEdited((document) => {
     hasLeave = false;
     unsent.add(document);
-    schedule(document.length);
+    schedule();
   });
   // the host may have heard of the text after it was saved
   onSaved((document) => {
     unsent.add(document);
-    schedule(0);
+    schedule();
   });
   onDiscarded((document) => void forget(draftPath(document)));
   onSavedAs((document) => void forget(untitledPath(document)));
@@ -77,14 +71,13 @@ export function installDrafts(): void {
   effect(() => {
     if (!hostIsThere.value) rescue();
   });
-  void takeUntitled().then(() => effect(() => void takeUp(folder.value).catch(() => {})));
+  void takeUntitled()
+    .catch(() => {})
+    .then(() => effect(() => void takeUp(folder.value).catch(() => {})));
 }
 
-function schedule(length: number): void {
-  if (timer && (length < LONG_TEXT || Date.now() - waitingSince > LONGEST_WAIT_MS)) return;
-  if (!timer) waitingSince = Date.now();
-  clearTimeout(timer);
-  timer = setTimeout(() => void syncDrafts(), length < LONG_TEXT ? soonMs : PAUSE_MS);
+function schedule(): void {
+  timer ??= setTimeout(() => void syncDrafts(), soonMs);
 }
 
 /** Under these names the host knows what this page holds; that of the files ends with each folder. */
@@ -100,37 +93,76 @@ const forget = (...paths: string[]) =>
     .monacoDraftsSync(Object.fromEntries(paths.map((path) => [path, { value: '', window: nameFor(path) }])))
     .catch(() => undefined);
 
+let sending: Promise<boolean> = Promise.resolve(true);
+
 /** Sends the drafts of what has changed since the last time; false when the host did not take them. */
-export async function syncDrafts(): Promise<boolean> {
+export function syncDrafts(): Promise<boolean> {
+  sending = sending.then(sendDrafts);
+  return sending;
+}
+
+/** At once, for a page that has no time left. */
+export async function sendDrafts(): Promise<boolean> {
   clearTimeout(timer);
   timer = undefined;
-  const changed = [...unsent];
+  // a closed one may have been saved since the host heard of it last
+  const changed = [...unsent].filter((each) => documents.peek().includes(each) || !each.isDirty);
   unsent.clear();
   if (!hostIsThere.peek()) rescue();
+  if (!changed.length) return true;
   const start = performance.now();
-  const drafts = draftsOf(changed.filter((document) => documents.peek().includes(document)));
-  if (!Object.keys(drafts).length) return true;
-  const answer = await desktopIDE.monacoDraftsSync(drafts).catch(() => undefined);
-  soonMs = Math.min(PAUSE_MS, Math.max(20, 20 * (performance.now() - start)));
-  problem.value = answer?.ok === false ? answer.message : '';
-  if (answer?.ok) return true;
-  for (const document of changed) unsent.add(document);
+  const isLong = (document: OpenDocument) => document.isDirty && document.length > LONG_TEXT;
+  const problems = await Promise.all([
+    sendWhole(changed.filter((document) => !isLong(document))),
+    ...changed.filter(isLong).map(sendChanges),
+  ]);
+  soonMs = Math.min(LONGEST_WAIT_MS, Math.max(20, 20 * (performance.now() - start)));
+  problem.value = problems.find(Boolean) ?? '';
+  if (problems.every((each) => each === '')) return true;
+  for (const document of changed) {
+    document.takeChanges({ isKnown: false });
+    unsent.add(document);
+  }
   timer ??= setTimeout(() => void syncDrafts(), RETRY_MS);
   return false;
+}
+
+/** Why the host did not take something; empty when it did, undefined when it has gone. */
+type Problem = string | undefined;
+
+async function sendWhole(changed: readonly OpenDocument[]): Promise<Problem> {
+  if (!changed.length) return '';
+  for (const document of changed) document.takeChanges();
+  const answer = await desktopIDE.monacoDraftsSync(draftsOf(changed)).catch(() => undefined);
+  return answer?.ok ? '' : answer?.message;
+}
+
+async function sendChanges(document: OpenDocument): Promise<Problem> {
+  const changes = document.takeChanges();
+  const { length } = document;
+  const answer =
+    changes && (await desktopIDE.changeDraft({ ...about(document), changes, length }).catch(() => undefined));
+  return answer?.ok && answer.isKnown ? '' : sendWhole([document]);
 }
 
 /** A name that only counts is given anew. */
 const NUMBERED = /^Untitled-\d+$/;
 
+/** What there is to say of a document beside its text. */
+function about(document: OpenDocument) {
+  const { language, base, mark, eol, name, isUntitled } = document;
+  const path = draftPath(document);
+  const common = { path, language, window: nameFor(path) };
+  if (isUntitled) return NUMBERED.test(name) ? common : { ...common, name };
+  return { ...common, base, eol, ...(mark && { encoding: 'utf-8-bom' }) };
+}
+
 /** A file that is as on disk again sends blank text without a base, which drops its draft. */
 function draftsOf(changed: readonly OpenDocument[]): DraftSync {
   return Object.fromEntries(
     changed.map((document) => {
-      const path = draftPath(document);
-      const { language, base, mark, eol, isUntitled, isDirty } = document;
-      const draft = { value: isDirty ? document.read() : '', language, window: nameFor(path) };
-      if (isUntitled) return [path, NUMBERED.test(document.name) ? draft : { ...draft, path: document.name }];
-      return [path, isDirty ? { ...draft, base, eol, encoding: mark && 'utf-8-bom' } : draft];
+      const { path, window, ...more } = about(document);
+      return [path, document.isDirty ? { value: document.read(), window, ...more } : { value: '', window }];
     }),
   );
 }
@@ -142,7 +174,7 @@ async function takeUntitled(): Promise<void> {
   await handOver(isUntitledPath);
   const answer = await desktopIDE.takeUntitledDrafts({ window: pageName });
   const drafts = Object.entries(answer.ok ? answer.drafts : {});
-  for (const [, { value, path }] of drafts) unsent.add(createUntitledFileTab(value, path));
+  for (const [, { value, name }] of drafts) createUntitledFileTab(value, name);
   if (drafts.length && (await syncDrafts())) await forget(...drafts.map(([path]) => path));
 }
 

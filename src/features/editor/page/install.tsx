@@ -7,7 +7,7 @@ import { addStatusItem } from '../../workbench/page/places.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
 import { activeDocument } from './documents.ts';
-import { draftsProblem, hasUnsavedUntitled, installDrafts, mayClose, syncDrafts } from './drafts.ts';
+import { draftsProblem, hasUnsavedUntitled, installDrafts, mayClose, sendDrafts } from './drafts.ts';
 import { initMonacoEditor } from './editors.ts';
 import { installFollowDisk } from './follow-disk.ts';
 import { installMarks } from './marks.ts';
@@ -25,7 +25,7 @@ export function installEditor(): void {
   addStatusItem({ id: 'drafts', label: 'Unsaved text', order: 10, side: 'left', view: NotKept });
 
   holdWindow({ isUnsaved: hasUnsavedUntitled, leave: mayClose });
-  window.addEventListener('pagehide', () => void syncDrafts());
+  window.addEventListener('pagehide', () => void sendDrafts());
 
   // the component is large
   afterFirstPaint(initMonacoEditor);

@@ -15,7 +15,11 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   const model = monaco.editor.createModel(document.read(), document.language, addressOf(monaco, document));
   models.set(document, model);
   document.holdIn(textOf(model));
-  model.onDidChangeContent(() => document.edited());
+  model.onDidChangeContent(({ changes }) =>
+    document.edited(
+      changes.map(({ rangeOffset, rangeLength, text }) => ({ at: rangeOffset, length: rangeLength, text })),
+    ),
+  );
   return model;
 }
 

@@ -6,8 +6,8 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import {
-  closeDeleted,
   createUntitledFileTab,
+  deleteWithTexts,
   openFileByPath,
   repointOpenTabsAfterRename,
   unsavedUnder,
@@ -68,10 +68,13 @@ export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<
   const remembered = unsaved.length ? '' : 'explorer_delete_confirm';
   const isMeant = await confirmWithRemember('Delete item', question, remembered);
   if (!isMeant) return;
-  const answer = await withoutSaving(fullPath, () => desktopIDE.deleteEntry({ targetPath: fullPath }));
-  if (!answer.ok) return showFailure(answer.message, 'Delete failed');
+  const isGone = await deleteWithTexts(fullPath, async () => {
+    const answer = await desktopIDE.deleteEntry({ targetPath: fullPath });
+    if (!answer.ok) showFailure(answer.message, 'Delete failed');
+    return answer.ok;
+  });
+  if (!isGone) return;
   await listAround(fullPath);
-  closeDeleted(fullPath);
   showStatus('Deleted');
 }
 

@@ -14,8 +14,6 @@ import { hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.
 export interface SavedFile {
   readonly path: string;
   readonly content: string;
-  /** Of the content. */
-  readonly hash: string;
   readonly by: PageWindow;
   /** False while a demo writes many files: the search index stays as it is. */
   readonly reindex: boolean;
@@ -82,7 +80,7 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     writeTextFile(path, content);
     openFiles()?.touch(path);
     for (const run of savedFollowers) {
-      run({ path, content, hash, by: window, reindex: !request.skipRagIndex });
+      run({ path, content, by: window, reindex: !request.skipRagIndex });
     }
     return { mtimeMs: timeOf(path), hash };
   });

@@ -57,7 +57,7 @@ export async function closeFolder(): Promise<void> {
 
 // From the first moment: the host tells a new window its folder as soon as the page has connected.
 desktopIDE.onFolderOpened(({ folderPath, isNewProject }) => adoptFolder(folderPath, { isNewProject }));
-desktopIDE.onRecentWorkspacesUpdated(() => loadRecentWorkspaces());
+desktopIDE.onRecentWorkspacesUpdated(() => loadRecentWorkspaces().catch(() => {}));
 
 const KEPT = 'kuv_ide_open_folder';
 

@@ -1,0 +1,470 @@
+/**
+ * What a person has typed is never lost, whatever happens to it. Each sequence of steps comes from a seed; the
+ * person types words that exist once, and after every step each word has to be somewhere: in a file, in an editor, in
+ * a draft, or in what Undo brings back. At the end the person looks for them, with the host killed and started again.
+ *
+ *     npm run never-lost              goes on until it is stopped
+ *     npm run never-lost -- 4711      runs the sequence of one seed
+ */
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import fc from 'fast-check';
+import { expect, test, vi } from 'vitest';
+import { makeHome } from '../../../test/home.ts';
+import { type Host, openHost } from '../../../test/in-process.ts';
+import { type TextChange, withChanges } from './drafts.ts';
+import type { OpenDocument } from './page/documents.ts';
+
+/** The disk answers at once, so that a seed always leads the same way. */
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const fs = await import('node:fs');
+  const now =
+    (name: string) =>
+    async (...given: unknown[]) =>
+      (fs as unknown as Record<string, (...given: unknown[]) => unknown>)[`${name}Sync`]!(...given);
+  const names = [
+    'readFile',
+    'stat',
+    'lstat',
+    'rm',
+    'readdir',
+    'readlink',
+    'realpath',
+    'access',
+    'writeFile',
+    'mkdir',
+  ];
+  return {
+    ...(await importOriginal<object>()),
+    ...Object.fromEntries(names.map((name) => [name, now(name)])),
+  };
+});
+
+/** What the person answers. */
+const person = vi.hoisted(() => ({
+  unsaved: async (_name: string): Promise<string> => 'cancel',
+  confirm: async (_message: string): Promise<boolean> => true,
+  text: '',
+}));
+vi.mock('../dialogs/page/dialogs.tsx', () => ({
+  askUnsaved: (name: string) => person.unsaved(name),
+  askText: async () => person.text,
+}));
+vi.mock('../dialogs/page/remembered.tsx', () => ({
+  confirmWithRemember: (_: string, message: string) => person.confirm(message),
+}));
+
+const load = async () => {
+  const page = {
+    ...(await import('./page/documents.ts')),
+    ...(await import('./page/drafts.ts')),
+    ...(await import('./page/auto-save.ts')),
+    ...(await import('../changes/page/apply.ts')),
+    ...(await import('../explorer/page/flows.tsx')),
+    ...(await import('../workspace/page/folder.ts')),
+    ...(await import('../workspace/page/opening.ts')),
+  };
+  page.installDrafts();
+  page.installAutoSave();
+  page.installUndo();
+  return page;
+};
+type Page = Awaited<ReturnType<typeof load>> & Awaited<ReturnType<Host['openWindow']>>;
+
+/** Stands in for the editor component's model, which tells of each change. */
+function showInEditor(document: OpenDocument): void {
+  let text = document.read();
+  let version = 0;
+  document.holdIn({
+    read: () => text,
+    get length() {
+      return text.length;
+    },
+    get version() {
+      return version;
+    },
+    replace(next) {
+      let at = 0;
+      while (at < text.length && text[at] === next[at]) at++;
+      const change = { at, length: text.length - at, text: next.slice(at) };
+      text = next;
+      version++;
+      document.edited([change]);
+    },
+    dispose() {},
+  });
+}
+
+// ---- what can happen
+
+const FILES = ['w/a.txt', 'w/b.txt', 'w/sub/c.txt', 'w/sub/d.txt', 'other/e.txt'];
+const FOLDERS = ['w', 'w/sub', 'other'];
+
+const which = fc.nat(3);
+const file = fc.constantFrom(...FILES);
+const action = fc.record({
+  type: fc.constantFrom('apply_edit', 'apply_edit', 'create_file', 'delete_file'),
+  path: file,
+});
+const STEPS = {
+  open: fc.record({ file }),
+  type: fc.record({ which, how: fc.constantFrom('end', 'end', 'start', 'all', 'long') }),
+  save: fc.record({ which }),
+  write: fc.record({}),
+  close: fc.record({ which, answer: fc.constantFrom('save', 'discard', 'cancel') }),
+  revert: fc.record({}),
+  choose: fc.record({ which, text: fc.constantFrom('mine', 'theirs') }),
+  agent: fc.record({ actions: fc.array(action, { minLength: 1, maxLength: 3 }) }),
+  undo: fc.record({ which: fc.option(which) }),
+  elsewhere: fc.record({ file, what: fc.constantFrom('change', 'delete', 'move'), to: file }),
+  rename: fc.record({
+    file: fc.constantFrom(...FILES, 'w/sub'),
+    name: fc.constantFrom('a.txt', 'x.txt', 'lib'),
+  }),
+  delete: fc.record({ file: fc.constantFrom(...FILES, 'w/sub') }),
+  folder: fc.record({ folder: fc.constantFrom(...FOLDERS, '') }),
+  autoSave: fc.record({ on: fc.boolean() }),
+  reload: fc.record({}),
+  window: fc.record({}),
+  /** The host ends; in an ordinary browser its pages go on for a while. */
+  kill: fc.record({ pagesGoOn: fc.boolean() }),
+  wait: fc.record({ ms: fc.constantFrom(10, 30, 300, 800, 1500, 4000) }),
+};
+type Steps = { [K in keyof typeof STEPS]: (typeof STEPS)[K] extends fc.Arbitrary<infer T> ? T : never };
+type Step = {
+  [K in keyof Steps]: { readonly do: K; readonly window: number; readonly pause: number } & Steps[K];
+}[keyof Steps];
+
+const LIKELY: Partial<Record<keyof Steps, number>> = {
+  open: 4,
+  type: 12,
+  agent: 4,
+  wait: 4,
+  save: 3,
+  folder: 3,
+};
+const step = fc.oneof(
+  ...Object.entries(STEPS).map(([name, more]) => ({
+    weight: LIKELY[name as keyof Steps] ?? 1,
+    arbitrary: fc
+      .tuple(
+        fc.record({ window: fc.constantFrom(0, 0, 0, 1), pause: fc.constantFrom(0, 1, 3, 200, 200) }),
+        more,
+      )
+      .map(([common, own]) => ({ do: name, ...common, ...own }) as unknown as Step),
+  })),
+);
+
+/** Moments in which what is under way gets on, however the clock stands. */
+async function moments(count: number): Promise<void> {
+  for (let at = 0; at < count; at++) await new Promise((resolve) => setImmediate(resolve));
+}
+const LONG_ENOUGH = 300;
+/** The clock never gets far ahead of what is under way. */
+const MOMENT_MS = 50;
+
+// ---- one sequence
+
+async function run(steps: readonly Step[]): Promise<void> {
+  vi.useFakeTimers({
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
+  });
+  localStorage.clear();
+  const home = makeHome(Object.fromEntries(FILES.map((path) => [path, `first line of ${path}\n`])));
+  const at = (path: string) => join(home.folder, path);
+  let host = await openHost({ home });
+  let pages: Page[] = [];
+  let folder = 'w';
+
+  /** When each word was typed, for as long as the person wants it. */
+  const words = new Map<string, number>();
+  const wordsIn = (text = '') => text.match(/word\d+/g) ?? [];
+  const letGo = (text: string, except = '') => {
+    const stay = new Set(wordsIn(except));
+    for (const word of wordsIn(text)) if (!stay.has(word)) words.delete(word);
+  };
+  const shown = new WeakSet<OpenDocument>();
+  /** Questions wait for one another. */
+  let isDeleting = false;
+  let count = 0;
+  const nextWord = () => {
+    words.set(`word${++count}`, Date.now());
+    return `word${count}`;
+  };
+
+  const openPage = async () => {
+    const page = (await host.openWindow(load)) as Page;
+    // long messages take their time, and short ones of other lanes pass them
+    let last = Promise.resolve();
+    const lanes = new Map<string | undefined, Promise<void>>();
+    page.onAsked((_, { lane, length }) => {
+      const before = lanes.get(lane);
+      if (!before && length < 256 * 1024) return (last = last.then(() => moments(2)));
+      const arriving = Promise.all([before, last]).then(() => moments(12));
+      lanes.set(lane, arriving);
+      return arriving.then(() => void (lanes.get(lane) === arriving && lanes.delete(lane)));
+    });
+    pages.push(page);
+    return page;
+  };
+  const openFolder = async (page: Page, name: string) => {
+    folder = name;
+    if (name) await page.desktopIDE.openWorkspace({ folderPath: at(name) });
+    else await page.adoptFolder('');
+  };
+  const fileText = (path: string) =>
+    existsSync(path) && statSync(path).isFile() ? readFileSync(path, 'utf8') : '';
+  const textsUnder = (path: string): string[] => {
+    if (!existsSync(path)) return [];
+    if (!statSync(path).isFile()) return readdirSync(path).flatMap((name) => textsUnder(join(path, name)));
+    const text = readFileSync(path, 'utf8');
+    if (!path.endsWith('.changes')) return [text];
+    const lines = text.trim().split('\n');
+    const changes = lines.flatMap((line) => JSON.parse(line) as TextChange[]);
+    return [withChanges(readFileSync(path.replace(/changes$/, 'txt'), 'utf8'), changes)];
+  };
+  const textsIn = (page: Page) => page.documents.peek().map((document) => document.read());
+  const missing = (...texts: string[]) => {
+    const found = new Set(texts.flatMap(wordsIn));
+    return [...words.keys()].filter((word) => !found.has(word));
+  };
+
+  const somewhere = () => [
+    ...textsUnder(home.folder),
+    ...pages.flatMap(textsIn),
+    ...Object.keys(localStorage).map((key) => localStorage.getItem(key) ?? ''),
+  ];
+  /** Ends pages from one moment to the next. Of what was typed within the last second nothing is promised. */
+  const end = (...gone: readonly Page[]) => {
+    for (const page of gone) page.kill();
+    pages = pages.filter((page) => !gone.includes(page));
+    const lost = new Set(missing(...somewhere()));
+    for (const [word, typed] of words) if (Date.now() - typed <= 1000 && lost.has(word)) words.delete(word);
+  };
+  const killAll = async () => {
+    end(...pages);
+    vi.clearAllTimers();
+    host = await openHost({ home });
+  };
+
+  const act = async (step: Step): Promise<unknown> => {
+    const page = pages[step.window % pages.length]!;
+    const documents = page.documents.peek();
+    const documentAt = (which: number): OpenDocument | undefined => documents[which % documents.length];
+    switch (step.do) {
+      case 'open':
+        return page.openFileByPath(at(step.file));
+      case 'type': {
+        const document = documentAt(step.which);
+        if (!document) return;
+        if (!shown.has(document)) showInEditor(document);
+        shown.add(document);
+        const text = document.read();
+        if (step.how === 'all') letGo(text);
+        const word = nextWord();
+        if (step.how === 'end') document.replace(`${text}${word} `);
+        else if (step.how === 'start') document.replace(`${word}\n${text}`);
+        else if (step.how === 'all') document.replace(word);
+        else document.replace(`${text}${word}\n${'.'.repeat(1_100_000)}\n`);
+        return;
+      }
+      case 'save': {
+        const document = documentAt(step.which);
+        return document && !document.isUntitled && page.saveDocument(document);
+      }
+      case 'write':
+        return page.createUntitledFileTab(nextWord());
+      case 'close': {
+        const document = documentAt(step.which);
+        if (!document || (document.isUntitled && step.answer === 'save')) return;
+        person.unsaved = async () => {
+          if (step.answer === 'discard')
+            letGo(document.read(), document.isUntitled ? '' : document.savedText);
+          return step.answer;
+        };
+        return page.closeDocument(document);
+      }
+      case 'revert': {
+        const document = page.activeDocument.peek();
+        if (document?.isDirty) letGo(document.read(), document.rival?.text ?? document.savedText);
+        return page.revertCurrentFileToSaved();
+      }
+      case 'choose': {
+        const document = documentAt(step.which);
+        if (!document?.rival) return;
+        const texts = [document.read(), document.rival.text] as const;
+        if (step.text === 'theirs') letGo(...texts);
+        else letGo(texts[1], texts[0]);
+        return page.chooseText(document, step.text);
+      }
+      case 'agent': {
+        const range = { start_line: 1, end_line: 1 };
+        const actions = step.actions.map(({ type, path }) => ({
+          type,
+          path: at(path),
+          file: at(path),
+          content: `written by the agent ${++count}\n`,
+          edits: [{ range, new_text: `changed by the agent ${++count}` }],
+        }));
+        return page.applyActions(actions, { gate: { mode: 'agent' }, prompt: 'change it', scope: null });
+      }
+      case 'undo': {
+        if (step.which === null) return page.undoLastApply();
+        const { batches } = await page.desktopIDE.getUndoableBatches();
+        const batch = batches?.[step.which % batches.length];
+        return batch && page.undoApply(batch.id);
+      }
+      case 'elsewhere': {
+        const path = at(step.file);
+        if (!existsSync(path)) return;
+        if (step.what === 'move' && !existsSync(at(step.to)) && existsSync(dirname(at(step.to)))) {
+          return renameSync(path, at(step.to));
+        }
+        letGo(fileText(path));
+        if (step.what === 'change') writeFileSync(path, `written by another program ${++count}\n`);
+        else rmSync(path);
+        return;
+      }
+      case 'rename': {
+        person.text = step.name;
+        const fullPath = at(step.file);
+        if (!existsSync(fullPath)) return;
+        return page.renameEntryFlow({
+          name: basename(fullPath),
+          fullPath,
+          isDirectory: statSync(fullPath).isDirectory(),
+        });
+      }
+      case 'delete': {
+        const fullPath = at(step.file);
+        if (!existsSync(fullPath)) return;
+        if (isDeleting) return;
+        const asked = page.documentsUnder(fullPath).filter(({ isDirty }) => isDirty);
+        person.confirm = async (message) => {
+          for (const { name } of asked) expect(message).toContain(`"${name}"`);
+          const { drafts = {} } = await page.desktopIDE.getUnsavedTexts({ path: fullPath, below: true });
+          const texts = [...page.documentsUnder(fullPath).map((document) => document.read())];
+          texts.push(...textsUnder(fullPath), ...Object.values(drafts).map(({ value }) => value));
+          letGo(texts.join(' '));
+          return true;
+        };
+        isDeleting = true;
+        const entry = { name: basename(fullPath), fullPath, isDirectory: false };
+        return page.deleteEntryFlow(entry).finally(() => (isDeleting = false));
+      }
+      case 'folder':
+        return existsSync(at(step.folder)) && openFolder(page, step.folder);
+      case 'autoSave':
+        return page.setAutoSaveEnabled(step.on);
+      case 'reload': {
+        const before = page.folder.peek();
+        end(page);
+        await (await openPage()).adoptFolder(before);
+        return;
+      }
+      case 'window':
+        if (pages.length < 2) await (await openPage()).adoptFolder(folder && at(folder));
+        return;
+      case 'kill':
+        if (step.pagesGoOn) {
+          host.kill();
+          await act({ ...step, do: 'type', which: 0, how: 'end' });
+          await act({ ...step, do: 'wait', ms: 1500 });
+        }
+        await killAll();
+        await openFolder(await openPage(), folder);
+        return;
+      case 'wait':
+        for (let left = step.ms; left > 0; left -= MOMENT_MS) {
+          await vi.advanceTimersByTimeAsync(Math.min(left, MOMENT_MS));
+          await moments(5);
+        }
+        return;
+    }
+  };
+
+  try {
+    await openFolder(await openPage(), 'w');
+    await moments(LONG_ENOUGH);
+    for (const step of steps) {
+      const isBig = ['reload', 'window', 'kill', 'wait'].includes(step.do);
+      const acting = act(step).catch((error) => {
+        if (error?.name === 'AssertionError') throw error;
+      });
+      if (isBig) await acting;
+      await moments(step.pause);
+      expect(missing(...somewhere()), `after ${JSON.stringify(step)}`).toEqual([]);
+    }
+    await moments(LONG_ENOUGH);
+    await vi.advanceTimersByTimeAsync(1100);
+    await moments(LONG_ENOUGH);
+
+    // The person looks for it: in each folder's files and tabs, and in what can be undone there.
+    await killAll();
+    const found: string[] = [];
+    for (const name of ['w', 'other']) {
+      if (!existsSync(at(name))) continue;
+      const page = pages[0] ?? (await openPage());
+      await openFolder(page, name);
+      await moments(LONG_ENOUGH);
+      found.push(...textsUnder(at(name)), ...textsIn(page), ...replaced(home.userData));
+    }
+    expect(missing(...found), 'when the person looks for it').toEqual([]);
+  } finally {
+    for (const page of pages) page.kill();
+    vi.clearAllTimers();
+    vi.useRealTimers();
+    home.remove();
+  }
+
+  /** What Undo can bring back. */
+  function replaced(userData: string): string[] {
+    const all = join(userData, 'workspace-meta');
+    const folders = existsSync(all) ? readdirSync(all) : [];
+    return folders.flatMap((name) => textsUnder(join(all, name, 'replaced')));
+  }
+}
+
+// ---- many of them
+
+const LENGTH = 25;
+const { NEVER_LOST_SEED, NEVER_LOST_SECONDS = NEVER_LOST_SEED ? '0' : '8' } = process.env;
+
+const failureOf = (steps: readonly Step[]): Promise<Error | undefined> =>
+  run(steps).then(
+    () => undefined,
+    (error: Error) => error,
+  );
+
+/** Leaves out what the failure does not need. */
+async function shortest(steps: readonly Step[]): Promise<readonly Step[]> {
+  for (let size = LENGTH >> 1; size > 0; size >>= 1) {
+    for (let at = steps.length - size; at >= 0; at--) {
+      const shorter = steps.toSpliced(at, size);
+      if (await failureOf(shorter)) steps = shorter;
+    }
+  }
+  return steps;
+}
+
+test(
+  'no sequence of what people, agents and programs do loses a word that was typed',
+  async () => {
+    const sequence = fc.array(step, { minLength: LENGTH, maxLength: LENGTH });
+    const first = Number(NEVER_LOST_SEED ?? 1);
+    const begin = performance.now();
+    let seed = first;
+    do {
+      const [steps = []] = fc.sample(sequence, { seed, numRuns: 1 });
+      if (await failureOf(steps)) {
+        const few = await shortest(steps);
+        const failure = await failureOf(few);
+        const told = few.map((each) => JSON.stringify(each)).join('\n');
+        throw new Error(`Seed ${seed} loses text: ${failure?.message}\n\n${told}`);
+      }
+      seed++;
+    } while (performance.now() - begin < Number(NEVER_LOST_SECONDS) * 1000);
+    console.log(`${seed - first} sequences from seed ${first} on lost nothing.`);
+  },
+  2 ** 31 - 1,
+);
