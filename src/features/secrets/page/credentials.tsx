@@ -1,7 +1,7 @@
 /** The card for AI credentials: values go into the system's secure storage and never come back out. */
 import './credentials.css';
 import { signal } from '@preact/signals';
-import { useEffect, useRef } from 'preact/hooks';
+import { useEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { Card } from '../../settings/page/card.tsx';
@@ -58,6 +58,8 @@ const CREDENTIALS: readonly Credential[] = [
 const state = signal('');
 /** Whether the system can keep a secret at all. */
 const canStore = signal(false);
+/** What stands in the fields: it is still there when the person comes back from another panel. */
+const typed = signal<Partial<Record<SecretKey, string>>>({});
 const stored = signal<Partial<Record<SecretKey, boolean>>>({});
 
 async function refreshSecureCredentialStateUi(): Promise<void> {
@@ -90,13 +92,13 @@ export function CredentialsCard() {
 
 function CredentialField({ credential }: { credential: Credential }) {
   const { key, name, label, kind, placeholder } = credential;
-  const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+  const write = (text: string) => void (typed.value = { ...typed.peek(), [key]: text });
   const store = async () => {
-    const value = field.current!.value.trim();
+    const value = typed.peek()[key]?.trim();
     if (!value) return showStatus(`Enter ${label} before storing.`);
     const answer = await desktopIDE.secureCredentialSet({ key, value }).catch(() => undefined);
     if (!answer?.ok) return showStatus(answer?.message || `Could not store ${label}.`);
-    field.current!.value = '';
+    write('');
     await refreshSecureCredentialStateUi();
     showStatus(`${label} stored in OS secure storage.`);
   };
@@ -109,7 +111,8 @@ function CredentialField({ credential }: { credential: Credential }) {
     showStatus(`${label} cleared from secure storage.`);
   };
   const shared = {
-    ref: field,
+    value: typed.value[key] ?? '',
+    onInput: (event: InputEvent) => write((event.target as HTMLInputElement).value),
     placeholder: stored.value[key] ? 'Stored' : placeholder,
     autocomplete: 'off',
     spellcheck: false,
