@@ -158,12 +158,15 @@ function menuOf(entry: FolderEntry): MenuEntry[] {
 
 // ---- keys
 
+const TREE_KEYS = /^(?:Arrow.*|Page.*|Home|End|Enter|F2|Delete|.)$/;
+
 function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
   if (event.ctrlKey || event.metaKey || event.altKey) return;
-  if (opening) {
+  if (opening && TREE_KEYS.test(event.key)) {
     // Keys that are quicker than the disk wait for the rows that they are meant for.
     const { currentTarget } = event;
     event.preventDefault();
+    event.stopPropagation();
     void opening.then(() => currentTarget.dispatchEvent(new KeyboardEvent('keydown', event)));
     return;
   }
