@@ -1,8 +1,8 @@
 /** A person works with the agent: prompts, changes, commands, and what can go wrong on the way. */
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { type Step, type StreamEvent, stream } from '../dev/platform/answers.ts';
+import { json, type Step, type StreamEvent, stream } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
 
@@ -75,7 +75,7 @@ test('from a first prompt to an undo, in a window of its own', async () => {
 
     await ask('create bye.txt');
     await says('I created bye.txt.');
-    await button('Undo').last().click();
+    await app.page.getByRole('article').last().getByRole('button', { name: 'Undo' }).click();
     await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);
     expect(read('hello.html')).toContain('<h1>Welcome</h1>');
 
@@ -150,10 +150,9 @@ describe('a turn', () => {
     );
     await ask('edit only check.js');
     await button('Cancel').click();
-    await says('No file changes were applied to your workspace');
+    await says(/^No file changes · npm test declined · check.js not changed: Could not find/);
     expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
     await says('Skipped command (declined): npm test');
-    await isSilentOn('I updated check.js.');
   });
 
   test('offers the edit that the prompt spells out when the reply has none', async () => {
@@ -164,13 +163,64 @@ describe('a turn', () => {
     await expect.poll(() => read('sign.html')).toBe('<h1>Open</h1>\n');
   });
 
-  test('says which changes it left out because the prompt names other files', async () => {
+  test('says which files it left alone because the prompt rules them out', async () => {
     const change = { type: 'create_file', path: 'other.txt', content: 'unasked\n' };
     platform.script(TURN, stream(final('I created other.txt.', change)));
     await ask('only create wanted.txt');
-    await says('your prompt limits the changes to other files.');
+    await says('No file changes · other.txt left alone: you asked for that');
     expect(existsSync(join(project, 'other.txt'))).toBe(false);
-    await isSilentOn('I created other.txt.');
+  });
+
+  test('runs no command on changes that the person has ruled out or not asked for', async () => {
+    const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
+    const before = read('check.js');
+    for (const [prompt, reason] of [
+      ["fix the count, but don't touch check.js", 'keeps check.js from being changed'],
+      ['run the tests', 'asks for no change of files'],
+    ] as const) {
+      platform.reset();
+      platform.script(TURN, stream(...asksToRun('node check.js', change)));
+      platform.script(AFTER_COMMAND, stream(final('It did not run.', change)));
+      await ask(prompt);
+      await button('OK').click();
+      await says('It did not run.');
+      expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({
+        result: { exit_code: null, error: expect.stringContaining(reason) },
+      });
+      expect(read('check.js')).toBe(before);
+    }
+    await says('1 file to review');
+    await button('Dismiss').click();
+  });
+
+  test('asks for the changes that a reply only talks of, once somebody wants to review them', async () => {
+    platform.script(TURN, stream(final('{"files_to_create":[],"files_to_modify":["check.js"]}')));
+    const change = { type: 'write_full_file', path: 'check.js', content: 'new\n' };
+    platform.script('sorvik/ai-chat', json({ success: true, actions: [change] }));
+    await ask('tidy check.js');
+    await says('1 file change proposed.');
+    await button('Review').last().click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toBe('new\n');
+    expect(platform.requests('sorvik/ai-chat')[0]!.body).toMatchObject({
+      message: expect.stringMatching(/^tidy check\.js\n\nReturn structured file actions only\./),
+      context: { composer_mode: 'agent' },
+    });
+  });
+
+  test('asks what to build only where nothing tells', async () => {
+    await ask('build an app');
+    await says('This is the local platform');
+    app.home.write('empty/.keep', '');
+    rmSync(join(app.home.folder, 'empty/.keep'));
+    await app.page.evaluate(
+      (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
+      join(app.home.folder, 'empty'),
+    );
+    await app.page.getByText('empty', { exact: true }).first().waitFor();
+    await ask('build an app');
+    await says('What should we build?');
+    expect(platform.requests(TURN)).toHaveLength(1);
   });
 
   test('says why an approved command did not run', async () => {

@@ -20,7 +20,7 @@ const api = {
   ...kept,
   /** A turn that has just begun, on show. */
   begin(prompt: string) {
-    const turn = turns.startTurn({ prompt, hadImages: false, guidance: null });
+    const turn = turns.startTurn({ prompt, mayChangeFiles: true });
     return chats.addTurn(prompt, turn);
   },
   promptText,

@@ -29,7 +29,10 @@ it('tells in its own place why a turn failed, until it is tried again', async ()
     column.addTurn('hello', 'Local.');
   });
   const local = ['YOU\nhello', 'AGENT\nLocal.\nCopy'];
-  await expect.poll(texts).toEqual(['YOU\nfix the parser', 'AGENT\nThe network is gone.', ...local]);
+  const facts = 'No file changes · no commands run';
+  await expect
+    .poll(texts)
+    .toEqual(['YOU\nfix the parser', `AGENT\nThe network is gone.\n${facts}`, ...local]);
   await page.evaluate(() => {
     const bubble = column.activeChat.peek().bubbles.peek()[1]!;
     if (bubble.kind !== 'agent') return;
@@ -37,7 +40,7 @@ it('tells in its own place why a turn failed, until it is tried again', async ()
     bubble.turn.raw.value = 'Done.';
     bubble.turn.isLive.value = false;
   });
-  await expect.poll(texts).toEqual(['YOU\nfix the parser', 'AGENT\nDone.\nCopy', ...local]);
+  await expect.poll(texts).toEqual(['YOU\nfix the parser', `AGENT\nDone.\n${facts}\nCopy`, ...local]);
 });
 
 it('tells what the agent does in lines, and shows neither output nor markup in them', async () => {
@@ -67,7 +70,8 @@ it('goes on with a turn whose chat is not on show', async () => {
     if (promptText.peek()) throw new Error('The new chat has a prompt.');
     activeChat.value = first;
   });
-  await expect.poll(texts).toEqual(['YOU\nfix the parser', 'AGENT\nFixed meanwhile.\nCopy']);
+  const answer = 'AGENT\nFixed meanwhile.\nNo file changes · no commands run\nCopy';
+  await expect.poll(texts).toEqual(['YOU\nfix the parser', answer]);
   expect(await page.getByLabel('Prompt', { exact: true }).inputValue()).toBe('half a thought');
 });
 
@@ -138,6 +142,7 @@ it('keeps on its turn what the agent wants to change', async () => {
       name: path.replace('lib/', ''),
       plus: 1,
       minus: 0,
+      note: path === 'a.py' ? 'not named in your prompt' : '',
     }));
     const review = async () => {
       proposal.value = { ...proposal.peek()!, state: 'applied' };
@@ -147,7 +152,7 @@ it('keeps on its turn what the agent wants to change', async () => {
   });
   const card = page.getByRole('region', { name: '2 proposed file changes' });
   expect(await card.getByRole('listitem').allInnerTexts()).toEqual([
-    expect.stringMatching(/a\.py\s+\+2/),
+    expect.stringMatching(/a\.py\s+not named in your prompt\s+\+2/),
     expect.stringMatching(/b\.py\s+lib\s+\+1/),
   ]);
   await card.getByRole('button', { name: 'Dismiss' }).click();
@@ -164,6 +169,9 @@ it('keeps a transcript as text and makes it anew', async () => {
     column.addTurn('a <b>\n  c', 'See `x<y`:\n```js\n  1\n```\n</p></article><script>alert(1)</script>', {
       images,
     });
+    const { raw, isLive } = column.begin('fix it');
+    raw.value = 'Fixed.';
+    isLive.value = false;
     column.addNotice('', 'No & no');
   });
   await settled();

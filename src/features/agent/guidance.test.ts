@@ -1,27 +1,8 @@
 import { describe, expect, it, test } from 'vitest';
+import { readWish } from '../prompt/wish.ts';
 import { isDebugScaffoldRequest, sanitizeAskQavAssistantReply } from './ask-output.ts';
-import {
-  appendAskModeGuidanceFooter,
-  followUpOffer,
-  isGuidanceStylePrompt,
-  isNonAgentFileActionRequest,
-} from './guidance.ts';
+import { appendAskModeGuidanceFooter, followUpOffer } from './guidance.ts';
 import { type MessageRules, messageFor } from './message.ts';
-
-describe('a prompt asks for', () => {
-  it.each<[string, boolean, boolean]>([
-    ['how do I add a login page', true, false],
-    ['create a login page in login.html', false, true],
-    ['refactor', false, false],
-    ['write an essay', false, true],
-    ['fix the explainer', true, false],
-    ['what is in the image', false, false],
-    ['is this right?', true, false],
-    ['@src/cart.ts fix it', false, true],
-  ])('%s: guidance %s, files %s', (prompt, guidance, files) => {
-    expect([isGuidanceStylePrompt(prompt), isNonAgentFileActionRequest(prompt)]).toEqual([guidance, files]);
-  });
-});
 
 test('a whole project is more than Debug mode takes on', () => {
   expect(isDebugScaffoldRequest('Build an entire booking system')).toBe(true);
@@ -29,11 +10,10 @@ test('a whole project is more than Debug mode takes on', () => {
 });
 
 describe('what leaves for the agent', () => {
-  const rules: MessageRules = {
+  const rules: Omit<MessageRules, 'wish'> = {
     mode: 'agent',
     canChangeFiles: true,
     hadImages: false,
-    chat: { history: [], lastPrompt: '' },
     hasWebPage: true,
   };
   it.each<[string, string, Partial<MessageRules>, RegExp]>([
@@ -54,23 +34,24 @@ describe('what leaves for the agent', () => {
       /step-by-step guide/,
     ],
   ])('%s', (_, prompt, change, expected) => {
-    expect(messageFor(prompt, { ...rules, ...change })).toMatch(expected);
+    expect(messageFor(prompt, { ...rules, ...change, wish: readWish(prompt) })).toMatch(expected);
   });
 });
 
 describe('a reply is followed', () => {
-  const turn = { hadImages: false, isGuidance: false, hasProjectRules: false, activeFile: 'a.py' };
+  const turn = { hadImages: false, isOffered: false, hasProjectRules: false, activeFile: 'a.py' };
   it.each<[string, string, Partial<typeof turn>, RegExp]>([
     ['fix the total', 'Done.', {}, /go deeper on `a.py` or the next change you have in mind\.$/],
-    ['update the total', 'Done.', {}, /explain the chosen edits before you apply them\.$/],
+    ['fix the total', 'Done.', { isOffered: true }, /explain the chosen edits before you apply them\.$/],
     ['fix the total', 'If you want, I go on.', {}, /^$/],
     ['fix the total', 'Done.', { hasProjectRules: true }, /^$/],
     ['thanks', 'Anytime.', {}, /^$/],
   ])('after "%s" and "%s" with %j', (prompt, reply, change, expected) => {
-    expect(followUpOffer(reply, { ...turn, ...change, prompt })).toMatch(expected);
+    const asked = { ...turn, ...change, prompt, wish: readWish(prompt) };
+    expect(followUpOffer(reply, asked)).toMatch(expected);
   });
 
-  it('with the way to Agent mode, told once', () => {
+  it('by the way to Agent mode, told once', () => {
     const reply = appendAskModeGuidanceFooter('Use a list.', 'ask');
     expect(reply).toContain('**Ask mode** — I can answer questions');
     expect(appendAskModeGuidanceFooter(reply, 'ask')).toBe(reply);

@@ -1,17 +1,16 @@
 /** The words in which a prompt leaves for the agent: the person's own, and rules that go with its kind. */
 
-import { type ChatContext, isChatOnlyPrompt, promptWantsWebSearch } from '../prompt/kinds.ts';
 import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
-import { isShellObservationPromptText } from '../prompt/scope.ts';
+import { promptWantsWebSearch } from '../prompt/needs.ts';
+import type { Wish } from '../prompt/wish.ts';
 import { isAskQavRunPrompt } from './ask-output.ts';
-import { isGuidanceStylePrompt } from './guidance.ts';
 
 export interface MessageRules {
+  readonly wish: Wish;
   readonly mode: ComposerMode;
   /** Whether the run may change files. */
   readonly canChangeFiles: boolean;
   readonly hadImages: boolean;
-  readonly chat: ChatContext;
   /** The workspace holds an `index.html` or a `style.css`. */
   readonly hasWebPage: boolean;
 }
@@ -20,26 +19,21 @@ export function messageFor(prompt: string, rules: MessageRules): string {
   const text = prompt.trim();
   const rule = ruleFor(text, rules);
   if (rule) return `${text}\n\n${rule}`;
-  return rules.hasWebPage && mayChangeFiles(text, rules) ? withWebRules(text) : text;
+  const mayChangeFiles = rules.canChangeFiles && rules.wish.isWork && !isAskQavRunPrompt(text);
+  return rules.hasWebPage && mayChangeFiles ? withWebRules(text) : text;
 }
 
-/** A prompt that wants words or a command's output must not be answered with file actions. */
-const mayChangeFiles = (text: string, { canChangeFiles, chat }: MessageRules): boolean =>
-  canChangeFiles &&
-  !isAskQavRunPrompt(text) &&
-  !isChatOnlyPrompt(text, chat) &&
-  !isShellObservationPromptText(text);
-
-function ruleFor(text: string, { mode, canChangeFiles, hadImages, chat }: MessageRules): string {
-  if (isAskQavRunPrompt(text) || promptWantsWebSearch(text) || isChatOnlyPrompt(text, chat)) return '';
+function ruleFor(text: string, { wish, mode, canChangeFiles, hadImages }: MessageRules): string {
+  if (isAskQavRunPrompt(text) || promptWantsWebSearch(text) || wish.isSmallTalk) return '';
   if (canChangeFiles && mode === 'agent') return '';
   if (!canChangeFiles) {
+    if (!wish.isWork) return '';
     return `[${getComposerModeMeta(mode).label} mode] Answer with explanations and suggested code in markdown only. Do NOT create, edit, or apply file changes. If the user wants implementation, tell them to switch to Agent mode to apply changes to their workspace. Stay on the user's topic — do not bring up unrelated auth, sellers, or ecommerce features.`;
   }
   if (hadImages) {
     return 'The user attached image(s). Analyze the visual content directly (UI, text, layout, errors, labels). Describe what you see and answer their question. Do not reply with generic guidance about code changes unless they explicitly asked for implementation help.';
   }
-  if (!isGuidanceStylePrompt(text)) return '';
+  if (wish.isWork || !/\b(?:how to|how do|explain|guide)\b/i.test(text)) return '';
   return 'Answer as a practical step-by-step guide first. Do not return structured file-action JSON unless I explicitly ask you to generate or apply code changes. Stay on topic; do not invent unrelated auth/seller/ecommerce advice.';
 }
 

@@ -5,8 +5,7 @@ import { addEventRow, addRow, finalizeAiStatusLogs, isHearsay, rowOfEvent } from
 
 type Event = Record<string, unknown>;
 
-const rowOf = (event: Event, prompt = 'tidy up') =>
-  rowOfEvent(readAgentEvent({ type: 'status', ...event }) as AgentStatusEvent, prompt);
+const rowOf = (event: Event) => rowOfEvent(readAgentEvent({ type: 'status', ...event }) as AgentStatusEvent);
 const logOf = (...events: Event[]) =>
   events.reduce<readonly StatusLogEntry[]>((log, event) => addEventRow(log, rowOf(event)), []);
 const brief = (log: readonly StatusLogEntry[]) => log.map(({ message, status }) => `${status}: ${message}`);
@@ -21,12 +20,6 @@ describe('an event without a text reads', () => {
     [{ tool: 'create_file', file: 'a.py', existing: true }, 'Updating a.py'],
     [{ tool: 'run_terminal_command', command: 'make' }, 'Running make'],
   ])('%j: "%s"', (event, message) => expect(rowOf(event).message).toBe(message));
-});
-
-test('a file that the prompt asks to change is not "created"', () => {
-  const event = { tool: 'create_file', path: 'app.py', message: 'Creating app.py' };
-  const row = rowOf(event, 'fix app.py so that it returns 1');
-  expect(row).toMatchObject({ message: 'Updating app.py', file_existed: true });
 });
 
 describe('a step that ends takes the place of its start', () => {

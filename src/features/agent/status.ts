@@ -3,7 +3,6 @@
  * ends takes the place of the row that told of its start.
  */
 import type { StatusLogEntry } from '../chat/status-log.ts';
-import { promptImpliesExistingFileModification } from '../prompt/scope.ts';
 import { exitCodeOf, isShellTool, lower } from '../prompt/status-row.ts';
 import type { AgentStatusEvent } from './protocol.ts';
 
@@ -13,9 +12,7 @@ const AGENT_STATUS_LOG_CAP = 400;
 
 // ---- from an event to a row
 
-/** The row of an event; `prompt` is the person's own, which may say that a "created" file is there already. */
-export function rowOfEvent(event: AgentStatusEvent, prompt: string): StatusLogEntry {
-  const told = coerceAgentStatusForExistingFileModify(event, prompt);
+export function rowOfEvent(told: AgentStatusEvent): StatusLogEntry {
   const { line_start, line_end, match_count, duration_ms, file_existed, fileExisted, existing } = told;
   const path = told.path?.trim() || told.file?.trim() || '';
   const kind = lower(told.kind) || 'note';
@@ -48,15 +45,6 @@ export function rowOfEvent(event: AgentStatusEvent, prompt: string): StatusLogEn
     ...(told.executed !== undefined && { executed: told.executed }),
     ...(told.ok !== undefined && { ok: told.ok }),
   };
-}
-
-function coerceAgentStatusForExistingFileModify(event: AgentStatusEvent, prompt: string): AgentStatusEvent {
-  const path = event.path?.trim() || event.file?.trim();
-  if (!path || !/create_file|write_full/i.test(event.tool ?? '')) return event;
-  if (!promptImpliesExistingFileModification(prompt, path)) return event;
-  const message = event.message?.trim() ?? '';
-  const claimsNew = !message || /^(?:creat(?:e|ing|ed)|writ(?:e|ing|ten))\b/i.test(message);
-  return { ...event, file_existed: true, message: claimsNew ? `Updating ${path}` : message };
 }
 
 /** The line of an event that brings none; empty when its fields tell nothing. */

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { fileMutationActionsHaveUsableContent, normalizeActions, readActions } from './actions.ts';
+import { normalizeActions, readActions } from './actions.ts';
 
 describe('actions from outside', () => {
   it('are read whatever they hold', () => {
@@ -20,12 +20,8 @@ describe('actions from outside', () => {
 });
 
 describe('normal form', () => {
-  it('has one new file a row, without rows that have no path or no text', () => {
-    const files = [
-      { file: ' a.txt ', content: 'x', meta: { source: 'row' } },
-      { path: 'b.txt', content: '  ' },
-      { content: 'x' },
-    ];
+  it('has one new file a row, without rows that have no path', () => {
+    const files = [{ file: ' a.txt ', content: 'x', meta: { source: 'row' } }, { content: 'x' }];
     expect(normalizeActions([{ type: 'create_multiple_files', files, meta: { source: 'parent' } }])).toEqual([
       {
         type: 'create_file',
@@ -49,12 +45,3 @@ describe('normal form', () => {
     }),
   );
 });
-
-it.each([
-  [{ type: 'create_file', path: 'a', content: ' \n' }, false],
-  [{ type: 'write_full_file', path: 'a', content: 'x' }, true],
-  [{ type: 'delete_file', path: 'a' }, true],
-  [{ type: 'show_diff', content: 'x' }, false],
-])('tells whether there is anything to apply: %j', (action, usable) =>
-  expect(fileMutationActionsHaveUsableContent([action])).toBe(usable),
-);

@@ -270,6 +270,8 @@ const MUTATIONS: ReadonlySet<string> = new Set<FileActionType>([
   'write_full_file',
   'delete_file',
   'create_multiple_files',
+  'propose_edit',
+  'edit_file',
 ]);
 
 /** Whether applying the action would change something on disk. */
@@ -327,18 +329,9 @@ function newFilesOf(parent: FileActionRecord): FileActionRecord[] {
   return (parent.files ?? []).flatMap((row) => {
     const path = firstNonEmpty(row, ['path', 'file']).trim();
     const content = row.content ?? '';
-    if (!path || !content.trim()) return [];
+    if (!path) return [];
     const tool = parent.meta?.tool || 'create_multiple_files';
     const meta = { ...parent.meta, ...row.meta, expanded_from_multiple: true, tool };
     return { type: 'create_file', path, content, meta };
   });
-}
-
-/** Whether anything in the list would change a file, new files without a body not counted. */
-export function fileMutationActionsHaveUsableContent(actions: readonly FileActionRecord[]): boolean {
-  return normalizeActions(actions).some(
-    (action) =>
-      isAiFileMutationAction(action) &&
-      ((action.type !== 'create_file' && action.type !== 'write_full_file') || !!action.content?.trim()),
-  );
 }

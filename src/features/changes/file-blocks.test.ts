@@ -8,39 +8,18 @@ const block = (body: string, info = '') => `\`\`\`${info}\n${body}\`\`\`\n`;
 
 it.each<[string, string, [string, string][]]>([
   ['a heading', `### \`src/app.py\`\n\n${block('x = 1\n', 'py')}`, [['src/app.py', 'x = 1\n']]],
-  ['a heading as it stands', `### 2. main.py\r\n${block('x\n')}`, [['2. main.py', 'x\n']]],
   ['a label', `File: src/b.py\r\n${block('x\n')}`, [['src/b.py', 'x\n']]],
-  ['a label further up', `- path = d/e.py\nAs follows:\n${block('x\n')}`, [['d/e.py', 'x\n']]],
+  ['a label in a list', `- path = d/e.py\n${block('x\n')}`, [['d/e.py', 'x\n']]],
   ['the fence', `Take this:\n${block('x\n', 'lib/c.txt')}`, [['lib/c.txt', 'x\n']]],
-  ['a heading over plain text', '## notes.txt\n\nBuy milk.\n', [['notes.txt', 'Buy milk.']]],
-  [
-    'a fence without a language',
-    `## requirements.txt\n${block('flask\nrequests\n')}`,
-    [['requirements.txt', 'flask\nrequests\n']],
-  ],
 ])('finds a file named by %s', (_name, reply, files) => expect(found(reply)).toEqual(files));
 
 it.each([
   ['a language alone', block('x\n', 'py')],
   ['the project tree', `## Project tree src/\n${block('src/\n')}`],
-  ['a bold label', `**File:** src/a.py\n${block('x\n')}`],
+  ['a step', `### 1. Change main.py\n${block('x\n')}`],
+  ['a heading over a list', '## notes.txt\n\n- Buy milk.\n'],
   ['an empty block', `## a.py\n${block(' \n')}`],
   ['a comment in a block', `${block('# config.py\n', 'py')}Then restart it.\n${block('npm start\n', 'sh')}`],
   ['a name after a block', `${block('x\n', 'py')}b.py\nis next.\n${block('y\n', 'py')}`],
   ['a block that was cut off', '## a.py\n```py\nx = 1\n# b.py\ny = 2'],
 ])('takes no file from %s', (_name, reply) => expect(found(reply)).toEqual([]));
-
-it('takes the first block with text for each path, headings before labels', () => {
-  const reply = [
-    `File: src/a.py\n${block('label\n')}`,
-    `# src/b.py\n${block(' \n')}`,
-    `# src/a.py\n${block('heading\n')}`,
-    `File: src/b.py\n${block('label\n')}`,
-    `# ./src/a.py\n${block('another path\n')}`,
-  ].join('\n');
-  expect(found(reply)).toEqual([
-    ['src/a.py', 'heading\n'],
-    ['./src/a.py', 'another path\n'],
-    ['src/b.py', 'label\n'],
-  ]);
-});

@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
 import { isQuick, repeated } from '../../../test/quick.ts';
-import { gateVerificationSuccessClaims } from '../chat/claims.ts';
-import { isVerificationCommand } from '../chat/evidence.ts';
-import * as display from '../chat/reply-display.ts';
-import * as kinds from '../prompt/kinds.ts';
+import { cutFalseClaims } from '../chat/claims.ts';
+import { kindOfCommand } from '../chat/facts.ts';
 import * as mentions from '../prompt/mentions.ts';
-import * as promptPaths from '../prompt/named-files.ts';
-import * as scope from '../prompt/scope.ts';
-import { pathFromMutationActivityMessage } from './mutation-talk.ts';
+import * as needs from '../prompt/needs.ts';
+import { readWish } from '../prompt/wish.ts';
+import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import * as markup from './reply-markup.ts';
 
 const distinct = (line: (n: number) => string) =>
@@ -64,38 +62,21 @@ const PROMPTS: Record<string, string> = {
   ),
 };
 
+const NOTHING_DONE = { commands: [], writes: [], proposed: 0, isOpen: false };
+
 const RULES: Record<string, (prompt: string) => unknown> = {
-  extractExplicitFilePathsFromText: promptPaths.extractExplicitFilePathsFromText,
-  extractOnlyMutationTargetPaths: promptPaths.extractOnlyMutationTargetPaths,
-  promptExplicitlyMutatesEnv: promptPaths.promptExplicitlyMutatesEnv,
-  isPlausibleExplicitFilePath: promptPaths.isPlausibleExplicitFilePath,
-  getTargetedMutationScope: scope.getTargetedMutationScope,
-  promptAsksForVerification: scope.promptAsksForVerification,
-  promptModifiesNamedFiles: (prompt) =>
-    scope.promptModifiesNamedFiles(prompt, promptPaths.extractExplicitFilePathsFromText(prompt)),
-  isChatOnlyPrompt: (prompt) => kinds.isChatOnlyPrompt(prompt),
-  isAgentTaskPrompt: (prompt) => kinds.isAgentTaskPrompt(prompt),
-  isExplicitFileCreationPrompt: (prompt) => kinds.isExplicitFileCreationPrompt(prompt),
-  promptWantsWebSearch: kinds.promptWantsWebSearch,
-  promptWantsSimpleStaticSchoolWebsite: kinds.promptWantsSimpleStaticSchoolWebsite,
-  recentChatHasActiveBuildContext: (lastPrompt) =>
-    kinds.recentChatHasActiveBuildContext({ history: [], lastPrompt }),
-  resolveBuildContextPrompt: (prompt) =>
-    kinds.resolveBuildContextPrompt('continue', { history: [{ prompt }], lastPrompt: prompt }),
+  readWish: (prompt) => readWish(prompt),
+  isVagueBuild: needs.isVagueBuild,
+  promptWantsWebSearch: needs.promptWantsWebSearch,
   promptHasFileAtMention: mentions.promptHasFileAtMention,
   looksLikeExplicitMcpPrompt: mentions.looksLikeExplicitMcpPrompt,
+  extractAiCreateFileActionsFromResponse,
   humanizeProtocolChatText: (text) => markup.humanizeProtocolChatText(text),
   extractJsonPlan: markup.extractJsonPlan,
   migrateLegacyMarkup: markup.migrateLegacyMarkup,
   FILE_ACTION_RE: (text) => text.replace(markup.FILE_ACTION_RE, ''),
-  buildReplyDisplay: (rawText) =>
-    display.buildReplyDisplay({ promptText: rawText, rawText, actions: [], hasAttachedImages: false }),
-  buildNoFileAppliedHonestMessage: display.buildNoFileAppliedHonestMessage,
-  textClaimsFileWasCreated: display.textClaimsFileWasCreated,
-  gateVerificationSuccessClaims: (text) => gateVerificationSuccessClaims(text),
-  isVerificationCommand,
-  pathFromMutationActivityMessage,
-  formatLintDiagnosticPreviewLine: (message) => scope.formatLintDiagnosticPreviewLine({ message }),
+  cutFalseClaims: (text) => cutFalseClaims(text, NOTHING_DONE),
+  kindOfCommand,
 };
 
 test.each(Object.entries(RULES))('%s is quick on any long prompt', (_, rule) => {

@@ -8,7 +8,8 @@ const pairsIn = (prompt: string, selection?: string) =>
 it.each<[string, string[], string?]>([
   ["change 'Hello' to 'Hi'", ['Hello → Hi']],
   ["replace all 'Hello' with 'Hi'", ['Hello → Hi', "all 'Hello → Hi"]],
-  ["don't change 'Hello' to 'Hi'", ['t change → to', 'Hello → Hi']],
+  ["don't change 'Hello' to 'Hi'", []],
+  ["put a 'Save' button next to 'Cancel'", []],
   ['replace all Foo with Bar', ['all Foo → Bar']],
   [
     'change the title from Old Title to New Title',

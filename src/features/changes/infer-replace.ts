@@ -16,6 +16,7 @@ export interface ReplacementPair {
 export function gatherPromptReplacementPairs(prompt: string, selection = ''): ReplacementPair[] {
   const text = prompt.trim();
   const pairs: ReplacementPair[] = [];
+  if (/\b(?:do not|don't|dont|never)\s+(?:change|replace|update|rename)\b/i.test(text)) return pairs;
   for (const rule of [quotedPair, changePair, fromPair, renamePair, yearPair, identifierPair]) {
     addPair(pairs, rule(text));
   }
@@ -31,11 +32,9 @@ function addPair(pairs: ReplacementPair[], found: Found): void {
   if (!pairs.some((pair) => pair.before === before && pair.after === after)) pairs.push({ before, after });
 }
 
-function quotedPair(text: string): Found {
-  const quoted = Array.from(text.matchAll(/["'`]([^"'`]*)["'`]/g), ([, inside]) => inside!.trim());
-  const [before, after] = quoted.filter(Boolean);
-  return [before, after];
-}
+/** "Closed" to "Open"; two quotes with other words between them are two things. */
+const quotedPair = (text: string): Found =>
+  groups(/["'`]([^"'`]+)["'`]\s*(?:to|with|by|into|→|->)\s*["'`]([^"'`]+)["'`]/i, text);
 
 const changePair = (text: string): Found =>
   verbPair(text, /(?:change|replace|update)\s+(section\s+)?(title\s+)?/gi, /(?<!\s)\s+(?:to|with)\s+/gi);

@@ -72,13 +72,6 @@ export function changedTextOf(content: string, action: FileActionRecord): string
 const BLOCK = ['original_code_block', 'original_snippet', 'old_code_block'] as const;
 const SNIPPET = ['old_text', 'search', 'before', 'from'] as const;
 
-/** What an `apply_edit` looks for in its file, in the order in which it does. */
-export function searchTextsOf(action: FileActionRecord): string[] {
-  const { edits = [] } = action;
-  const block = firstNonEmpty(action, BLOCK);
-  return block || !edits.length ? [block || firstNonEmpty(action, SNIPPET)] : edits.map(searchOf);
-}
-
 function editedText(current: string, action: FileActionRecord): string {
   const block = firstNonEmpty(action, BLOCK);
   if (block) {

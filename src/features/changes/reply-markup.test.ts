@@ -2,7 +2,6 @@ import { describe, expect, test } from 'vitest';
 import {
   extractJsonPlan,
   FILE_ACTION_RE,
-  fileActionsFromMutationList,
   fileActionsFromPlan,
   fileActionToken,
   humanizeProtocolChatText,
@@ -14,34 +13,6 @@ const chat = (text: string) => ({ type: 'chat', text });
 const wrapped = (...actions: unknown[]) => JSON.stringify({ actions });
 const fenced = (text: string) => `\`\`\`json\n${text}\n\`\`\``;
 const PLAN = { files_to_create: ['a.py'], files_to_modify: ['b.py'] };
-
-test.each([
-  [{ type: 'create_file', path: 'a.py', content: 'one\ntwo\n' }, 'CREATE | a.py | +2 -0'],
-  [{ type: 'create_file', path: 'a.py', content: ' \n ' }, 'CREATE | a.py | +0 -0'],
-  [{ type: 'write_full_file', file: ' a.py ', content: 'x' }, 'MODIFY | a.py | +1 -0'],
-  [{ type: 'apply_edit', file: 'a.py', new_text: 'a\nb\n', old_text: 'a' }, 'MODIFY | a.py | +1 -0'],
-  [
-    {
-      type: 'apply_edit',
-      file: 'a.py',
-      edits: [
-        { search: 'a', replace: 'x' },
-        { search: 'b\nc', replace: 'b\nd' },
-      ],
-    },
-    'MODIFY | a.py | +2 -2',
-  ],
-  [
-    { type: 'apply_edit', file: 'a.py', new_text: '', replacement: 'x', original_snippet: 'a' },
-    'MODIFY | a.py | +0 -1',
-  ],
-  [{ type: 'apply_edit', file: 'a.py' }, 'MODIFY | a.py | +1 -1'],
-  [{ type: 'delete_file', path: 'a.py' }, 'DELETE | a.py | +0 -1'],
-])('%j is written as %j', (action, token) => {
-  expect(fileActionsFromMutationList([action, { type: 'create_file' }])).toEqual([
-    `[[FILE_ACTION: ${token}]]`,
-  ]);
-});
 
 test('a token that was written can be read', () => {
   const text = `${fileActionToken('CREATE', 'my app/a.py', 3, -1)}\n[[file_action:delete|b.py|+0-2]]`;

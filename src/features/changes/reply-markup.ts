@@ -4,10 +4,7 @@
  */
 
 import { isJsonObject, type JsonObject, parseJson } from '../../json.ts';
-import type { AgentJsonPlan, FileActionRecord } from './actions.ts';
-import { alignedDiff, countChangedLines } from './aligned-diff.ts';
-import { isFileMutationActionType, mutationTarget } from './allowed-actions.ts';
-import { linesOf, newTextIfItFits, searchTextsOf } from './new-text.ts';
+import { type AgentJsonPlan, isAiFileMutationAction } from './actions.ts';
 
 export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
 
@@ -26,39 +23,6 @@ export const FILE_ACTION_MARKER = '[[FILE_ACTION:';
 export function fileActionToken(kind: FileActionKind, path: string, added: number, removed: number): string {
   const count = (lines: number) => Math.max(0, lines || 0);
   return `${FILE_ACTION_MARKER} ${kind} | ${path.trim()} | +${count(added)} -${count(removed)}]]`;
-}
-
-/** One token for each action that names a file. */
-export const fileActionsFromMutationList = (actions: readonly FileActionRecord[]): string[] =>
-  actions.flatMap((action) => {
-    const path = mutationTarget(action);
-    const { plus, minus } = changedLines(action);
-    return path ? fileActionToken(KINDS[action.type] ?? 'MODIFY', path, plus, minus) : [];
-  });
-
-const KINDS: Partial<Record<string, FileActionKind>> = { create_file: 'CREATE', delete_file: 'DELETE' };
-
-/** As far as the action itself tells: what a rewrite takes away is not known here. */
-function changedLines(action: FileActionRecord): { plus: number; minus: number } {
-  const { type, content = '' } = action;
-  switch (type) {
-    case 'create_file':
-    case 'write_full_file':
-      return { plus: content.trim() ? linesOf(content).length : 0, minus: 0 };
-    case 'apply_edit':
-      return linesChangedByEdit(action);
-    default:
-      return { plus: 0, minus: type === 'delete_file' ? 1 : 0 };
-  }
-}
-
-/** Applies the edit to the very text that it looks for; one that names places only counts a line for each. */
-function linesChangedByEdit(action: FileActionRecord): { plus: number; minus: number } {
-  const sought = searchTextsOf(action).join('\n');
-  const changed = countChangedLines(alignedDiff(sought, newTextIfItFits(sought, action) ?? sought));
-  if (changed.plus || changed.minus) return changed;
-  const places = action.edits?.length || 1;
-  return { plus: places, minus: places };
 }
 
 /** One token for each file that the plan names; what becomes of it is not known yet. */
@@ -94,7 +58,7 @@ const isActionWrapper = ({ actions }: JsonObject): boolean =>
   Array.isArray(actions) && (!actions.length || actions.some((action) => isActionType(action?.type)));
 
 const isActionType = (type: unknown): boolean =>
-  typeof type === 'string' && (type === 'chat' || type === 'show_diff' || isFileMutationActionType(type));
+  typeof type === 'string' && (type === 'chat' || type === 'show_diff' || isAiFileMutationAction({ type }));
 
 const PLAN_KEY = /"(?:files_to_create|files_to_modify|env_updates)"\s*:/;
 

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { StatusRow } from '../prompt/status-row.ts';
 import { projectActivityFeed, projectAgentActivity } from './activity.ts';
-import { createVerificationEvidenceTracker } from './evidence.ts';
 
 const edit = { kind: 'edit', path: 'app.py' };
 
@@ -24,15 +23,7 @@ test.each<[StatusRow, string | undefined, string?]>([
   [{ kind: 'web' }, 'Searching the web', 'web'],
   [{ tool: 'grep_search', query: 'todo' }, 'Searching for todo', 'grep'],
   [{ kind: 'read', path: 'a'.repeat(121) }, `Reading ${'a'.repeat(119)}…`],
-  [
-    { kind: 'verification', verification_status: 'failed', command: 'x' },
-    '✗ Verification failed — x (exit ?)',
-  ],
   [{ kind: 'thought', message: 'Hmm' }, undefined],
-  [
-    { kind: 'narrate', message: 'Fix these linter/compiler errors introduced by your last edit:\na' },
-    undefined,
-  ],
   [{ kind: 'read' }, undefined],
 ])('%j reads %j', (row, text, category) => {
   const line = projectAgentActivity(row);
@@ -61,25 +52,4 @@ test('narration is dropped when a row or the finished reply says the same', () =
     read,
     'The  loop never ends.',
   ]);
-});
-
-test('the verification line takes the place of its command and is never cut away', () => {
-  const evidence = createVerificationEvidenceTracker();
-  const verificationState = evidence.noteShellFinished({ command: 'pytest', exit_code: 2 });
-  const rows: StatusRow[] = [
-    { kind: 'shell', status: 'loading', command: 'pytest' },
-    { kind: 'verification', phase: 'started', command: 'pytest' },
-    ...Array.from({ length: 10 }, (_, i) => ({ kind: 'read', path: `f${i}.py` })),
-  ];
-  const verdict = '✗ Verification failed — pytest (exit 2)';
-  const reads = rows.slice(2).map((row) => `Reading ${row.path}`);
-  expect(projectActivityFeed(rows, { verificationState })).toEqual([...reads.slice(-7), verdict]);
-  expect(projectActivityFeed(rows, { verificationState, maxLines: -1 })).toEqual([verdict]);
-  expect(projectActivityFeed(rows, { maxLines: 2 })).toEqual([...reads.slice(-2), 'Verifying: pytest']);
-  const withoutVerdict = projectActivityFeed(rows, {
-    verificationState,
-    includeVerification: false,
-    maxLines: 99,
-  });
-  expect(withoutVerdict).toEqual(['Running pytest', 'Verifying: pytest', ...reads]);
 });

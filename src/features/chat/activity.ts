@@ -1,27 +1,13 @@
 /**
- * The short live feed of an agent turn: one line for each thing that really happened, told from the rows of
- * the status log and from the verification evidence. Nothing is narrated that no row reports.
+ * The live feed of an agent turn: one line for each thing that really happened, told from the rows of the status
+ * log. Nothing is narrated that no row reports.
  */
 
-import { LINT_FIX_PROMPT_HEAD, startsWith } from '../prompt/named-files.ts';
 import { exitCodeOf, isShellTool, lower, type StatusRow, toolOf } from '../prompt/status-row.ts';
-import type { VerificationEvidenceState } from './evidence.ts';
-
-export const MAX_FEED = 8;
 
 export interface ActivityLine {
   text: string;
-  category:
-    | 'verification'
-    | 'narrate'
-    | 'shell'
-    | 'read'
-    | 'edit'
-    | 'create'
-    | 'list'
-    | 'web'
-    | 'grep'
-    | 'tool';
+  category: 'narrate' | 'shell' | 'read' | 'edit' | 'create' | 'list' | 'web' | 'grep' | 'tool';
   /** The same for two reports of one step. */
   fingerprint: string;
   /** Declined or stopped is neither done nor failed. */
@@ -69,12 +55,7 @@ function wordingOf(row: StatusRow, reading: Reading): Wording | null {
   const is = (...parts: string[]) => parts.some((part) => tool.includes(part));
   const naming = (verb: string) => (path ? `${verb} ${path}` : message);
 
-  if (kind === 'verification' || lower(row.category) === 'verification') {
-    return { category: 'verification', text: verificationText(lower(row.verification_status), reading) };
-  }
-  if (kind === 'narrate') {
-    return startsWith(message, LINT_FIX_PROMPT_HEAD) ? null : { category: 'narrate', text: message };
-  }
+  if (kind === 'narrate') return { category: 'narrate', text: message };
   if (isShellTool(row)) return { category: 'shell', text: shellText(reading) };
   if (['thought', 'turn_start', 'start', 'connect', 'note'].includes(kind)) return null;
 
@@ -107,21 +88,6 @@ function wordingOf(row: StatusRow, reading: Reading): Wording | null {
 
 const hasFailed = ({ phase, status }: Reading) => phase === 'failed' || status === 'error';
 
-function verificationText(verificationStatus: string, { phase, status, command, exitCode }: Reading): string {
-  const outcome = verificationStatus || status;
-  const ofCommand = command && ` — ${command}`;
-  if (outcome.includes('running') || phase === 'started') {
-    return command ? `Verifying: ${command}` : 'Verifying…';
-  }
-  if (outcome.includes('passed') || (phase === 'finished' && exitCode === 0)) {
-    return `✓ Verification passed${ofCommand}`;
-  }
-  if (outcome.includes('failed') || phase === 'failed') {
-    return `✗ Verification failed${ofCommand} (exit ${exitCode ?? '?'})`;
-  }
-  return '';
-}
-
 function shellText(reading: Reading): string {
   const { phase, status, command, exitCode, message } = reading;
   if (phase === 'started' || (status === 'loading' && exitCode === null)) {
@@ -135,26 +101,6 @@ function shellText(reading: Reading): string {
   return hasFinished && command ? `Completed ${command} — exit ${exitCode ?? 0}` : message;
 }
 
-/** The line for the run's evidence; null while no check has started. */
-export function projectVerificationState(state: VerificationEvidenceState): ActivityLine | null {
-  const command = state.command ?? '';
-  switch (state.status) {
-    case 'verification_running':
-      return projectAgentActivity({ kind: 'verification', phase: 'started', command });
-    case 'verification_passed':
-      return projectAgentActivity({ kind: 'verification', phase: 'finished', exit_code: 0, command });
-    case 'verification_failed':
-      return projectAgentActivity({
-        kind: 'verification',
-        phase: 'failed',
-        exit_code: state.exit_code ?? 1,
-        command,
-      });
-    case 'verification_not_run':
-      return null;
-  }
-}
-
 export function activityFingerprint(row: StatusRow): string {
   const id = String(row.id ?? '').trim();
   if (id) return `id:${id}`;
@@ -166,23 +112,17 @@ export function activityFingerprint(row: StatusRow): string {
 }
 
 export interface FeedOptions {
-  verificationState?: VerificationEvidenceState;
   /** While the reply is still being written, narration that it repeats stays in the feed. */
   activeStream?: boolean;
-  /** The verification line may come on top of these. */
-  maxLines?: number;
-  includeVerification?: boolean;
   finalResponseText?: string;
 }
 
-/** The newest lines of a turn, each text once, the verification line always among them. */
+/** The lines of a turn, each text once. */
 export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOptions = {}): string[] {
-  const { verificationState, activeStream = false, includeVerification = true } = options;
-  const maxLines = Math.max(1, Math.trunc(options.maxLines || MAX_FEED));
-  const reply = activeStream ? '' : meaningfulReply(options.finalResponseText);
+  const reply = options.activeStream ? '' : meaningfulReply(options.finalResponseText);
   const reported = rows.flatMap(thingsNamedBy);
 
-  let lines: ActivityLine[] = [];
+  const lines: ActivityLine[] = [];
   const seen = new Set<string>();
   for (const row of rows) {
     if (lower(row.kind) === 'narrate') {
@@ -197,20 +137,9 @@ export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOpt
     lines.push(line);
   }
 
-  const verdict = includeVerification && verificationState && projectVerificationState(verificationState);
-  if (verdict) {
-    const command = cut(verificationState.command ?? '', 120);
-    const isToldByVerdict = ({ category, text }: ActivityLine) =>
-      text === verdict.text || (category === 'shell' && command && text.includes(command));
-    lines = [...lines.filter((line) => !isToldByVerdict(line)), verdict];
-  }
-
-  const feed = lines.slice(-maxLines);
-  const verification = lines.findLast((line) => line.category === 'verification');
-  if (verification && !feed.includes(verification)) feed.push(verification);
   // A step that failed must not read like one that is done.
   const marks = { done: '', failed: '✗ ', skipped: '– ' };
-  return feed.map(({ text, outcome }) => (text.startsWith('✗') ? text : marks[outcome] + text));
+  return lines.map(({ text, outcome }) => (text.startsWith('✗') ? text : marks[outcome] + text));
 }
 
 const comparable = (text = '') => text.trim().toLowerCase().replace(/\s+/g, ' ');

@@ -43,7 +43,7 @@ it('tells each thing once, and not again in the reply', () => {
     row('read', { path: 'A.py', status: 'done' }),
     row('shell', { command: 'make', status: 'success', exitCode: 0 }),
   ];
-  const lines = collectLiveTalkLines(log, null, true, '');
+  const lines = collectLiveTalkLines(log, true, '');
   expect(lines).toEqual(['Reading a.py', 'Completed make — exit 0']);
   expect(stripLiveTalkEchoFromText('reading   a.py\n\nFine.\n', lines)).toBe('Fine.');
 });

@@ -5,7 +5,6 @@
 
 import { lower } from '../prompt/status-row.ts';
 import { projectActivityFeed, projectAgentActivity } from './activity.ts';
-import type { VerificationEvidenceState } from './evidence.ts';
 import type { StatusLogEntry } from './status-log.ts';
 
 type Log = readonly StatusLogEntry[];
@@ -121,24 +120,12 @@ export function formatAiStreamStatusDetail(log: Log, state: RunState): string {
   return saysNothing ? 'Agent is working on your request…' : narration;
 }
 
-const MAX_LINES = 400;
-
 /** Two lines with the same key say the same. */
 const keyOf = (line: string) => line.replace(/\s+/g, ' ').trim().toLowerCase();
 
 /** What happened in the run, a plain line for each thing. */
-export function collectLiveTalkLines(
-  log: Log,
-  evidence: VerificationEvidenceState | null,
-  running: boolean,
-  reply: string,
-): string[] {
-  const lines = projectActivityFeed(log, {
-    ...(evidence && { verificationState: evidence }),
-    activeStream: running,
-    maxLines: MAX_LINES,
-    finalResponseText: reply,
-  });
+export function collectLiveTalkLines(log: Log, running: boolean, reply: string): string[] {
+  const lines = projectActivityFeed(log, { activeStream: running, finalResponseText: reply });
   const byKey = new Map<string, string>();
   for (const line of lines) {
     const text = line.replace(/\s+/g, ' ').trim();

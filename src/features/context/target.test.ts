@@ -4,7 +4,7 @@ import { resolvePromptTargetFilePath } from './target.ts';
 
 const known = {
   folder: '/w',
-  files: ['/w/docs/index.html', '/w/src/app.js', '/w/x.html', '/w/shop/buyer.html'],
+  files: ['/w/docs/index.html', '/w/sub/x.html', '/w/src/app.js', '/w/x.html', '/w/shop/buyer.html'],
   open: ['/w/src/a/index.html', '/w/src/b/index.html'],
   current: '/w/src/app.js',
 };
@@ -16,6 +16,7 @@ test.each([
   ['look at @web and @src/b/index.html', '/w/src/b/index.html'],
   ['@docs/index.html', '/w/docs/index.html'],
   ['fix x.html', '/w/x.html'],
+  ['fix lib/x.html', '/w/lib/x.html'],
   ['fix /w/src/app.js', '/w/src/app.js'],
   ['change the title in file index.html to Foo', '/w/src/a/index.html'],
   ["add a test to 'src/new one.js'", '/w/src/new one.js'],

@@ -61,11 +61,7 @@ function findFile(path: string, { folder, files, open }: KnownFiles): string | u
   const name = basename(wanted).toLowerCase();
   const isNamedSo = (file: string) =>
     /^[\\/]/.test(file.slice(-name.length - 1)) && file.slice(-name.length).toLowerCase() === name;
-  return (
-    (wanted.includes('/') && files.find((file) => file === exact)) ||
-    open.find(endsSo) ||
-    files.find(endsSo) ||
-    open.find(isNamedSo) ||
-    files.find(isNamedSo)
-  );
+  const found = files.find((file) => file === exact) ?? open.find(endsSo) ?? files.find(endsSo);
+  // Who types a folder means no file of that name elsewhere.
+  return found ?? (wanted.includes('/') ? undefined : (open.find(isNamedSo) ?? files.find(isNamedSo)));
 }

@@ -306,7 +306,7 @@ async function run(steps: readonly Step[]): Promise<void> {
           content: `written by the agent ${++count}\n`,
           edits: [{ range, new_text: `changed by the agent ${++count}` }],
         }));
-        return page.applyActions(actions, { gate: { mode: 'agent' }, prompt: 'change it', scope: null });
+        return page.applyActions(actions, { gate: { mode: 'agent' } });
       }
       case 'undo': {
         if (step.which === null) return page.undoLastApply();

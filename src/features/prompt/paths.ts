@@ -5,24 +5,17 @@ export const normalizeActionFilePath = (path: string): string =>
   path.trim().replaceAll('\\', '/').replace(/^\/+/, '');
 
 /** The normalised path without the ":line" or ":line:column" that diagnostics put after it. */
-export const stripDiagnosticLocationSuffix = (path: string): string =>
+const stripDiagnosticLocationSuffix = (path: string): string =>
   normalizeActionFilePath(path).replace(/(?::\d+){1,2}$/, '');
 
 /** The last part of a path; of a path that ends in "/", the whole path. */
-export function fileNameOf(path: string): string {
+function fileNameOf(path: string): string {
   const bare = stripDiagnosticLocationSuffix(path);
   return bare.slice(bare.lastIndexOf('/') + 1) || bare;
 }
 
-/** The last part of a path in lower case, for comparing names; empty for a path that ends in a separator. */
-export const basenameToken = (path: string): string =>
-  path
-    .trim()
-    .replace(/^.*[/\\]/s, '')
-    .toLowerCase();
-
 /** Environment files that are written to be shared, without real values. */
-export const SAFE_ENV_TEMPLATE_BASENAMES: readonly string[] = [
+const SAFE_ENV_TEMPLATE_BASENAMES: readonly string[] = [
   '.env.example',
   '.env.sample',
   '.env.template',

@@ -6,7 +6,7 @@
  */
 
 /** Makes a text match itself literally inside a regular expression. */
-export const escapeRegExpLiteral = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+const escapeRegExpLiteral = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
 /** One entry of the table as a whole word; a blank in an entry stands for any white space. */
 export const oneOf = (table: string): string => wholeWords(table, '\\s+');
@@ -19,13 +19,8 @@ function wholeWords(table: string, blank: string): string {
   return `\\b(?:${entries.join('|')})\\b`;
 }
 
-/** At most so many characters of the same sentence: no period and no line break among them. */
-export const withinSentence = (characters: number): string => `[^.\\r\\n]{0,${characters}}?`;
-
 /** At most so many characters of the same line. */
 export const withinLine = (characters: number): string => `[^\\r\\n]{0,${characters}}?`;
-
-export const NEGATION = oneOf("do not, don't, dont");
 
 /** The pattern that finds the parts one right after the other, in any letter case. */
 export const phrase = (...parts: string[]): RegExp => new RegExp(parts.join(''), 'i');

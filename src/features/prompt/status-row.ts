@@ -3,12 +3,10 @@ export interface StatusRow {
   id?: string | number;
   event_id?: string | number;
   kind?: string;
-  category?: string;
   tool?: string;
   name?: string;
   phase?: string;
   status?: string;
-  verification_status?: string;
   message?: string;
 
   path?: string;
@@ -27,7 +25,6 @@ export interface StatusRow {
 
   /** Signs that a shell command was called off before it ran. */
   flush_failed?: boolean;
-  flush_reason?: string;
   skip_shell?: boolean;
   executed?: boolean;
   ok?: boolean;

@@ -1,149 +1,131 @@
 /**
- * Brings the file changes of a turn to the disk: at once where that is allowed, else over the card that offers
- * them for review. Later ways to obtain changes that a reply lacks go between `proposedBy` and the end of
- * `landChanges`.
+ * Brings the file changes of a turn to the disk, or to the person's review, or notes why they were left alone.
+ * Which of the three, `decideChanges` says alone: later ways to obtain changes hand them to `landActions`.
  */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import {
   type AiApplyResult,
   actionTarget,
-  type ChangedFile,
   type FileActionRecord,
-  type FileNote,
   isAiFileMutationAction,
   normalizeActions,
+  readActions,
 } from '../../changes/actions.ts';
-import { shouldAutoApplyAgentMutations } from '../../changes/auto-apply.ts';
-import { collectActionableAiActions } from '../../changes/collect.ts';
-import { extractAiCreateFileActionsFromResponse } from '../../changes/file-blocks.ts';
-import { filterActionsByActiveMutationScope } from '../../changes/hydrate.ts';
+import {
+  type Asked,
+  beginMissing,
+  type Decision,
+  decideChanges,
+  filesInReply,
+  isBegun,
+} from '../../changes/decide.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
-import {
-  inferSimpleReplaceEditFromPrompt,
-  inferSimpleReplaceEditFromPromptWithDisk,
-} from '../../changes/page/infer.ts';
+import { inferSimpleReplaceEditFromPromptWithDisk } from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
-import { reviewAndApply } from '../../changes/page/review.tsx';
-import { readNow } from '../../changes/page/safe-change.ts';
-import { whatExists } from '../../changes/page/what-exists.ts';
+import { lookAtProject } from '../../changes/page/project.ts';
+import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
+import { getRepairedFileMutationActions } from '../../changes/repair.ts';
+import type { ProposedFile } from '../../chat/page/turn.ts';
+import { model } from '../../composer/page/composer.ts';
 import { targetOf } from '../../context/page/targets.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { settings } from '../../preferences/page/settings.ts';
-import {
-  isBuildContinuationPrompt,
-  isChatOnlyPrompt,
-  isVagueGreenfieldBuildPrompt,
-} from '../../prompt/kinds.ts';
-import {
-  extractExplicitFilePathsFromText,
-  extractOnlyMutationTargetPaths,
-} from '../../prompt/named-files.ts';
-import { isSensitiveEnvPath } from '../../prompt/paths.ts';
-import { isShellObservationPromptText } from '../../prompt/scope.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isSamePath } from '../../workspace/paths.ts';
-import { type ChangeOutcome, NO_CHANGES } from '../final-reply.ts';
+import { basename } from '../../workspace/paths.ts';
 import { offerAgentMode } from './local-answers.ts';
+import { contextFor } from './request.ts';
 import type { Run } from './run.ts';
 
-/** Whether the turn may lead to changed files at all. */
-const mayChangeFiles = ({ prompt, chat, isGuidance }: Run): boolean =>
-  !isGuidance &&
-  !isShellObservationPromptText(prompt) &&
-  !isVagueGreenfieldBuildPrompt(prompt) &&
-  (!isChatOnlyPrompt(prompt, chat) || isBuildContinuationPrompt(prompt, chat));
+/** Takes what the agent has sent: as actions, else in the text of its reply, else the edit that the prompt spells out. */
+export async function landChanges(run: Run, reply: string): Promise<void> {
+  const sent = normalizeActions(run.actions).filter(isAiFileMutationAction);
+  const asked = await askedOf(run, sent);
+  const spelledOut = run.wish.isWork
+    ? await inferSimpleReplaceEditFromPromptWithDisk(run.prompt, targetOf(run.prompt), run.selection)
+    : null;
+  const inText = sent.length ? [] : filesInReply(reply, asked);
+  const actions = sent.length
+    ? getRepairedFileMutationActions(sent, spelledOut, {
+        workspace: folder.peek(),
+        textOf: (path) => documentAt(path)?.read(),
+      })
+    : inText.length || !spelledOut
+      ? inText
+      : [spelledOut];
+  const decisions = decideChanges(actions, asked);
+  const left = decisions.filter(({ action }) => !run.hasWritten(action));
+  await carryOut(run, [...left, ...beginMissing(decisions, asked)]);
+}
 
-/** Says what came of the changes that the run proposes; `reply` may hold whole files of its own. */
-export async function landChanges(run: Run, reply: string): Promise<ChangeOutcome> {
-  const changed = () => ({ ...NO_CHANGES, changedPaths: run.changedPaths });
-  const isAsked = mayChangeFiles(run);
-  const { actions, mayWrite } = isAsked ? await proposedBy(run, reply) : NOTHING;
-  const beyond = leftOut(run, isAsked);
-  for (const { path, message } of beyond) run.note(`Left out ${path}: ${message}`, 'error', { kind: 'edit' });
-  if (!actions.length) {
-    if (beyond.length) return { ...changed(), problems: beyond };
-    return { ...changed(), missing: await missingOnDisk(run) };
+/** Takes changes that were obtained later: they pass the same decision. */
+export async function landActions(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
+  await carryOut(run, decideChanges(actions, await askedOf(run, actions)));
+}
+
+async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {
+  const { wish, gate } = run;
+  const project = await lookAtProject(actions, wish.created);
+  return { wish, gate, project, autoApply: settings.peek().aiAutoApplyActions };
+}
+
+async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void> {
+  const those = (outcome: Decision['outcome']) =>
+    decisions.filter((decision) => decision.outcome === outcome);
+  const { notes } = run.turn;
+  const refused = those('refused');
+  for (const why of new Set(refused.map((decision) => decision.why))) {
+    const files = refused.filter((decision) => decision.why === why).map(({ action }) => nameOf(action));
+    notes.value = [...notes.peek(), `${[...new Set(files)].join(', ')} left alone: ${why}`];
   }
-  if (!mayWrite) {
-    await offerReview(run, actions);
-    return { ...changed(), isOffered: true };
+  const written = those('written').map(({ action }) => action);
+  // What is only begun counts as no change, and so is a batch of its own.
+  for (const batch of [written.filter((action) => !isBegun(action)), written.filter(isBegun)]) {
+    if (!batch.length) continue;
+    const { failed, kept } = await writeChanges(run, batch);
+    const problems = [...failed, ...kept].map(
+      ({ path, message }) => `${basename(path)} not changed: ${message.replace(/\.$/, '')}`,
+    );
+    notes.value = [...notes.peek(), ...problems];
   }
-  const { failed, kept } = await writeChanges(run, actions);
-  return { ...changed(), problems: [...failed, ...kept], missing: await missingOnDisk(run) };
+  if (those('offered').length) await offerReview(run, those('offered'));
 }
 
-/** Changes that the prompt keeps the agent from. */
-function leftOut(run: Run, isAsked: boolean): FileNote[] {
-  const isBeyond = (action: FileActionRecord) =>
-    !isAsked || !filterActionsByActiveMutationScope([action], run).length;
-  const paths = normalizeActions(run.actions)
-    .filter(isAiFileMutationAction)
-    .filter(isBeyond)
-    .map(actionTarget);
-  return [...new Set(paths)].map((path) => ({ path, message: whyLeftOut(path, isAsked) }));
+const nameOf = (action: FileActionRecord): string => basename(actionTarget(action));
+
+// ---- before a command
+
+/**
+ * What the agent has changed so far must be on disk before a command looks at it. Says why that cannot be, for agent
+ * and person alike; empty when the command may run.
+ */
+export async function writeBeforeCommand(run: Run, pending: readonly FileActionRecord[]): Promise<string> {
+  const decisions = decideChanges(pending, await askedOf(run, pending));
+  if (!decisions.length) return '';
+  const refused = decisions.filter(({ outcome }) => outcome === 'refused');
+  if (refused.length) {
+    const files = [...new Set(refused.map(({ action }) => actionTarget(action)))];
+    return `the prompt keeps ${files.join(', ')} from being changed before it.`;
+  }
+  if (!run.wish.isWork) return 'the prompt asks for no change of files, and those before it wait for review.';
+  const left = decisions.map(({ action }) => action).filter((action) => !run.hasWritten(action));
+  if (!left.length) return '';
+  const { applied, failed, message } = await writeChanges(run, left);
+  const problem = failed[0]?.message || message;
+  if (problem || !applied)
+    return problem || 'Pending file edits could not be applied before the shell command.';
+  run.note(`Applied ${applied} pending file change${applied === 1 ? '' : 's'} before shell`, 'success', {
+    kind: 'edit',
+  });
+  return '';
 }
 
-function whyLeftOut(path: string, isAsked: boolean): string {
-  if (!isAsked) return 'your prompt asks for no change of files.';
-  return isSensitiveEnvPath(path)
-    ? 'it may hold secrets, and your prompt does not ask to change it.'
-    : 'your prompt limits the changes to other files.';
-}
-
-interface Proposal {
-  /** Ready to be applied; without those that the run has made already. */
-  readonly actions: readonly FileActionRecord[];
-  /** They are written without asking. */
-  readonly mayWrite: boolean;
-}
-
-const NOTHING: Proposal = { actions: [], mayWrite: false };
-
-async function proposedBy(run: Run, reply: string): Promise<Proposal> {
-  const { prompt, chat, gate } = run;
-  const named = extractExplicitFilePathsFromText(prompt);
-  const blocks = extractAiCreateFileActionsFromResponse(reply);
-  const exists = await whatExists([...run.actions, ...blocks], [...named, ...MADE_UP_FILES]);
-  const target = targetOf(prompt);
-  const inferred = inferSimpleReplaceEditFromPrompt(prompt, target);
-  const collected = collectActionableAiActions(
-    { actions: run.actions, text: reply, inferred },
-    {
-      prompt,
-      scope: run.scope,
-      chat,
-      agentMode: run.agentMode,
-      isAgentComposer: gate.mode === 'agent',
-      isLintFix: false,
-      exists,
-    },
-    gate,
-    { workspace: folder.peek(), textOf: (path) => documentAt(path)?.read() },
-  );
-  const found = collected.length ? collected : await askedInPlainWords(run, target);
-  const actions = normalizeActions(found).filter((action) => !run.hasWritten(action));
-  const autoApply = settings.peek().aiAutoApplyActions;
-  return {
-    actions,
-    mayWrite: shouldAutoApplyAgentMutations({ gate, prompt, chat, actions, exists, autoApply }),
-  };
-}
-
-/** The edit that the prompt itself spells out, for a reply without any; its file need not be open. */
-async function askedInPlainWords(run: Run, target: string): Promise<FileActionRecord[]> {
-  if (!run.canChangeFiles) return [];
-  const edit = await inferSimpleReplaceEditFromPromptWithDisk(run.prompt, target);
-  return filterActionsByActiveMutationScope(edit ? [edit] : [], run);
-}
-
-/** Files that the guards may add to a turn, unless they exist. */
-const MADE_UP_FILES = ['docs/QAV-PLAN.md', 'README.md'];
+// ---- on the way to the disk
 
 /** Writes changes in the run's name and keeps account of them. What could not be written is in the result. */
-export async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Promise<AiApplyResult> {
+async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Promise<AiApplyResult> {
   const nothing = (message: string): AiApplyResult => ({
     ok: false,
     batch: '',
@@ -170,7 +152,7 @@ export async function writeChanges(run: Run, actions: readonly FileActionRecord[
   }
 }
 
-const optionsOf = ({ gate, prompt, scope, folder }: Run) => ({ gate, prompt, scope, folder });
+const optionsOf = ({ gate, folder }: Run) => ({ gate, folder });
 
 let picking = false;
 /** A folder is being picked for changes that have none to go to: opening it ends no run. */
@@ -190,15 +172,16 @@ async function whyNoFolder(run: Run): Promise<string> {
 
 function account(run: Run, actions: readonly FileActionRecord[], result: AiApplyResult): void {
   const { batch: id, applied, changedFiles: files } = result;
-  if (!applied) return;
-  const { batches, evidence } = run.turn;
-  batches.value = [...batches.peek(), { id, actions, files, isUndone: false }];
-  evidence.value = run.evidence.setContext({ changedPaths: run.changedPaths });
+  const { batches } = run.turn;
+  if (applied) batches.value = [...batches.peek(), { id, actions, files, at: Date.now(), isUndone: false }];
 }
 
+// ---- on the way to the review
+
 /** The turn's own card, from which the changes can be reviewed for as long as it stands there. */
-async function offerReview(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
+async function offerReview(run: Run, decisions: readonly Decision[]): Promise<void> {
   const { proposal } = run.turn;
+  const actions = decisions.map(({ action }) => action);
   const review = async (): Promise<void> => {
     if (!run.canChangeFiles) offerAgentMode(run.turn, run.prompt);
     const obstacle = run.canChangeFiles && (await whyNoFolder(run));
@@ -209,29 +192,32 @@ async function offerReview(run: Run, actions: readonly FileActionRecord[]): Prom
     account(run, actions, result);
     proposal.value = { ...proposal.peek()!, state: 'applied' };
   };
-  const files = await linesChangedBy(actions);
+  const files = await filesOf(decisions);
   proposal.value = { state: 'open', files, review };
 }
 
-async function linesChangedBy(actions: readonly FileActionRecord[]): Promise<ChangedFile[]> {
-  const sections = await buildAiActionsPreview(actions).catch(() => []);
-  return sections.map(({ filePath: path, basename: name, plus, minus }) => ({ path, name, plus, minus }));
+async function filesOf(decisions: readonly Decision[]): Promise<ProposedFile[]> {
+  const changes = await buildAiActionsPreview(decisions.map(({ action }) => action)).catch(() => []);
+  return changes.map(({ actionIndex, filePath: path, basename: name, plus, minus }) => ({
+    path,
+    name,
+    plus,
+    minus,
+    note: decisions[actionIndex]!.why,
+  }));
 }
 
-/** A shorter file was hardly what the prompt asked for, unless the run itself wrote it so. */
-const SHORTEST_FILE = 10;
+const ACTIONS_ONLY =
+  'Return structured file actions only. Do not answer with plain chat text. Use create_file, apply_edit (exact snippet/range), or write_full_file (≤500 lines) for concrete code changes.';
 
-/** Of the files that the prompt names as all that is to be written, those that are not there. */
-async function missingOnDisk(run: Run): Promise<string[]> {
-  const paths = extractOnlyMutationTargetPaths(run.prompt) ?? [];
-  if (!paths.length || !run.folder || run.folder !== folder.peek()) return [];
-  const found = await Promise.all(
-    paths.map(async (path) => {
-      const file = await readNow(resolveActionFilePath(path, run.folder)).catch(() => undefined);
-      // What the run has changed is as it should be, also when it was to be deleted.
-      const isOwn = file && run.changedPaths.some((changed) => isSamePath(changed, file.path));
-      return isOwn || (file?.content ?? '').trim().length >= SHORTEST_FILE;
-    }),
-  );
-  return paths.filter((_, at) => !found[at]);
+/** Asks the backend for the changes that a reply only talks of, and opens their review. */
+export async function reviewWhatWasSaid(run: Run): Promise<void> {
+  showStatus('Asking the agent for these changes…');
+  const context = { ...(await contextFor(run)), composer_mode: 'agent' };
+  const message = `${run.prompt}\n\n${ACTIONS_ONLY}`;
+  const answer = await desktopIDE.aiChat({ message, context, history: [], agent: model.peek() });
+  if (answer.ok) await landActions(run, readActions(answer.actions));
+  const { proposal, batches } = run.turn;
+  if (proposal.peek()?.state === 'open') await proposal.peek()!.review();
+  else if (!batches.peek().length) showStatus(NO_ACTIONS, 8_000);
 }

@@ -1,6 +1,5 @@
 /** What the agent and the host tell of the active run, as it arrives. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { shouldAllowFactualMutationActivity } from '../../changes/mutation-talk.ts';
 import { isProviderRateLimitMessage, normalizeAiErrorMessage } from '../../chat/errors.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/status-log.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -72,8 +71,7 @@ function takeStatus(run: Run, event: AgentStatusEvent): void {
   if (event.kind?.trim().toLowerCase() === 'latency_fallback') {
     showLatencyNotice(event.message?.trim() || FAST_MODEL_NOTICE);
   }
-  const row = rowOfEvent(event, run.prompt);
-  if (shouldAllowFactualMutationActivity(row.message, run.scope, row)) run.addStep(row);
+  run.addStep(rowOfEvent(event));
 }
 
 function fail(run: Run, event: AgentErrorEvent): void {

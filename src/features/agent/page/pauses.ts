@@ -4,20 +4,12 @@
  */
 import { Globe, SquareTerminal } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { filterActionsByActiveMutationScope } from '../../changes/hydrate.ts';
 import { askPerson } from '../../chat/page/question.tsx';
-import { getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
-import type { AgentPause } from '../protocol.ts';
-import {
-  buildFlushFailureClientResult,
-  decideShellAfterFlush,
-  pendingFileMutationsFromActions,
-  type ShellFlushOutcome,
-} from '../shell-flush.ts';
+import type { AgentPause, FlushFailure } from '../protocol.ts';
 import { withoutAnnouncedCommands } from '../status.ts';
-import { writeChanges } from './changes.ts';
+import { writeBeforeCommand } from './changes.ts';
 import { endWithoutWord } from './finish.ts';
 import type { Run } from './run.ts';
 
@@ -87,21 +79,13 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     return resume({ user_denied: true });
   }
 
-  const outcome = await flushPendingMutationsBeforeAgentShell(run, pendingActions);
+  const obstacle = await writeBeforeCommand(run, pendingActions);
   if (!run.isActive) return;
-  const decision = decideShellAfterFlush(pendingActions, outcome);
-  if (!decision.executeShell) {
-    const result = buildFlushFailureClientResult(decision);
-    run.note(result.error, 'error', {
-      ...step,
-      phase: 'failed',
-      detail: decision.reason,
-      flush_failed: true,
-      executed: false,
-      ok: false,
-    });
+  if (obstacle) {
+    const why = `${shown} did not run: ${obstacle}`;
+    run.note(why, 'error', { ...step, phase: 'failed', executed: false });
     showStatus('Shell skipped — pending edits were not applied.');
-    return resume({ skip_shell: true, result });
+    return resume({ skip_shell: true, result: heldBack(why) });
   }
   // The host refuses such a command and tells the agent why; here the person reads it.
   const refusal = validateAgentTerminalCommand(command);
@@ -111,30 +95,17 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   resume({});
 }
 
-/** What the agent has changed so far must be on disk before a command looks at it. */
-async function flushPendingMutationsBeforeAgentShell(
-  run: Run,
-  pending: PauseFor<'shell'>['pendingActions'],
-): Promise<ShellFlushOutcome> {
-  const actions = pendingFileMutationsFromActions(pending);
-  const failed = (error: string) => ({ ok: false, required: true, applied: 0, error });
-  if (!actions.length) return { ok: true, required: false, applied: 0 };
-  if (!run.canChangeFiles) return failed(getAiFileMutationBlockReason(run.gate));
-  const scoped = filterActionsByActiveMutationScope(actions, run);
-  if (!scoped.length) {
-    return failed(
-      'Pending file edits were blocked by mutation scope and could not be applied before the shell command.',
-    );
-  }
-  const left = scoped.filter((action) => !run.hasWritten(action));
-  if (!left.length) return { ok: true, required: true, applied: scoped.length };
-  const { applied, failed: problems, message } = await writeChanges(run, left);
-  if (!applied) return failed(message || problems[0]?.message || '');
-  run.note(`Applied ${applied} pending file change${applied === 1 ? '' : 's'} before shell`, 'success', {
-    kind: 'edit',
-  });
-  return { ok: true, required: true, applied };
-}
+/** What the agent is told in place of the command's output. Without an exit code it proves nothing. */
+const heldBack = (error: string): FlushFailure => ({
+  ok: false,
+  user_denied: false,
+  exit_code: null,
+  stdout: '',
+  stderr: '',
+  error,
+  flush_failed: true,
+  flush_reason: 'flush_failed',
+});
 
 // ---- web searches
 

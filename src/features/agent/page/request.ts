@@ -4,11 +4,7 @@ import { type AiContextPayload, buildContext, type ContextRun } from '../../cont
 import { startDraft } from '../../context/page/draft.ts';
 import { auditReport, sanitizeContext } from '../../context/redact.ts';
 import { activeDocument } from '../../editor/page/documents.ts';
-import {
-  isBuildContinuationPrompt,
-  promptWantsWebSearch,
-  resolveBuildContextPrompt,
-} from '../../prompt/kinds.ts';
+import { promptWantsWebSearch } from '../../prompt/needs.ts';
 import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
 import type { Tree } from '../../workspace/tree.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from '../ask-output.ts';
@@ -19,13 +15,12 @@ import type { Run } from './run.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
   await refreshTree();
-  const { prompt, chat, mode, canChangeFiles, hadImages } = run;
-  const continuesBuild = mode === 'agent' && isBuildContinuationPrompt(prompt, chat);
-  const message = messageFor(continuesBuild ? resolveBuildContextPrompt(prompt, chat) : prompt, {
+  const { prompt, wish, mode, canChangeFiles, hadImages } = run;
+  const message = messageFor(wish.goal ? `${wish.goal}\n\nUser follow-up: ${prompt}` : prompt, {
+    wish,
     mode,
     canChangeFiles,
     hadImages,
-    chat,
     hasWebPage: hasFile(latestTree.peek(), /^(?:index\.html|style\.css)$/i),
   });
   const history = isAskQavRunPrompt(prompt) ? [] : priorTurns();
@@ -42,13 +37,12 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
 const hasFile = (tree: Tree, name: RegExp): boolean =>
   tree.some((node) => (node.isDirectory ? hasFile(node.children ?? [], name) : name.test(node.name)));
 
-const contextFor = (run: Run): Promise<AiContextPayload> =>
+export const contextFor = (run: Run): Promise<AiContextPayload> =>
   isAskQavRunPrompt(run.prompt) ? contextOfOutput(run) : buildContext(run.prompt, contextRunOf(run));
 
-const contextRunOf = ({ mode, images, chat, audit, ended: signal }: Run): ContextRun => ({
+const contextRunOf = ({ mode, images, audit, ended: signal }: Run): ContextRun => ({
   mode,
   images,
-  chat,
   audit,
   signal,
 });

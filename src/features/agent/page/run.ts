@@ -5,20 +5,17 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { type FileActionRecord, normalizeActions } from '../../changes/actions.ts';
-import { gateVerificationSuccessClaims } from '../../chat/claims.ts';
-import { createVerificationEvidenceTracker } from '../../chat/evidence.ts';
-import { changedPathsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
+import { cutFalseClaims } from '../../chat/claims.ts';
+import { changedPathsOf, deedsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { demoRunning, mode, running } from '../../composer/page/composer.ts';
 import { createAudit } from '../../context/redact.ts';
-import type { ChatContext } from '../../prompt/kinds.ts';
+import { selectedText } from '../../editor/page/editors.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
-import { getTargetedMutationScope } from '../../prompt/scope.ts';
-import { isShellTool } from '../../prompt/status-row.ts';
+import { readWish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { sanitizeAskQavAssistantReply } from '../ask-output.ts';
-import { buildGuidanceReplyFromPrompt, isGuidanceStylePrompt } from '../guidance.ts';
 import type { AgentPause, AgentRequest } from '../protocol.ts';
 import { addEventRow, addRow, finalizeAiStatusLogs, isHearsay, type LogOutcome } from '../status.ts';
 
@@ -29,8 +26,8 @@ export interface RunStart {
   readonly mode: ComposerMode;
   /** Changes no file, whatever the mode. */
   readonly isReadOnly: boolean;
-  /** What was said before. */
-  readonly chat: ChatContext;
+  /** The prompts before it in its chat, the newest first. */
+  readonly earlier: readonly string[];
 }
 
 const active = signal<Run | null>(null);
@@ -41,9 +38,6 @@ export const isRunning: ReadonlySignal<boolean> = running;
 let latest: Run | null = null;
 let lastStream = 0;
 
-/** The prompt that the agent worked on last; empty before the first. */
-export const lastPrompt = (): string => latest?.prompt ?? '';
-
 /** A run that is silent for longer, in ms, may be given up for the next prompt. */
 const LONGEST_SILENCE = 60_000;
 
@@ -52,11 +46,12 @@ export class Run {
   readonly images: readonly AttachedImage[];
   readonly mode: ComposerMode;
   readonly isReadOnly: boolean;
-  readonly chat: ChatContext;
+  readonly earlier: readonly string[];
   readonly turn: Turn;
-  /** Which files it may change. */
-  readonly scope;
-  readonly evidence;
+  /** What the prompt asks for, and what it rules out. */
+  readonly wish;
+  /** What was selected in the editor when the prompt was sent. */
+  readonly selection = selectedText();
   /** What was kept back from its request. */
   readonly audit = createAudit();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
@@ -70,8 +65,6 @@ export class Run {
   pause: AgentPause | null = null;
   /** Files that the agent would have liked to see, relative to the folder. */
   readonly missingFiles = new Set<string>();
-  /** How the platform made the turn; "tool" when its own tools did. */
-  agentMode = '';
 
   /** When the agent said something last, in ms since the epoch. */
   heardAt = Date.now();
@@ -80,24 +73,20 @@ export class Run {
   readonly #end = new AbortController();
 
   constructor(start: RunStart, turn?: Turn) {
-    const { prompt, images, mode, isReadOnly, chat } = start;
+    const { prompt, images, mode, isReadOnly, earlier } = start;
     this.prompt = prompt;
     this.images = images;
     this.mode = mode;
     this.isReadOnly = isReadOnly;
-    this.chat = chat;
-    this.scope = getTargetedMutationScope(prompt);
-    this.evidence = createVerificationEvidenceTracker({ promptText: prompt });
+    this.earlier = earlier;
+    this.wish = readWish(prompt, earlier);
     this.turn =
       turn ??
       startTurn({
         prompt,
-        hadImages: this.hadImages,
-        chat,
-        guidance: this.isGuidance ? buildGuidanceReplyFromPrompt(prompt) : null,
+        mayChangeFiles: this.canChangeFiles,
         tidy: (reply) => sanitizeAskQavAssistantReply(reply, prompt),
       });
-    this.turn.evidence.value = this.evidence.getState();
   }
 
   get hadImages(): boolean {
@@ -125,11 +114,6 @@ export class Run {
 
   get canChangeFiles(): boolean {
     return canApplyAiFileMutations(this.gate);
-  }
-
-  /** It answers in words, whatever the agent proposes. */
-  get isGuidance(): boolean {
-    return !this.canChangeFiles || isGuidanceStylePrompt(this.prompt, this.hadImages);
   }
 
   // ---- the stream
@@ -194,9 +178,7 @@ export class Run {
   /** Takes a row that the agent or the host has sent into the log, as far as it claims no more than is known. */
   addStep(row: StatusLogEntry): void {
     if (isHearsay(this.log, row)) return;
-    // That a command has begun is for the page to say.
-    if (row.status !== 'loading') this.observe(row);
-    const message = gateVerificationSuccessClaims(row.message, this.turn.evidence.peek()).text;
+    const message = cutFalseClaims(row.message, deedsOf(this.turn));
     if (message) this.log = addEventRow(this.log, { ...row, message });
   }
 
@@ -206,21 +188,12 @@ export class Run {
     status: StatusLogEntry['status'] = 'loading',
     more: Partial<StatusLogEntry> = {},
   ): void {
-    const row = { message, status, kind: 'note', ts: Date.now(), ...more };
-    this.observe(row);
-    this.log = addRow(this.log, row);
+    this.log = addRow(this.log, { message, status, kind: 'note', ts: Date.now(), ...more });
   }
 
   /** Nothing is open any more in the log. */
   closeLog(outcome: LogOutcome): void {
-    const closed = finalizeAiStatusLogs(this.log, outcome);
-    for (const [at, row] of closed.entries()) if (row !== this.log[at]) this.observe(row);
-    this.log = closed;
-  }
-
-  /** Only what a shell command did is evidence. */
-  observe(row: StatusLogEntry): void {
-    if (isShellTool(row)) this.turn.evidence.value = this.evidence.observe(row);
+    this.log = finalizeAiStatusLogs(this.log, outcome);
   }
 
   /** The reply as the person reads it. */

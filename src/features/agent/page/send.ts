@@ -4,27 +4,28 @@
  */
 
 import { account } from '../../account/page/account.ts';
-import { buildVagueBuildClarificationChatAction } from '../../changes/stubs.ts';
-import { addNotice, addTurn } from '../../chat/page/chats.ts';
+import { activeChat, addNotice, addTurn } from '../../chat/page/chats.ts';
 import { demoRunning, mode, promptText } from '../../composer/page/composer.ts';
 import {
   attachedImages,
   clearAiAttachedImages,
   collectAiAttachedImagesForContext,
 } from '../../composer/page/images.ts';
-import { isBuildContinuationPrompt, isVagueGreenfieldBuildPrompt } from '../../prompt/kinds.ts';
 import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
+import { isVagueBuild } from '../../prompt/needs.ts';
+import { readWish } from '../../prompt/wish.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { latestTree } from '../../workspace/page/tree.ts';
 import { isDebugScaffoldRequest } from '../ask-output.ts';
-import { isNonAgentFileActionRequest } from '../guidance.ts';
 import { hold, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
-import { aiHistory, pushAiHistory } from './history.ts';
+import { pushAiHistory } from './history.ts';
 import { answerWithSignIn, answerWithSwitchToAgent } from './local-answers.ts';
 import { enqueueAiPrompt, queuedPrompts, takeQueuedPrompt } from './queue.ts';
 import { buildRequest } from './request.ts';
-import { currentRun, lastPrompt, Run } from './run.ts';
+import { currentRun, Run } from './run.ts';
 
 export interface SendOptions {
   /** It was written earlier: what stands in the composer belongs to the next prompt. */
@@ -55,18 +56,12 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   if (refusedByMode(text)) return;
   if (listed.length && !images.length) return refuseImages(text);
 
-  const chat = { history: aiHistory.peek(), lastPrompt: lastPrompt() };
-  if (!images.length && mode.peek() === 'agent' && isVague(text, chat)) {
-    askWhatToBuild(text);
-    return emptyComposer();
-  }
-
   const run = new Run({
     prompt: text || DEFAULT_IMAGE_PROMPT,
     images,
     mode: mode.peek(),
     isReadOnly: options.forceReadOnly ?? false,
-    chat,
+    earlier: earlierPrompts(),
   });
   run.begin();
   addTurn(run.prompt, run.turn, { images });
@@ -76,6 +71,9 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   await earlierTurnsAreDone();
   const request = run.isActive && (await buildRequest(run));
   if (!request || !run.isActive) return;
+  if (run.mode === 'agent' && !images.length && isVagueBuild(text) && isFolderEmpty()) {
+    return answerHere(run, WHAT_TO_BUILD, 'Waiting for project details');
+  }
   if (looksLikeExplicitMcpPrompt(run.prompt) && !hasTools(request.context)) return sayToolsAreMissing(run);
   run.request = request;
   startStream(run);
@@ -108,7 +106,7 @@ function queueBehindRun(text: string): boolean {
 
 /** The prompt stays where it was written, to be sent again in another mode. */
 function refusedByMode(text: string): boolean {
-  if (mode.peek() === 'plan' && isNonAgentFileActionRequest(text)) {
+  if (mode.peek() === 'plan' && readWish(text).created.length) {
     answerWithSwitchToAgent(text, 'plan');
     showStatus('Plan mode — switch to Agent to create or edit files');
     return true;
@@ -130,14 +128,26 @@ function refuseImages(text: string): void {
   );
 }
 
-const isVague = (text: string, chat: Run['chat']): boolean =>
-  isVagueGreenfieldBuildPrompt(text) && !isBuildContinuationPrompt(text, chat);
+/** Those of the chat on show, the newest first. */
+const earlierPrompts = (): string[] =>
+  activeChat
+    .peek()
+    .bubbles.peek()
+    .flatMap((bubble) => (bubble.kind === 'user' ? bubble.text : []))
+    .toReversed();
 
-function askWhatToBuild(text: string): void {
-  const question = buildVagueBuildClarificationChatAction().text ?? '';
-  addTurn(text, question);
-  pushAiHistory(text, question);
-  showStatus('Waiting for project details');
+/** Elsewhere the files tell what "the app" is. */
+const isFolderEmpty = (): boolean => !folder.peek() || !latestTree.peek().length;
+
+const WHAT_TO_BUILD =
+  'What should we build? Name the product (and stack if you care) — then I’ll start creating the files.';
+
+function answerHere(run: Run, answer: string, status = ''): void {
+  run.closeLog('success');
+  run.end('finished');
+  run.say(answer);
+  pushAiHistory(run.prompt, answer, run.folder);
+  if (status) showStatus(status);
 }
 
 const hasTools = (context: { readonly mcp_tools?: readonly object[] }): boolean =>
@@ -150,8 +160,5 @@ Open **Settings → MCP → Enable QAV demo server**, wait until \`qav_demo_echo
 
 function sayToolsAreMissing(run: Run): void {
   run.note('No MCP tools — enable demo in Settings → MCP', 'error', { tool: 'call_mcp_tool' });
-  run.closeLog('error');
-  run.end('finished');
-  run.say(NO_TOOLS);
-  pushAiHistory(run.prompt, NO_TOOLS, run.folder);
+  answerHere(run, NO_TOOLS);
 }

@@ -59,7 +59,7 @@ const write = (path: string, data: string | Uint8Array) => {
 };
 const read = (path: string) => (existsSync(at(path)) ? readFileSync(at(path), 'utf8') : undefined);
 
-const OPTIONS = { gate: { mode: 'agent' }, prompt: 'change it', scope: null } as const;
+const OPTIONS = { gate: { mode: 'agent' } } as const;
 const apply = (...actions: FileActionRecord[]) => page.applyActions(actions, OPTIONS);
 const edit = (file: string, old_text: string, new_text: string) => ({
   type: 'apply_edit',
@@ -177,26 +177,17 @@ describe('a batch', () => {
 
   it('names what failed beside what was done, and what it left alone', async () => {
     write('index.html', 'mine');
-    const stub = { ...create('index.html', 'stub'), meta: { inferred: true, source: 'plan_stub' } };
-    const result = await apply(
-      stub,
-      create('.env', 'KEY=1'),
-      edit('gone.txt', 'a', 'b'),
-      create('b.txt', 'b'),
-    );
+    const result = await apply(create('index.html', ''), edit('gone.txt', 'a', 'b'), create('b.txt', 'b'));
     expect(result.changedPaths).toEqual([at('b.txt')]);
-    expect(result.kept.map(({ path }) => path)).toEqual(['index.html', '.env']);
+    expect(result.kept.map(({ path }) => path)).toEqual(['index.html']);
     expect(result.failed).toEqual([{ path: 'gone.txt', message: '"gone.txt" no longer exists.' }]);
-    expect([read('index.html'), read('.env')]).toEqual(['mine', undefined]);
+    expect(read('index.html')).toBe('mine');
   });
 
-  it('changes only what the mode and the scope allow', async () => {
-    const scope = { active: true, paths: ['a.txt'], reason: 'create_only_targets' } as const;
-    const actions = [create('a.txt', 'a'), create('b.txt', 'b')];
-    const blocked = await page.applyActions(actions, { ...OPTIONS, gate: { mode: 'ask' } });
+  it('changes nothing in a mode that does not', async () => {
+    const blocked = await page.applyActions([create('a.txt', 'a')], { gate: { mode: 'ask' } });
     expect(blocked).toMatchObject({ ok: false, blocked: true, message: expect.stringMatching(/^Ask mode/) });
-    await page.applyActions(actions, { ...OPTIONS, scope: { ...scope, paths: [...scope.paths] } });
-    expect([read('a.txt'), read('b.txt')]).toEqual(['a', undefined]);
+    expect(read('a.txt')).toBeUndefined();
   });
 
   it('writes nothing into another folder that was opened meanwhile', async () => {

@@ -11,9 +11,6 @@ import {
   reloadOpenEditorsAfterAiDiskChange,
 } from '../../editor/page/documents.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
-import { promptExplicitlyMutatesEnv } from '../../prompt/named-files.ts';
-import { isSensitiveEnvPath } from '../../prompt/paths.ts';
-import type { MutationScope } from '../../prompt/scope.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
@@ -27,11 +24,9 @@ import {
   normalizeActions,
 } from '../actions.ts';
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
-import { filterActionsToMutationScope, mutationActionPath } from '../allowed-actions.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
-import { appliedCountFromChangedPaths } from '../mutation-talk.ts';
+import { isBegun } from '../decide.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
-import { isMadeUpFile, stripCannedStarterWebsiteActions } from '../stubs.ts';
 import { type Batch, changeFile, deleteFile, type FileChange, type FileNow, readNow } from './safe-change.ts';
 
 let last: Promise<unknown> = Promise.resolve();
@@ -66,10 +61,6 @@ export function installUndo(): void {
 export interface ApplyOptions {
   /** The composer's mode and what else decides whether files may change now. */
   readonly gate: FileGate;
-  /** The user's own prompt of the turn: environment files change only when it asks for that. */
-  readonly prompt: string;
-  /** What the turn may change; null sets no limit. */
-  readonly scope: MutationScope | null;
   /** Whether to show the first changed file in the editor afterwards. Default true. */
   readonly show?: boolean;
   /** The folder that the changes are meant for: nothing is changed once another one is open. Default: the open one. */
@@ -87,18 +78,12 @@ export const applyActions = (
 
 async function applyBatch(
   actions: readonly FileActionRecord[],
-  { gate, prompt, scope, show = true, folder: root = folder.peek() }: ApplyOptions,
+  { gate, show = true, folder: root = folder.peek() }: ApplyOptions,
 ): Promise<AiApplyResult> {
   const nothing = { batch: '', applied: 0, changedPaths: [], changedFiles: [], failed: [], kept: [] };
   if (!canApplyAiFileMutations(gate)) {
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
-  const normalized = normalizeActions(actions);
-  const batch = gate.guidedDemo
-    ? normalized
-    : filterActionsToMutationScope(stripCannedStarterWebsiteActions(normalized), scope);
-  const mayChangeEnv = promptExplicitlyMutatesEnv(prompt);
-
   const written: Batch = { id: '' };
   const changes: FileChange[] = [];
   const failures: unknown[] = [];
@@ -106,7 +91,7 @@ async function applyBatch(
   const kept: FileNote[] = [];
   let stopped: Error | undefined;
 
-  for (const action of batch) {
+  for (const action of normalizeActions(actions)) {
     if (!APPLIED.has(action.type)) continue;
     const target = actionTarget(action).trim();
     const path = resolveActionFilePath(target, root);
@@ -114,14 +99,9 @@ async function applyBatch(
       stopped = new Error(`Invalid AI file path for ${action.type} action`);
       break;
     }
-    if (isSensitiveEnvPath(mutationActionPath(action)) && !mayChangeEnv) {
-      const message = `Skipped protected file ${target} — open and edit secrets manually if needed.`;
-      kept.push({ path: target, message });
-      continue;
-    }
     try {
       if (folder.peek() !== root) throw new Error('The folder of this change is no longer open.');
-      if (isMadeUpFile(action) && (await readNow(path)).content !== undefined) {
+      if (isBegun(action) && (await readNow(path)).content !== undefined) {
         kept.push({ path: target, message: `${target} exists already and stays as it is.` });
         continue;
       }
@@ -147,7 +127,7 @@ async function applyBatch(
   return {
     ok: true,
     batch: written.id,
-    applied: appliedCountFromChangedPaths(changedPaths),
+    applied: changedPaths.length,
     changedPaths,
     changedFiles: changes.map(({ path, before = '', after = '' }) => ({
       path,

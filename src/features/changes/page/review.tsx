@@ -1,19 +1,18 @@
 /** Review & Apply: shows what the agent wants to change and writes what the user lets through. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { isExplicitFileCreationPrompt } from '../../prompt/kinds.ts';
 import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type AiApplyResult, type FileActionRecord, normalizeActions } from '../actions.ts';
-import { writesOnlyNewFiles } from '../auto-apply.ts';
+import { isNewFile } from '../decide.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
 import { ensureWorkspaceForAiApply } from './ensure-folder.ts';
 import { buildAiActionsPreview } from './preview.ts';
+import { lookAtProject } from './project.ts';
 import { askWhatToApply } from './review-dialog.tsx';
-import { whatExists } from './what-exists.ts';
 
 const inFlight = signal(false);
 
@@ -23,8 +22,6 @@ export const aiReviewApplyInFlight: ReadonlySignal<boolean> = inFlight;
 export interface ReviewOptions extends ApplyOptions {
   /** The setting `aiAutoApplyInferredEdits`: edits that the workbench read from the prompt need no review. */
   readonly applyInferred: boolean;
-  /** Asked once when there is nothing to review; gives the changes that the agent proposes then. */
-  readonly askForActions?: () => Promise<readonly FileActionRecord[]>;
 }
 
 /** Says in the status line what came of it. Undefined when nothing was written. */
@@ -46,6 +43,8 @@ export async function reviewAndApply(
   }
 }
 
+export const NO_ACTIONS = 'No structured code actions found. Ask in Agent mode or include target files.';
+
 /** How long a failure stays in the status line, in ms. */
 const FAILURE_HOLD = 8_000;
 
@@ -54,22 +53,16 @@ async function review(
   options: ReviewOptions,
 ): Promise<AiApplyResult | undefined> {
   if (!(await ensureWorkspaceForAiApply())) return undefined;
-  const wanted = given.length || !options.prompt.trim() ? given : ((await options.askForActions?.()) ?? []);
-  const actions = normalizeActions(wanted);
-  if (!actions.length) {
-    return void showStatus(
-      'No structured code actions found. Ask in Agent mode or include target files.',
-      FAILURE_HOLD,
-    );
+  const actions = normalizeActions(given);
+  if (!actions.length) return void showStatus(NO_ACTIONS, FAILURE_HOLD);
+  if (options.applyInferred && actions.every(isInferred)) {
+    const result = await applyActions(actions, options);
+    if (result.applied) return report(result, 'inferred edit');
   }
-
-  const areNew = writesOnlyNewFiles(actions, await whatExists(actions));
-  if (actions.every(isInferred)) {
-    const atOnce = options.applyInferred || (areNew && isExplicitFileCreationPrompt(options.prompt));
-    const result = atOnce ? await applyActions(actions, options) : undefined;
-    if (result?.applied) return report(result, 'inferred edit');
+  const project = await lookAtProject(actions);
+  if (actions.every((action) => isNewFile(action, project))) {
+    return report(await applyActions(actions, options));
   }
-  if (areNew) return report(await applyActions(actions, options));
   if (actions.some(isInferred)) {
     showStatus('Using inferred edit actions from your prompt. Review the diff and apply.');
   }

@@ -3,13 +3,14 @@ import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
+import { isBegun } from '../../changes/decide.ts';
 import { undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { isAsking } from './question.tsx';
-import type { Turn } from './turn.ts';
+import type { ProposedFile, Turn } from './turn.ts';
 
 export function ChangesCards({ turn }: { turn: Turn }) {
   return (
@@ -25,8 +26,12 @@ function AppliedCard({ turn }: { turn: Turn }) {
   const batches = turn.batches.value;
   if (!batches.length) return null;
   const standing = batches.filter(({ isUndone }) => !isUndone);
-  const files = byFile((standing.length ? standing : batches).flatMap((batch) => batch.files));
-  const what = `${standing.length ? 'Applied' : 'Undone:'} ${count(files.length)}`;
+  const told = standing.length ? standing : batches;
+  const files = byFile(told.flatMap((batch) => batch.files));
+  // An empty file that was only begun is no change.
+  const changed = byFile(told.flatMap((batch) => (batch.actions.every(isBegun) ? [] : batch.files))).length;
+  const changes = changed ? count(changed) : 'begun, empty';
+  const what = standing.length ? (changed ? `Applied ${changes}` : 'Begun, empty') : `Undone: ${changes}`;
   const undo = async () => {
     setAtWork(true);
     await undoTurn(turn).catch(showFailure);
@@ -104,13 +109,14 @@ function ProposalCard({ turn }: { turn: Turn }) {
   );
 }
 
-const Files = ({ files }: { files: readonly ChangedFile[] }) => (
+const Files = ({ files }: { files: readonly (ChangedFile & Partial<ProposedFile>)[] }) => (
   <ul>
-    {files.map(({ path, name, plus, minus }) => (
+    {files.map(({ path, name, plus, minus, note }) => (
       <li key={path}>
         <FileIcon name={name} />
         <code>{name}</code>
         <span>{folderOf(path)}</span>
+        <em>{note}</em>
         <ins>{plus > 0 && `+${plus}`}</ins>
         <del>{minus > 0 && `-${minus}`}</del>
       </li>

@@ -2,6 +2,8 @@
  * A transcript as the text in which it is kept with its chat: markup that holds each bubble's own text, from which
  * the bubbles are made anew. It is parsed into a document that shows and runs nothing, never put into the page.
  */
+
+import { readSign } from '../facts.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, userBubble } from './chats.ts';
 import { toldTurn } from './turn.ts';
 
@@ -26,9 +28,11 @@ export function writeTranscript(bubbles: readonly Bubble[]): string {
   for (const bubble of bubbles) {
     switch (bubble.kind) {
       case 'agent': {
-        const { reply, lines, failure } = bubble.turn;
+        const { reply, lines, facts, failure } = bubble.turn;
         addArticle('agent', reply.peek(), (article) => {
           for (const line of lines.peek()) add(article, 'li', line);
+          const done = facts.peek();
+          if (done) add(article, 'footer', done.text).dataset.sign = done.sign;
         });
         if (failure.peek()) addArticle('notice', failure.peek());
         break;
@@ -57,7 +61,9 @@ export function readTranscript(markup: string): Bubble[] {
     switch (article.dataset.kind) {
       case 'agent': {
         const lines = [...article.querySelectorAll('li')].map((line) => line.textContent);
-        return [agentBubble(toldTurn(text, lines))];
+        const done = article.querySelector('footer');
+        const facts = done && { text: done.textContent, sign: readSign(done.dataset.sign) };
+        return [agentBubble(toldTurn(text, lines, facts))];
       }
       case 'user': {
         const images = [...article.querySelectorAll('img')].flatMap((image) =>

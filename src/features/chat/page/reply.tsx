@@ -3,12 +3,12 @@ import { useComputed, useSignal } from '@preact/signals';
 import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
 import { type ComponentChildren, createContext } from 'preact';
 import { useContext, useLayoutEffect } from 'preact/hooks';
-import { showStatus } from '../../status/page/status.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
+import type { Facts } from '../facts.ts';
 import { type Block, type Inline, parseReply, type ReplyTree } from '../markup.ts';
 import { narrativeParts } from '../narrative.ts';
 import { latestLiveNarrationText } from '../progress.ts';
-import { isNormalAssistantChatTurn } from '../reply.ts';
 import { ChangesCards } from './changes-card.tsx';
 import { latestTurn } from './chats.ts';
 import { CopyButton } from './copy-button.tsx';
@@ -47,6 +47,7 @@ export function Reply({ turn }: { turn: Turn }) {
       )}
       {turn.failure.value && <p class="reply-failure">{turn.failure.value}</p>}
       <ChangesCards turn={turn} />
+      <FactsLine facts={turn.facts.value} />
       {turn.next.value && latestTurn.value === turn && <p class="reply-next">{turn.next.value}</p>}
       {turn.offers.value.map(({ label, hint, run }, at) => (
         <div key={label} class="reply-offer">
@@ -62,6 +63,16 @@ export function Reply({ turn }: { turn: Turn }) {
         </footer>
       )}
     </div>
+  );
+}
+
+/** What was really done, beside what the agent says of it. */
+function FactsLine({ facts }: { facts: Facts | null }) {
+  if (!facts) return null;
+  return (
+    <p class="reply-facts" data-sign={facts.sign}>
+      {facts.text.split('`').map((part, at) => (at % 2 ? <code key={at}>{part}</code> : part))}
+    </p>
   );
 }
 
@@ -89,9 +100,7 @@ function useReading(turn: Turn) {
 const read = (turn: Turn): Reading => ({
   reply: turn.reply.peek(),
   lines: turn.lines.peek(),
-  waiting: isNormalAssistantChatTurn(turn)
-    ? 'Thinking…'
-    : latestLiveNarrationText(turn.log.peek(), { running: true, hasReply: false }),
+  waiting: latestLiveNarrationText(turn.log.peek(), { running: true, hasReply: false }),
 });
 
 /** What the agent did, one plain line for each thing; folded once it is done and all went well. */
@@ -267,7 +276,10 @@ function FileChange({ change }: { change: Extract<Block, { kind: 'change' }> }) 
   );
 }
 
-const reviewOf = (turn: Turn | null): unknown =>
-  turn?.proposal.peek() && turn.proposal.peek()!.state !== 'applied'
-    ? turn.proposal.peek()!.review()
-    : showStatus('Nothing is left to review here');
+function reviewOf(turn: Turn | null): unknown {
+  const proposal = turn?.proposal.peek();
+  if (proposal && proposal.state !== 'applied') return proposal.review();
+  const isOpen = turn && !proposal && !turn.batches.peek().length;
+  const find = isOpen ? turn.findChanges.peek() : null;
+  return find ? find().catch(showFailure) : showStatus('Nothing is left to review here');
+}

@@ -4,9 +4,11 @@
  */
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import type { ChangedFile, FileActionRecord } from '../../changes/actions.ts';
-import type { VerificationEvidenceState } from '../evidence.ts';
+import { isBegun } from '../../changes/decide.ts';
+import { readWish } from '../../prompt/wish.ts';
+import { commandsIn, type Deeds, type Facts, factsOf } from '../facts.ts';
 import { collectLiveTalkLines } from '../progress.ts';
-import { isNormalAssistantChatTurn, type ReplyFrame, shapeReply } from '../reply.ts';
+import { shapeReply } from '../reply.ts';
 import type { StatusLogEntry } from '../status-log.ts';
 import { afterQuiet } from './after-quiet.ts';
 
@@ -16,31 +18,43 @@ export interface Turn extends Asked {
   readonly announced: Signal<string>;
   /** What the agent and the page did for it, oldest first. */
   readonly log: Signal<readonly StatusLogEntry[]>;
-  /** What its shell commands have proved. */
-  readonly evidence: Signal<VerificationEvidenceState | null>;
   /** The file changes that the agent proposes. */
   readonly actions: Signal<readonly FileActionRecord[]>;
   /** What was written in its name, oldest first. */
   readonly batches: Signal<readonly WrittenBatch[]>;
   /** What waits for the person's review, or did. */
   readonly proposal: Signal<Proposal | null>;
+  /** What else became of its changes: what was left alone, and why. */
+  readonly notes: Signal<readonly string[]>;
   /** Buttons under the reply. */
   readonly offers: Signal<readonly Offer[]>;
+  /** Asks the agent for changes that its reply only talks of, and shows them; null while that makes no sense. */
+  readonly findChanges: Signal<(() => Promise<unknown>) | null>;
   /** What the agent could do next, in a line; empty for nothing. */
   readonly next: Signal<string>;
   /** Why it ended without an answer; empty when it did not. */
   readonly failure: Signal<string>;
   /** The agent is at work on it. */
   readonly isLive: Signal<boolean>;
+  /** Its changes are on their way to the disk or to the review. */
+  readonly isLanding: Signal<boolean>;
 
   /** The reply as it is shown, copied and kept; free of secrets. */
   readonly reply: ReadonlySignal<string>;
   /** What the agent did, a plain line each. */
   readonly lines: ReadonlySignal<readonly string[]>;
+  /** What was really done; null while that is open, and where nothing was to be done. */
+  readonly facts: ReadonlySignal<Facts | null>;
 }
 
 /** What is settled before the agent hears of the prompt. */
-export type Asked = Omit<ReplyFrame, 'actions' | 'evidence'>;
+export interface Asked {
+  readonly prompt: string;
+  /** It may change files; in other modes nobody expects it. */
+  readonly mayChangeFiles: boolean;
+  /** Takes out of the reply what has no place in this turn. */
+  readonly tidy?: (reply: string) => string;
+}
 
 /** Changes that were written together and can be taken back together. */
 export interface WrittenBatch {
@@ -48,14 +62,21 @@ export interface WrittenBatch {
   /** As they were written. */
   readonly actions: readonly FileActionRecord[];
   readonly files: readonly ChangedFile[];
+  /** In ms since the epoch. */
+  readonly at: number;
   readonly isUndone: boolean;
 }
 
 export interface Proposal {
   readonly state: 'open' | 'applied' | 'dismissed';
-  readonly files: readonly ChangedFile[];
+  readonly files: readonly ProposedFile[];
   /** Lets the person choose what is written; ends when the review has ended. */
   readonly review: () => Promise<unknown>;
+}
+
+export interface ProposedFile extends ChangedFile {
+  /** What the person should know before applying it; empty for nothing. */
+  readonly note: string;
 }
 
 /** Something that the reply offers to do, as a button below it. */
@@ -67,46 +88,81 @@ export interface Offer {
 }
 
 export function startTurn(asked: Asked): Turn {
-  const turn = {
-    ...asked,
-    ...emptyRecord(),
-    isLive: signal(true),
-  };
-  const frame = computed(() => ({ ...asked, actions: turn.actions.value, evidence: turn.evidence.value }));
-  const reply = computed(() => shapeReply(turn.raw.value || turn.announced.value, frame.value));
+  const turn = { ...asked, ...emptyRecord(), isLive: signal(true) };
+  const { isSmallTalk } = readWish(asked.prompt);
+  const deeds = computed(() => deedsOf(turn));
+  const reply = computed(() => shapeReply(turn.raw.value || turn.announced.value, deeds.value, asked.tidy));
   const lines = computed(() =>
-    isNormalAssistantChatTurn(asked)
-      ? []
-      : collectLiveTalkLines(turn.log.value, turn.evidence.value, turn.isLive.value, reply.value),
+    isSmallTalk ? [] : collectLiveTalkLines(turn.log.value, turn.isLive.value, reply.value),
   );
-  return { ...turn, reply, lines };
+  const isTold = asked.mayChangeFiles && !isSmallTalk;
+  const facts = computed(() =>
+    isTold && !turn.isLive.value && !turn.isLanding.value ? factsOf(deeds.value, notesOf(turn)) : null,
+  );
+  return { ...turn, reply, lines, facts };
 }
 
 /** A turn that no run has made: an answer of the page's own, or one that was kept. */
-export function toldTurn(reply: string, lines: readonly string[] = []): Turn {
-  const asked = { prompt: '', hadImages: false, guidance: null };
+export function toldTurn(reply: string, lines: readonly string[] = [], facts: Facts | null = null): Turn {
   const record = { ...emptyRecord(), raw: signal(reply), isLive: signal(false) };
-  return { ...asked, ...record, reply: record.raw, lines: signal(lines) };
+  return {
+    prompt: '',
+    mayChangeFiles: false,
+    ...record,
+    reply: record.raw,
+    lines: signal(lines),
+    facts: signal(facts),
+  };
 }
+
+type Done = Pick<Turn, 'log' | 'batches' | 'proposal' | 'actions' | 'isLanding' | 'notes'>;
+
+/** What it has really done so far. */
+export function deedsOf({ log, batches, proposal, actions, isLanding }: Done): Deeds {
+  const changes = batches.value.filter((batch) => !batch.actions.every(isBegun));
+  const proposed = new Set(proposal.value?.files.map(({ path }) => path)).size;
+  return {
+    commands: commandsIn(log.value),
+    writes: changes.map(({ files, at, isUndone }) => ({
+      files: files.map(({ path }) => path),
+      at,
+      isUndone,
+    })),
+    proposed: proposed || (isLanding.value ? actions.value.length : 0),
+    isOpen: proposal.value?.state === 'open',
+  };
+}
+
+const notesOf = ({ batches, notes }: Done): string[] => [
+  ...batches.value
+    .filter((batch) => !batch.isUndone && batch.actions.every(isBegun))
+    .flatMap((batch) => batch.files.map(({ name }) => `${name} begun, empty`)),
+  ...notes.value,
+];
 
 const emptyRecord = () => ({
   raw: signal(''),
   announced: signal(''),
   log: signal<readonly StatusLogEntry[]>([]),
-  evidence: signal<VerificationEvidenceState | null>(null),
   actions: signal<readonly FileActionRecord[]>([]),
   batches: signal<readonly WrittenBatch[]>([]),
   proposal: signal<Proposal | null>(null),
   offers: signal<readonly Offer[]>([]),
+  notes: signal<readonly string[]>([]),
+  findChanges: signal<(() => Promise<unknown>) | null>(null),
   next: signal(''),
   failure: signal(''),
+  isLanding: signal(false),
 });
 
 /** Another attempt at the same prompt begins: only what was really done stays. */
 export function startAgain(turn: Turn): void {
   batch(() => {
     turn.raw.value = turn.announced.value = turn.failure.value = '';
-    turn.log.value = turn.log.peek().filter(({ kind, status }) => kind === 'edit' && status === 'success');
+    const isDone = ({ kind, status, _inlineShell }: StatusLogEntry) =>
+      status !== 'loading' && (_inlineShell || (kind === 'edit' && status === 'success'));
+    turn.log.value = turn.log.peek().filter(isDone);
+    turn.notes.value = [];
     turn.offers.value = [];
     turn.isLive.value = true;
   });
@@ -126,7 +182,7 @@ const QUIET = 110;
 export function followTurn(turn: Turn, changed: () => void): () => void {
   const draw = afterQuiet(QUIET, changed);
   const stop = effect(() => {
-    for (const part of [turn.raw, turn.announced, turn.log, turn.evidence, turn.actions]) part.value;
+    for (const part of [turn.raw, turn.announced, turn.log, turn.batches, turn.proposal]) part.value;
     if (turn.isLive.value) draw.soon();
     else draw.now();
   });

@@ -82,7 +82,6 @@ let run: ContextRun;
 beforeEach(() => {
   run = {
     mode: 'agent',
-    chat: { history: [], lastPrompt: '' },
     images: [],
     audit: createAudit(),
     signal: new AbortController().signal,

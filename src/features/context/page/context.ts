@@ -1,10 +1,7 @@
 /** What the agent is shown of the workspace beside a prompt. */
 
-import {
-  isChatOnlyPrompt,
-  promptNeedsAgentBuildWebResearch,
-  promptWantsWebSearch,
-} from '../../prompt/kinds.ts';
+import { promptNeedsAgentBuildWebResearch, promptWantsWebSearch } from '../../prompt/needs.ts';
+import { readWish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -41,7 +38,7 @@ export async function buildContext(prompt: string, run: ContextRun): Promise<AiC
   if (promptWantsWebSearch(prompt)) askForWeb(draft);
   if (run.mode === 'agent' && promptNeedsAgentBuildWebResearch(prompt)) context.agent_mature_build = true;
 
-  const isTask = !isChatOnlyPrompt(prompt, run.chat);
+  const isTask = !readWish(prompt).isSmallTalk;
   if (isTask) {
     context.task_type = determineAiTaskType(prompt, run.mode, run.images.length > 0);
     await draft.ask('serial monitor');

@@ -1,7 +1,6 @@
 /** The context of one request while it grows. */
 import type { AttachedImage } from '../../composer/images.ts';
 import { textOf } from '../../editor/page/documents.ts';
-import type { ChatContext } from '../../prompt/kinds.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -11,8 +10,6 @@ import { askSource, type ContextPlace } from './sources.ts';
 /** What the context needs to know of the run that it is built for. */
 export interface ContextRun {
   readonly mode: ComposerMode;
-  /** What was said before. */
-  readonly chat: ChatContext;
   /** The images that go with the prompt, valid ones only. */
   readonly images: readonly AttachedImage[];
   /** Notes what was kept back; the run tells it in its status log. */

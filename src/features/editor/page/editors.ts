@@ -176,6 +176,13 @@ export function resolveFocusedMonacoEditor(): CodeEditor | null {
   return made.peek()?.[focusedPane()] ?? null;
 }
 
+/** What is selected in the primary editor; empty for nothing. */
+export function selectedText(): string {
+  const editor = made.peek()?.primary;
+  const selection = editor?.getSelection();
+  return (selection && editor?.getModel()?.getValueInRange(selection)) ?? '';
+}
+
 /** The document that the user works on. */
 export const focusedDocument = (): OpenDocument | undefined =>
   (focusedPane() === 'secondary' && splitDocument.peek()) || activeDocument.peek();

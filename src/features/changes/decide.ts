@@ -1,0 +1,191 @@
+/**
+ * What becomes of the file changes that the agent proposes. Every way to the disk asks here: the end of a turn,
+ * the moment before a command runs, a later recovery.
+ *
+ *   refused   the person has ruled it out, it may hold secrets, or it lies outside the folder
+ *   offered   the prompt asks only for an answer or a command, or the turn reaches files that it does not name
+ *   written   the rest; what changes existing files, only where the person wants no review of that
+ */
+import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
+import { isSensitiveEnvPath } from '../prompt/paths.ts';
+import { ALL, type Limit, type Wish } from '../prompt/wish.ts';
+import { actionTarget, type FileActionRecord, isAiFileMutationAction, normalizeActions } from './actions.ts';
+import { extractAiCreateFileActionsFromResponse, isFileBlock } from './file-blocks.ts';
+
+/** What stands in the open folder. Places are paths as seen from there, with "/" between their parts. */
+export interface Project {
+  /** Null for what lies outside. */
+  readonly placeOf: (path: string) => string | null;
+  readonly exists: (place: string) => boolean;
+  /** Whether a file of this name stands anywhere. */
+  readonly hasFile: (name: string) => boolean;
+}
+
+export interface Asked {
+  readonly wish: Wish;
+  readonly gate: FileGate;
+  readonly project: Project;
+  /** Existing files may be changed without a review. */
+  readonly autoApply: boolean;
+}
+
+export interface Decision {
+  readonly action: FileActionRecord;
+  readonly outcome: 'written' | 'offered' | 'refused';
+  /** What the person reads beside the file; empty when there is nothing to say. */
+  readonly why: string;
+}
+
+const NOT_NAMED = 'not named in your prompt';
+const RULED_OUT = 'you asked for that';
+const SECRET = 'it may hold secrets';
+const OUTSIDE = 'it lies outside the folder';
+const EMPTIED = 'would be empty';
+
+export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
+  const { wish, gate, project, autoApply } = asked;
+  const changes = normalizeActions(actions)
+    .filter(isAiFileMutationAction)
+    .map((action) => ({ action, place: project.placeOf(actionTarget(action).trim()) }));
+  const places = changes.flatMap(({ place }) => place ?? []);
+  const files = filesOf(wish).filter((file) => isKnown(file, places, project));
+
+  const decisions = changes.map(({ action, place }): Decision => {
+    if (!canApplyAiFileMutations(gate))
+      return { action, outcome: 'refused', why: getAiFileMutationBlockReason(gate) };
+    if (place === null) return { action, outcome: 'refused', why: OUTSIDE };
+    const isFree = !isRuledOut({ action, place, places, project }, wish);
+    const mayHoldSecrets = isSensitiveEnvPath(place) && !isSecretWanted(place, wish, project);
+    if (!isFree || mayHoldSecrets) return { action, outcome: 'refused', why: isFree ? SECRET : RULED_OUT };
+    if (action.type === 'write_full_file' && !action.content?.trim() && project.exists(place)) {
+      return { action, outcome: 'written', why: EMPTIED };
+    }
+    return { action, outcome: 'written', why: isNamed(place, files, wish, project) ? '' : NOT_NAMED };
+  });
+
+  const left = changes.filter((_, at) => decisions[at]!.outcome !== 'refused');
+  const isLimited = wish.limits.some((limit) => limit.kind === 'only' && limit.files.length > 0);
+  const isWritten =
+    (gate.mode === 'agent' || !!gate.guidedDemo) &&
+    wish.isWork &&
+    !decisions.some(({ outcome, why }) => outcome !== 'refused' && why) &&
+    !left.some(({ action, place }) => isFileBlock(action) && !wish.created.includes(place!)) &&
+    (autoApply || isLimited || left.every(({ action }) => isNewFile(action, project)));
+  return decisions.map((decision) =>
+    decision.outcome === 'refused' || isWritten ? decision : { ...decision, outcome: 'offered' },
+  );
+}
+
+/** Whether the action only writes where nothing stands. */
+export function isNewFile(action: FileActionRecord, { placeOf, exists }: Project): boolean {
+  const place = placeOf(actionTarget(action).trim());
+  return /^(?:create_file|write_full_file)$/.test(action.type) && place !== null && !exists(place);
+}
+
+// ── Which files the prompt means ────────────────────────────────────────────────────────────────────────────
+
+/** With those of the prompts that it goes on with. */
+const filesOf = (wish: Wish | null): string[] => (wish ? [...wish.files, ...filesOf(wish.before)] : []);
+const wordsOf = (wish: Wish | null): string[] => (wish ? [...wish.words, ...wordsOf(wish.before)] : []);
+
+const plain = (path: string) =>
+  path
+    .replaceAll('\\', '/')
+    .replace(/^(?:\.?\/)+|\/+$/g, '')
+    .toLowerCase();
+
+/** Whether a path, as typed, means the place: itself, a folder above it, or its end where nothing else fits. */
+function means(typed: string, place: string, { exists }: Project): boolean {
+  const [wanted, at] = [plain(typed), plain(place)];
+  if (typed === ALL || at === wanted || at.startsWith(`${wanted}/`)) return true;
+  return `/${at}/`.includes(`/${wanted}/`) && !exists(typed);
+}
+
+/** Tells a file from other words with a period or a slash in them, "Node.js" for example. */
+const isKnown = (typed: string, places: readonly string[], project: Project): boolean =>
+  project.exists(typed) ||
+  places.some((place) => means(typed, place, project)) ||
+  (!typed.includes('/') && project.hasFile(typed));
+
+/** The words that a path is made of; the plural counts as the word itself. */
+const partsOf = (path: string): string[] =>
+  (path.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ').match(/[\p{L}\d]+/gu) ?? []).map(singular);
+const singular = (word: string) => word.toLowerCase().replace(/(?<=..)s$/, '');
+
+/** Whether the prompt names the file: by its path, or by all the words of its name ("the price tests"). */
+function isNamed(place: string, files: readonly string[], wish: Wish, project: Project): boolean {
+  if (!files.length || files.some((file) => means(file, place, project))) return true;
+  const name = plain(place).replace(/^.*\//, '');
+  if (files.some((file) => plain(file).endsWith(name))) return false;
+  const words = new Set(wordsOf(wish).map(singular));
+  const parts = partsOf(place.replace(/^.*\//, '').replace(/(?<=.)\.\w+$/, ''));
+  return parts.every((part) => part.length > 2 && words.has(part));
+}
+
+// ── What it rules out ───────────────────────────────────────────────────────────────────────────────────────
+
+interface Change {
+  readonly action: FileActionRecord;
+  readonly place: string;
+  /** All places that the turn would change. */
+  readonly places: readonly string[];
+  readonly project: Project;
+}
+
+/** What an earlier prompt has ruled out stays so, unless a later one names the file. */
+function isRuledOut(change: Change, wish: Wish): boolean {
+  if (wish.limits.some((limit) => rulesOut(limit, change, wish))) return true;
+  const isNamedNow = wish.files.some((file) => means(file, change.place, change.project));
+  return !isNamedNow && !!wish.before && isRuledOut(change, wish.before);
+}
+
+function rulesOut({ kind, files, kindOfFile, deed }: Limit, change: Change, wish: Wish): boolean {
+  const { action, place, places, project } = change;
+  const isMeant = (file: string) => means(file, place, project);
+  const isOfKind = (at: string) => kindOfFile.every((word) => partsOf(at).includes(singular(word)));
+  if (kind === 'only') {
+    if (kindOfFile.length) return places.some(isOfKind) && !isOfKind(place);
+    const allowed = files.length ? files : wish.files.filter((file) => isKnown(file, places, project));
+    return allowed.length > 0 && !allowed.some(isMeant);
+  }
+  const isThere = project.exists(place);
+  const isDone = { any: true, create: !isThere, change: isThere, delete: action.type === 'delete_file' }[
+    deed
+  ];
+  return isDone && (files.some(isMeant) || (kindOfFile.length > 0 && isOfKind(place)));
+}
+
+/** "Set the secret in .env", "set API_KEY to …", but not "read the port from .env". */
+function isSecretWanted(place: string, wish: Wish, project: Project): boolean {
+  const isMeant = (file: string) => means(file, place, project);
+  if (wish.files.some(isMeant)) return !wish.sources.some(isMeant);
+  if (wish.words.has('env') || wish.setsVariable) return wish.isWork;
+  return !!wish.before && isSecretWanted(place, wish.before, project);
+}
+
+// ── What the agent did not send ─────────────────────────────────────────────────────────────────────────────
+
+/** New files that stand in the text of a reply. What is there already is only being talked about. */
+export const filesInReply = (reply: string, { wish, project }: Asked): FileActionRecord[] =>
+  extractAiCreateFileActionsFromResponse(reply).filter(({ path = '' }) => {
+    const place = project.placeOf(path);
+    return wish.isWork && place !== null && !project.exists(place) && !project.hasFile(path);
+  });
+
+/** Whether the action makes a file and leaves it empty. That never counts as a change, nor replaces what is there. */
+export const isBegun = ({ type, content = '' }: FileActionRecord): boolean =>
+  type === 'create_file' && !content.trim();
+
+/** An empty page, style sheet or script for each that the prompt asks to create and that is nowhere in sight. */
+export function beginMissing(decisions: readonly Decision[], { wish, gate, project }: Asked): Decision[] {
+  if (!canApplyAiFileMutations(gate) || !wish.isWork) return [];
+  const isSent = (path: string) =>
+    decisions.some(({ action }) => means(path, project.placeOf(actionTarget(action)) ?? '', project));
+  return wish.created
+    .filter((path) => /\.(?:html?|css|m?js)$/i.test(path) && !project.exists(path) && !isSent(path))
+    .map((path) => ({
+      action: { type: 'create_file', path, content: '', meta: { inferred: true } },
+      outcome: gate.mode === 'debug' || project.hasFile(path) ? 'offered' : 'written',
+      why: '',
+    }));
+}

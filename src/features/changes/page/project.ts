@@ -1,0 +1,54 @@
+/** Tells what stands in the open folder, for deciding about changes: their targets as they are on disk, the rest as listed. */
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
+import { isWithin, relativePath } from '../../workspace/paths.ts';
+import { flattenFileTree } from '../../workspace/tree.ts';
+import { actionTarget, type FileActionRecord, normalizeActions } from '../actions.ts';
+import type { Project } from '../decide.ts';
+import { readNow } from './safe-change.ts';
+
+export async function lookAtProject(
+  actions: readonly FileActionRecord[],
+  morePaths: readonly string[] = [],
+): Promise<Project> {
+  await refreshTree();
+  const root = folder.peek();
+  const placeOf = (path: string): string | null => {
+    const whole = withoutDots(resolveActionFilePath(path, root));
+    if (!root) return path;
+    return isWithin(root, whole) ? relativePath(root, whole) : null;
+  };
+  const asked = new Set([...normalizeActions(actions).map(actionTarget), ...morePaths].map(placeOf));
+  const onDisk = new Map<string, boolean>();
+  await Promise.all(
+    [...asked].map(async (place) => {
+      if (place && root) onDisk.set(place, await isThere(resolveActionFilePath(place, root)));
+    }),
+  );
+  const listed = flattenFileTree(latestTree.peek()).map(
+    ({ fullPath }) => `/${relativePath(root, fullPath)}/`,
+  );
+  return {
+    placeOf,
+    exists(path) {
+      const place = placeOf(path);
+      if (!place) return false;
+      return onDisk.get(place) ?? listed.some((file) => file.startsWith(`/${place}/`));
+    },
+    hasFile: (name) => listed.some((file) => file.endsWith(`/${name}/`)),
+  };
+}
+
+/** What cannot be read is there all the same. */
+const isThere = (path: string): Promise<boolean> =>
+  readNow(path).then(
+    ({ content }) => content !== undefined,
+    () => true,
+  );
+
+/** "/shop/src/../a.js" is "/shop/a.js". */
+function withoutDots(path: string): string {
+  const shorter = path.replace(/[^\\/]+[\\/]\.\.(?:[\\/]|$)/, '');
+  return shorter === path ? path : withoutDots(shorter);
+}

@@ -1,0 +1,320 @@
+/**
+ * What a prompt wants: work on files or only an answer, which files it names, which it rules out.
+ *
+ * People write in their own words, so what counts as work is listed nowhere. Only what is plainly a question, a
+ * command to run or small talk is told by how it begins; all else is work. What is pasted (logs, quotes, code) is
+ * no wish of the person's.
+ */
+
+export interface Wish {
+  /** False when the whole prompt asks only for an answer or a command. */
+  readonly isWork: boolean;
+  /** A greeting or thanks, and nothing else. */
+  readonly isSmallTalk: boolean;
+  /** Words that may name files or folders, as typed. Whether there is such a file is for others to know. */
+  readonly files: readonly string[];
+  /** Those that it asks to create. */
+  readonly created: readonly string[];
+  /** Those that are only to be read. */
+  readonly sources: readonly string[];
+  readonly limits: readonly Limit[];
+  /** It sets a variable such as API_KEY. */
+  readonly setsVariable: boolean;
+  /** All its words, pasted ones too, in lower case. */
+  readonly words: ReadonlySet<string>;
+  /** The wish that this one goes on with, when it cannot stand alone ("yes", "the same for c.py"). */
+  readonly before: Wish | null;
+  /** The earlier work that a bare "continue" or "phase 2" goes on with; empty for a prompt with words of its own. */
+  readonly goal: string;
+}
+
+export interface Limit {
+  /** Whether nothing else may change, or whether just this is to stay as it is. */
+  readonly kind: 'only' | 'keep';
+  /** Paths as typed; for "only", none stands for all that the prompt names. */
+  readonly files: readonly string[];
+  /** Words for a kind of file, when no path is given: "tests", "login page". */
+  readonly kindOfFile: readonly string[];
+  /** What may not be done, where it is not every change. */
+  readonly deed: 'any' | 'create' | 'delete' | 'change';
+}
+
+// ── From the prompt to its clauses ──────────────────────────────────────────────────────────────────────────
+
+/** One thing that is said, in lower case. Files stand in it as "<0>", several in a row as "<0+1>". */
+interface Clause {
+  readonly text: string;
+  /** What stands before it: "and", "," or the like; empty at the start. */
+  readonly joint: string;
+  readonly isAsked: boolean;
+}
+
+const FENCED = /```[\s\S]*?(?:```|$)/g;
+/** Lines of a log, of a stack, of somebody's mail. */
+const PASTED_LINE =
+  /^[^\S\n]*(?:>|at\s|File "|Traceback\b|npm ERR!).*$|\b\w*(?:Error|Exception|ERR!):.*$|^.*:\d+:\d+.*$/gm;
+const QUOTED = `"([^"\\n]*)"|“([^”\\n]*)”|\`([^\`\\n]*)\`|(?<![\\p{L}\\d])'([^'\\n]*)'(?![\\p{L}\\d])`;
+const PIECE = new RegExp(`${QUOTED}|[^\\s,;:!?()[\\]{}<>"“”\`]+`, 'gu');
+
+const mayBeFile = (word: string): boolean =>
+  /\p{L}/u.test(word) &&
+  !/^\/\/|:|\.\.\./.test(word) &&
+  (/^\.[a-z]|[^\s.]\.[a-z]\w*$/i.test(word) || /^\S*\/\S*$/.test(word));
+
+const FILES = '<([\\d+]+)>';
+const JOINT =
+  /([.!?;:]+(?=\s|$)|[\n,()]|(?<!\b(?:nothing|anything|everything|all|files?))\sbut(?=\s)|\s(?:and|then|&|–|—|-)(?=\s))/;
+
+/** What is said in more characters than this is no longer read to its end. */
+const LONGEST_CLAUSE = 500;
+
+function readClauses(prompt: string): { clauses: Clause[]; files: string[] } {
+  const files: string[] = [];
+  const own = prompt
+    .replace(FENCED, '\n')
+    .replace(PASTED_LINE, '')
+    .replaceAll('’', "'")
+    .replace(PIECE, (piece, ...groups: (string | undefined)[]) => {
+      const quoted = groups.slice(0, 4).find((text) => text !== undefined);
+      const word = quoted ?? piece.replace(/(?:'s)?\.*$/i, '');
+      if (!mayBeFile(word)) return quoted === undefined ? corrected(piece.toLowerCase()) : '…';
+      files.push(word.trim().replace(/^@/, ''));
+      return `<${files.length - 1}>${quoted === undefined ? piece.slice(word.length).replace(/^'s/i, '') : ''}`;
+    })
+    .replace(/>(?:\s*(?:,|\b(?:and|or|nor)\b|&)){1,2}\s*(?:the\s+)?<(?=\d)/g, '+');
+  const clauses: Clause[] = [];
+  const parts = own.split(JOINT);
+  for (let at = 0; at < parts.length; at += 2) {
+    const text = parts[at]!.slice(0, LONGEST_CLAUSE).replace(/\s+/g, ' ').trim();
+    const joint = clauses.length ? (parts[at - 1] ?? '').trim() : '';
+    if (text) clauses.push({ text, joint, isAsked: parts[at + 1]?.includes('?') ?? false });
+  }
+  return { clauses, files };
+}
+
+/** Words on which much depends, so that a slip of the finger must not change what they say. */
+const KEY_WORDS =
+  'explain describe summarize review compare change touch modify delete remove create rename update without leave please only'.split(
+    ' ',
+  );
+
+/** The key word that somebody meant, else the word itself. */
+function corrected(word: string): string {
+  if (word.length < 4 || KEY_WORDS.includes(word)) return word;
+  return KEY_WORDS.find((key) => key[0] === word[0] && isSlip(word, key)) ?? word;
+}
+
+/** Whether one letter is missing or doubled, or two neighbours have changed places. */
+function isSlip(word: string, key: string): boolean {
+  let at = 0;
+  while (word[at] === key[at] && at < key.length) at += 1;
+  const [typed, meant] = [word.slice(at), key.slice(at)];
+  if (word.length === key.length) return typed === `${meant[1]}${meant[0]}${meant.slice(2)}`;
+  if (word.length < key.length) return typed === meant.slice(1);
+  return typed.slice(1) === meant && typed[0] === word[at - 1];
+}
+
+// ── What a clause is ────────────────────────────────────────────────────────────────────────────────────────
+
+/**
+ * A `wish` for work, a `question`, an `order` to tell or to run something, a `fact` of which either may follow, a
+ * `link` to what was said before, small `talk`, a `limit` to the work.
+ */
+type Sort = 'wish' | 'question' | 'order' | 'fact' | 'link' | 'talk' | 'limit';
+
+const POLITE =
+  /^(?:(?:please|pls|plz|hey|hi|hello|so|well|now|then|just|first|next|also|and|but|or|ok|okay|yes|yeah|yep|sure|no|quickly|kindly|maybe|possibly|oh|btw|finally|go ahead|do it|go on|proceed|continue)(?=\s|$)\s*)+/;
+/** Beginnings of a sentence that ask for what follows. */
+const REQUEST =
+  /^(?:(?:can|could|would|will) (?:you|u|we)|why (?:don't|dont|not)(?: you| we)?|(?:would|do) you mind|(?:i|we) (?:want|need|would like|'d like)(?: you)? to|(?:i'd|we'd) like(?: you)? to|let's|lets|let us|help me(?: to)?|try to|make sure(?: to)?)(?=\s|$)\s*/;
+const ANSWER =
+  /^(?:explain|describe|summari[sz]e|review|compare|suggest|discuss|list|analy[sz]e|know|understand|find|recommend|clarify|let me know|(?:tell|show|teach) (?:me|us))\b/;
+/** Turns to a thing before saying what is to be done with it. */
+const LOOK = /^(?:(?:have|take) a (?:quick |close )?look|look|check|read|see|open)\b/;
+const COMMAND =
+  /^\$|^(?:(?:re)?run|execute|start(?! (?:with|by|from|using)))(?=\s|$)|^(?:npm|npx|yarn|pnpm|git)(?: run)? [\w:-]+(?: -.*)?$/;
+const QUESTION =
+  /^(?:what|why|how|who|which)(?:'?s|'re)?\b(?! about\b)|^where (?:is|are|do|does|did)\b|^(?:is|are|was|were|does|did|has|can|could|should|shall|would|will|do|have) (?:i|you|we|they|there|this|these|those|that|any)\b|^any idea\b/;
+const ASKED =
+  /^(?:where|when|is|are|was|were|does|did|has|can|could|should|shall|would|will|do(?! it\b)|have|may|might)\b(?! be\b)|\b(?:what|why|how|who|which|where)\b/;
+/** How a sentence begins that states something instead of asking for it. */
+const STATEMENT =
+  /^(?:the|an?|this|that|these|those|it|its|it's|i|i'm|im|i've|we|my|our|your|you|he|she|they|there|here|in|on|at|for|from|with|because|since|if|when|where|as|not|some|all|every|everything|nothing|nobody|still)\b|^</;
+const WANTED = /\b(?:please|should|must|needs?|want|wants|like|ha(?:s|ve) to|instead)\b/;
+const TALK =
+  /^(?:(?:hi|hello|hey|thanks|thank you|thx|ty|bye|good|morning|afternoon|evening|night|day|great|nice|perfect|cool|awesome|that|this|looks?|is|it|works?|very|so|much|really|a|lot|all|everyone|there|again|man|how are you|what's up|ok|okay|now|well done|love|never mind|no|nope)(?:\s|$))+$/;
+
+function sortOf(
+  { text, joint, isAsked }: Clause,
+  before: Clause | undefined,
+  sortBefore: Sort | undefined,
+): Sort {
+  if (TALK.test(text) && !/^(?:ok|okay|now|again|that|this|it|all|a|there)$/.test(text)) return 'talk';
+  let rest = text.replace(POLITE, '');
+  if (!rest) return 'link';
+  const isRequest = REQUEST.test(rest);
+  rest = withoutRequest(rest);
+  if (ANSWER.test(rest) || COMMAND.test(rest)) return 'order';
+  if (LOOK.test(rest) || /^(?:what|how) about\b|^again$/.test(rest)) return 'fact';
+  if (isRequest) return 'wish';
+  if (QUESTION.test(rest) || (isAsked && ASKED.test(rest))) return 'question';
+  // "What is the difference between a and b?", "explain how to add and remove items"
+  const isHow = joint === 'and' && /\bhow (?:to|do|does|can|could|would|should)\b/.test(before?.text ?? '');
+  if (isHow || (isAsked && sortBefore === 'question')) return 'question';
+  return STATEMENT.test(rest) && !WANTED.test(text) ? 'fact' : 'wish';
+}
+
+const withoutRequest = (text: string) =>
+  text.replace(POLITE, '').replace(REQUEST, '').replace(POLITE, '').replace(REQUEST, '');
+
+// ── What is ruled out ───────────────────────────────────────────────────────────────────────────────────────
+
+/** Stands for every file. */
+export const ALL = '*';
+
+const DEED =
+  '(?:touch|chang|modif|edit|alter|updat|(?:over|re)?writ|fix|refactor|delet|remov|renam|mov|creat|add|mess|mak)\\w*(?: with| up)?';
+const SPARED =
+  '(?:alone|untouched|unchanged|intact|(?:(?:fine|good|ok|exactly|just) )?as (?:it|they|is|are)\\b|like (?:it|they)\\b)';
+
+const HAS_DEED = new RegExp(`\\b${DEED} `);
+
+/** Every way to rule something out: "don't touch …", "leave … alone". The user of a program may also "not edit". */
+const BANS = [
+  `(?:^|\\b(?:i|you|sure|careful|and|please) |(?=\\bwithout\\b))(?:do not|don't|dont|never|not to|without|(?<=\\byou )(?:must|should|may|can)(?: not|n't))(?: ever| also| want you to| you dare)? (?<deed>${DEED})(?:(?: or|,) ${DEED})*(?: (?<what>.*))?$`,
+  `\\b(?:leave|keep) (?<what>.+?) ${SPARED}`,
+  `^(?<what>.+?) (?:(?:must|should|may)(?: not|n't)(?: be)? ${DEED}$|(?:stays?|remains?|is|are) (?:${SPARED}|off[- ]limits|read[- ]only))`,
+  '\\bhands off (?<what>.+)',
+  '^not (?:in )?(?<what><.+)',
+].map((form) => new RegExp(form));
+/** "Fix all files except …", but not "all tests pass except …". */
+const EXCEPT = /\b(?:except|apart from|besides|excluding|(?<=all |everything |files )but)(?: for| in)? (.+)/;
+const NONE = /^(?:(?:please|and|but) )?(?:(?:touch|change|edit|modify) )?(?:no (?=\S)|(?=nothing\b))(.+)$/;
+
+const ONLY = [
+  `\\b(?:${DEED} only|only ${DEED}) (?:(?:in|the|files?) )*${FILES}`,
+  `\\bonly (?:(?:in|to|the|files?) )*${FILES}(?: please)?$`,
+  `^${FILES} only\\b(?! \\w)`,
+].map((form) => new RegExp(form));
+const ONLY_KIND =
+  /\b(?:only|just) (?:(?:in|to|on|touch|change|edit) )*the (\w+)(?: files?| folder| code)?(?: please)?$/;
+
+/** What may stand between a deed and the files that it is about. */
+const FRAME =
+  /^(?:(?:the|my|our|your|any|all|of|in|to|single|existing|new|more|other|else|files?|folders?|code|contents?|anything|everything|nothing|something|changes?|edits?)(?=\s|$)\s*)*/;
+const BESIDES = new RegExp(`\\b(?:but|except|other than|besides|apart from)(?: for| in)? (?:the )?${FILES}`);
+const WHOLE = /\b(?:files?|code|anything|everything|nothing|changes?|edits?)\b/;
+const NO_KIND =
+  /^(?:files?|folders?|pages?|code|parts?|modules?|scripts?|components?|stuff|things?|the|my|our|your|of|all)$/;
+/** Ends the words for a thing. */
+const END =
+  '(?:in|on|for|to|from|while|when|until|unless|so|yet|please|now|just|here|that|which|with|at|as)\\b';
+const THING = new RegExp(`^(?!${END})[\\p{L}\\d -]+?(?=\\s${END}|[^\\p{L}\\d -]|$)`, 'u');
+
+/** What is to stay as it is; null when the words are about no file. */
+function limitOn(object: string, deed = ''): Limit | null {
+  const [frame = ''] = FRAME.exec(object) ?? [];
+  const rest = object.slice(frame.length);
+  const limit = (files: readonly string[], kindOfFile: readonly string[] = []): Limit => ({
+    kind: 'keep',
+    files,
+    kindOfFile,
+    deed: deedOf(`${deed} ${frame}`),
+  });
+  const only = (files: readonly string[]): Limit => ({ kind: 'only', files, kindOfFile: [], deed: 'any' });
+
+  const [, besides] = BESIDES.exec(object) ?? [];
+  if (besides) return only([besides]);
+  const [, named] = new RegExp(`^${FILES}`).exec(rest) ?? [];
+  if (named) return deed.startsWith('mak') ? null : limit([named]);
+  const [thing = ''] = THING.exec(rest) ?? [];
+  if (/^(?:it|them)$/.test(thing) || (!thing && WHOLE.test(frame))) {
+    return /\b(?:other|else)\b/.test(frame) ? only([]) : limit([ALL]);
+  }
+  const words = WHOLE.test(frame) ? [] : thing.split(/[\s-]+/).filter((word) => word && !NO_KIND.test(word));
+  return words.length ? limit([], words) : null;
+}
+
+function deedOf(words: string): Limit['deed'] {
+  if (/^(?:delet|remov|renam|mov)/.test(words)) return 'delete';
+  if (/^(?:creat|add)|\bnew\b/.test(words)) return 'create';
+  return /\bexisting\b/.test(words) ? 'change' : 'any';
+}
+
+function limitOf(text: string, sort: Sort): Limit | null {
+  const rest = text.replace(POLITE, '');
+  const only = ONLY.flatMap((form) => form.exec(rest)?.[1] ?? [])[0];
+  if (only) return { kind: 'only', files: [only], kindOfFile: [], deed: 'any' };
+  for (const form of BANS) {
+    const { what = 'anything', deed } = form.exec(rest)?.groups ?? { what: '' };
+    const limit = what ? limitOn(what, deed) : null;
+    if (limit) return limit;
+  }
+  const except = sort === 'wish' || HAS_DEED.test(rest) ? EXCEPT.exec(rest) : null;
+  if (except) return limitOn(except[1]!);
+  const none = limitOn(NONE.exec(text)?.[1] ?? '');
+  if (none?.files.length || none?.kind === 'only') return none;
+  const kind = ONLY_KIND.exec(text)?.[1];
+  return kind ? { kind: 'only', files: [], kindOfFile: [kind], deed: 'any' } : null;
+}
+
+// ── What it all comes to ────────────────────────────────────────────────────────────────────────────────────
+
+const CREATE =
+  /^(?:create|creat\w*|add|write|generate|build|scaffold|make(?= an?\b| me\b| new\b| the\b| file\b))\b(?:(?!\b(?:in|to|of|from|like|with|into|for|at|on|by|than|as|using|that|which|so)\b).)*?<([\d+]+)>(?! to\b)/;
+const READ = /\b(?:from|using|via|like|see|(?:read|load)(?:s|ing)?)(?: the| my| our)?(?: file)? <([\d+]+)>/g;
+
+/** What cannot be understood without what was said before. */
+const REFERS =
+  /^(?:and|or|but|no ,|now|also|still|again|what about|how about|phase|next|implement phase|continue)\b|\bthe same\b|\b(?:as well|too|again|that one|other one|else)$|^(?:\S+ ){0,2}(?:it|that|them|those)(?: \S+)?$/;
+/** So many prompts are looked back at. */
+const FARTHEST = 8;
+
+/** `earlier` are the prompts of the chat so far, the newest first. */
+export function readWish(prompt: string, earlier: readonly string[] = []): Wish {
+  const { clauses, files } = readClauses(prompt);
+  const pathsOf = (group: string) => group.split('+').map((at) => files[Number(at)]!);
+  const named = (texts: readonly string[]) => texts.flatMap((text) => (text === ALL ? [ALL] : pathsOf(text)));
+
+  const limits: Limit[] = [];
+  const created: string[] = [];
+  const sorts: Sort[] = [];
+  for (const [at, clause] of clauses.entries()) {
+    const sort = sortOf(clause, clauses[at - 1], sorts[at - 1]);
+    const limit = limitOf(clause.text, sort);
+    if (limit) limits.push({ ...limit, files: named(limit.files) });
+    const isList = /^<[\d+]+>$/.test(clause.text) && clause.joint === ':';
+    const made = CREATE.exec(withoutRequest(clause.text))?.[1] ?? (isList ? clause.text.slice(1, -1) : '');
+    if (made && sort === 'wish' && !limit) created.push(...pathsOf(made));
+    sorts.push(limit && BANS_ONLY.test(clause.text.replace(POLITE, '')) ? 'limit' : sort);
+  }
+  const is = (...any: Sort[]) => sorts.some((sort) => any.includes(sort));
+  const isSmallTalk = is('talk') && !is('wish', 'question', 'order', 'fact', 'link', 'limit');
+  const isBare = (is('link') && !is('wish', 'question', 'order', 'fact', 'limit')) || PHASE.test(prompt);
+  const refers =
+    isBare || REFERS.test(clauses[0]?.text ?? '') || clauses.every(({ text }) => REFERS.test(text));
+  const before =
+    refers && !isSmallTalk && earlier[0] ? readWish(earlier[0], earlier.slice(1, FARTHEST)) : null;
+
+  const isWork = is('wish') || !is('question', 'order');
+  const isOpen = !is('wish', 'link', 'question', 'order');
+  const kept = limits.flatMap((limit) => (limit.kind === 'keep' ? limit.files : []));
+  const read = clauses.flatMap(({ text }) => Array.from(text.matchAll(READ), ([, group]) => pathsOf(group!)));
+  return {
+    isWork: !isSmallTalk && (isOpen && before ? before.isWork : isWork),
+    isSmallTalk,
+    files: files.filter((file) => !kept.includes(file)),
+    created,
+    sources: read.flat(),
+    limits,
+    setsVariable: SETS_VARIABLE.test(prompt),
+    words: new Set(prompt.toLowerCase().match(/[\p{L}\d]+/gu)),
+    before,
+    goal: isBare && before?.isWork ? before.goal || earlier[0]! : '',
+  };
+}
+
+const PHASE = /^\W*(?:(?:implement|start|do|build|the|next) )*phase\s*\d*\W*$/i;
+const SETS_VARIABLE = /\b(?:set|add|change|update|put|replace)\b[^.\n]{0,100}\b[A-Z]+_[A-Z\d_]+\b/;
+const BANS_ONLY =
+  /^(?:do not|don't|dont|never|without|leave|keep|hands|no|not|nothing|change nothing|touch nothing|new files|<)/;
