@@ -48,7 +48,11 @@ export function Reply({ turn }: { turn: Turn }) {
       {turn.failure.value && <p class="reply-failure">{turn.failure.value}</p>}
       <ChangesCards turn={turn} />
       <FactsLine facts={turn.facts.value} />
-      {turn.next.value && latestTurn.value === turn && <p class="reply-next">{turn.next.value}</p>}
+      {turn.next.value && latestTurn.value === turn && (
+        <p class="reply-next">
+          <NarrativeText text={turn.next.value} />
+        </p>
+      )}
       {turn.offers.value.map(({ label, hint, run }, at) => (
         <div key={label} class="reply-offer">
           <button type="button" class={at === turn.offers.value.length - 1 ? 'primary' : ''} onClick={run}>
