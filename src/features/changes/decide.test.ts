@@ -95,3 +95,14 @@ test('what becomes of the changes of everyday turns', () => {
   });
   expect(wrong.join('\n')).toBe('');
 });
+
+test('whoever wants to review changes of existing files loses nothing else by it', () => {
+  const wrong = turns.filter((turn) => {
+    const reviewed = outcomeOf(turn, false);
+    return outcomeOf(turn).some((outcome, at) => {
+      const isLess = reviewed[at] === outcome.replace(/: written\b/, ': offered');
+      return reviewed[at] !== outcome && !isLess;
+    });
+  });
+  expect(wrong.map(({ prompt }) => prompt)).toEqual([]);
+});

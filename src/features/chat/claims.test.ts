@@ -9,20 +9,18 @@ import { shapeReply } from './reply.ts';
 function readDeeds(text: string): Deeds {
   const commands: CommandRun[] = [];
   const writes: Deeds['writes'][number][] = [];
-  let proposed = 0;
-  for (const [at, step] of text.split('; ').entries()) {
-    const [, verb, count] = /^(wrote|offered) (\d+)$/.exec(step) ?? [];
-    const [, command = '', code = ''] = /^(.+) -> (\w+)$/.exec(step) ?? [];
-    if (verb === 'wrote')
-      writes.push({
-        files: Array.from({ length: Number(count) }, (_, n) => `${n}`),
-        at: at + 1,
-        isUndone: false,
-      });
-    else if (verb) proposed = Number(count);
-    else if (command) commands.push({ command, exitCode: code === 'no' ? null : Number(code), at: at + 1 });
+  const proposal = { proposed: 0, isOpen: false };
+  for (const [step, told] of text.split('; ').entries()) {
+    const at = step + 1;
+    const [, verb, count] = /^(wrote|undone|offered|dismissed) (\d+)$/.exec(told) ?? [];
+    const [, command = '', code = ''] = /^(.+) -> (\w+)$/.exec(told) ?? [];
+    if (verb === 'wrote' || verb === 'undone') {
+      const files = Array.from({ length: Number(count) }, (_, file) => `${file}`);
+      writes.push({ files, at, isUndone: verb === 'undone' });
+    } else if (verb) Object.assign(proposal, { proposed: Number(count), isOpen: verb === 'offered' });
+    else if (command) commands.push({ command, exitCode: code === 'no' ? null : Number(code), at });
   }
-  return { commands, writes, proposed, isOpen: true };
+  return { commands, writes, ...proposal };
 }
 
 const cases = readFileSync(join(import.meta.dirname, 'replies.txt'), 'utf8')

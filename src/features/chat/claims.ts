@@ -5,7 +5,7 @@
  */
 import { type Deeds, kindOfCommand, latestRuns } from './facts.ts';
 
-const LEAD = '(?:[^\\p{L}\\d]*)(?:(?:done|great|perfect|good news|finally|now|and|yes)[,:!—–-]* )?';
+const LEAD = '(?:[^\\p{L}\\d]*)(?:(?:done|great|perfect|(?:good|great) news|finally|now|and|yes)[,:!—–-]* )?';
 const WHICH = '(?:(?:all|the|your|our|these|both|of|unit|integration|existing|new|other|\\d+) )*';
 const PASS =
   '(?:(?:have|has|are|is|now|all|also|still) )*(?:pass(?:ed|es|ing)?|succeed(?:ed|s)?|green|successful)';
@@ -29,8 +29,8 @@ const IS_FIXED = [
   ),
 ];
 
-/** Whether the record says otherwise. */
-function refuted(claim: string, { commands, writes, proposed }: Deeds): boolean {
+/** Whether the record says otherwise. A reply that admits a failure may still speak of what it has fixed. */
+function refuted(claim: string, { commands, writes, proposed }: Deeds, isAdmitted: boolean): boolean {
   const isOne = (forms: readonly RegExp[]) => forms.some((form) => form.test(claim));
   const runs = latestRuns(commands).filter(({ command }) => kindOfCommand(command) !== 'setup');
   const tries = runs.filter(({ command }) => kindOfCommand(command) !== 'check');
@@ -38,7 +38,7 @@ function refuted(claim: string, { commands, writes, proposed }: Deeds): boolean 
   if (isOne(CHECK_PASSED)) return !runs.some(({ exitCode }) => exitCode === 0);
   if (!isOne(IS_FIXED)) return false;
   const lastWrite = writes.at(-1)?.at ?? 0;
-  const hasFailed = runs.some(({ exitCode, at }) => !!exitCode && at > lastWrite);
+  const hasFailed = !isAdmitted && runs.some(({ exitCode, at }) => !!exitCode && at > lastWrite);
   return hasFailed || (!writes.length && !proposed && !commands.some(({ exitCode }) => exitCode === 0));
 }
 
@@ -50,12 +50,13 @@ const SENTENCE = /[^.!?]+(?:[.!?](?=[\p{L}\d])[^.!?]*)*[.!?]*[^\S\n]*|[.!?]+\s*/
 
 /** Nothing may be left. */
 export function cutFalseClaims(reply: string, deeds: Deeds): string {
+  const isAdmitted = /\bfail/i.test(reply);
   let isIntroduced = false;
   const gated = (line: string): string => {
     const isOwn = !NOT_OWN.test(line) && !isIntroduced;
     isIntroduced = line.trimEnd().endsWith(':') || (isIntroduced && (!line.trim() || NOT_OWN.test(line)));
     const sentences = isOwn ? (line.match(SENTENCE) ?? []) : [];
-    const left = sentences.filter((sentence) => !refuted(sentence.trim(), deeds));
+    const left = sentences.filter((sentence) => !refuted(sentence.trim(), deeds, isAdmitted));
     return left.length < sentences.length ? left.join('') : line;
   };
   const linesOf = (text: string) =>

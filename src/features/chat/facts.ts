@@ -112,7 +112,7 @@ export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
     ...edits(),
     ...(offered ? [`${count(offered)} to review`] : []),
     ...told.map(({ command, exitCode }) => `\`${command}\` ${endOf(command, exitCode)}`),
-    ...(runs.length > told.length ? [`${runs.length - told.length} more commands`] : []),
+    ...(runs.length > told.length ? [count(runs.length - told.length, 'more command')] : []),
     ...(since ? [`then ${count(since)} changed, not verified since`] : []),
     ...notes,
   ];
@@ -125,7 +125,7 @@ const filesIn = (writes: readonly Write[]): number => new Set(writes.flatMap(({ 
 
 const MOST_COMMANDS = 3;
 
-const count = (files: number) => `${files} file${files === 1 ? '' : 's'}`;
+const count = (things: number, name = 'file') => `${things} ${name}${things === 1 ? '' : 's'}`;
 
 function endOf(command: string, exitCode: number | null): string {
   if (exitCode === null) return 'declined';

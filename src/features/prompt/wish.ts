@@ -128,7 +128,7 @@ const POLITE =
 const REQUEST =
   /^(?:(?:can|could|would|will) (?:you|u|we)|why (?:don't|dont|not)(?: you| we)?|(?:would|do) you mind|(?:i|we) (?:want|need|would like|'d like)(?: you)? to|(?:i'd|we'd) like(?: you)? to|let's|lets|let us|help me(?: to)?|try to|make sure(?: to)?)(?=\s|$)\s*/;
 const ANSWER =
-  /^(?:explain|describe|summari[sz]e|review|compare|suggest|discuss|list|analy[sz]e|know|understand|find|recommend|clarify|let me know|(?:tell|show|teach) (?:me|us))\b/;
+  /^(?:explain|describe|summari[sz]e|review|compare|suggest|discuss|list|analy[sz]e|know|understand|learn|find|recommend|clarify|let me know|(?:tell|show|teach) (?:me|us))\b/;
 /** Turns to a thing before saying what is to be done with it. */
 const LOOK = /^(?:(?:have|take) a (?:quick |close )?look|look|check|read|see|open)\b/;
 const COMMAND =
@@ -186,10 +186,13 @@ const BANS = [
   `^(?<what>.+?) (?:(?:must|should|may)(?: not|n't)(?: be)? ${DEED}$|(?:stays?|remains?|is|are) (?:${SPARED}|off[- ]limits|read[- ]only))`,
   '\\bhands off (?<what>.+)',
   '^not (?:in )?(?<what><.+)',
+  '^(?<deed>keep) (?<what><[^ ]+)$',
 ].map((form) => new RegExp(form));
 /** "Fix all files except …", but not "all tests pass except …". */
-const EXCEPT = /\b(?:except|apart from|besides|excluding|(?<=all |everything |files )but)(?: for| in)? (.+)/;
-const NONE = /^(?:(?:please|and|but) )?(?:(?:touch|change|edit|modify) )?(?:no (?=\S)|(?=nothing\b))(.+)$/;
+const EXCEPT =
+  /\b(?:except|apart from|besides|excluding|(?<=all |everything |files )but)(?: for| in)? (?<what>.+)/;
+const NONE =
+  /^(?:(?:please|and|but) )?(?:no (?=(?:new |more |other )*(?:files?|(?:file |code )?changes?|edits?)\b)|(?:touch|change|edit|modify) (?=nothing\b)|(?=nothing (?:else|but)\b))(?<what>.+)$/;
 
 const ONLY = [
   `\\b(?:${DEED} only|only ${DEED}) (?:(?:in|the|files?) )*${FILES}`,
@@ -236,26 +239,29 @@ function limitOn(object: string, deed = ''): Limit | null {
 }
 
 function deedOf(words: string): Limit['deed'] {
-  if (/^(?:delet|remov|renam|mov)/.test(words)) return 'delete';
+  if (/^(?:delet|remov|renam|mov|keep)/.test(words)) return 'delete';
   if (/^(?:creat|add)|\bnew\b/.test(words)) return 'create';
   return /\bexisting\b/.test(words) ? 'change' : 'any';
 }
 
-function limitOf(text: string, sort: Sort): Limit | null {
+/** The limit that a clause sets, and whether it says nothing else. */
+function limitIn(text: string, sort: Sort): { limit: Limit; isAll: boolean } | null {
   const rest = text.replace(POLITE, '');
-  const only = ONLY.flatMap((form) => form.exec(rest)?.[1] ?? [])[0];
-  if (only) return { kind: 'only', files: [only], kindOfFile: [], deed: 'any' };
-  for (const form of BANS) {
-    const { what = 'anything', deed } = form.exec(rest)?.groups ?? { what: '' };
-    const limit = what ? limitOn(what, deed) : null;
-    if (limit) return limit;
+  const only = (files: string[], kindOfFile: string[] = []) => ({
+    limit: { kind: 'only', files, kindOfFile, deed: 'any' } as const,
+    isAll: false,
+  });
+  const [files] = ONLY.flatMap((form) => form.exec(rest)?.[1] ?? []);
+  if (files) return only([files]);
+  const mayExcept = sort === 'wish' || HAS_DEED.test(rest);
+  for (const form of [...BANS, ...(mayExcept ? [EXCEPT] : []), NONE]) {
+    const ban = form.exec(form === NONE ? text : rest);
+    const { what = 'anything', deed } = ban?.groups ?? {};
+    const limit = ban && limitOn(what, deed);
+    if (limit) return { limit, isAll: ban.index === 0 };
   }
-  const except = sort === 'wish' || HAS_DEED.test(rest) ? EXCEPT.exec(rest) : null;
-  if (except) return limitOn(except[1]!);
-  const none = limitOn(NONE.exec(text)?.[1] ?? '');
-  if (none?.files.length || none?.kind === 'only') return none;
-  const kind = ONLY_KIND.exec(text)?.[1];
-  return kind ? { kind: 'only', files: [], kindOfFile: [kind], deed: 'any' } : null;
+  const [, kind] = ONLY_KIND.exec(text) ?? [];
+  return kind ? only([], [kind]) : null;
 }
 
 // ── What it all comes to ────────────────────────────────────────────────────────────────────────────────────
@@ -266,7 +272,7 @@ const READ = /\b(?:from|using|via|like|see|(?:read|load)(?:s|ing)?)(?: the| my| 
 
 /** What cannot be understood without what was said before. */
 const REFERS =
-  /^(?:and|or|but|no ,|now|also|still|again|what about|how about|phase|next|implement phase|continue)\b|\bthe same\b|\b(?:as well|too|again|that one|other one|else)$|^(?:\S+ ){0,2}(?:it|that|them|those)(?: \S+)?$/;
+  /^(?:and|or|but|no ,|also|still|again|what about|how about|phase|next|implement phase|continue)\b|\bthe same\b|\b(?:as well|too|again|that one|other one|else)$|^(?:\S+ ){0,2}(?:it|that|them|those)(?: \S+)?$/;
 /** So many prompts are looked back at. */
 const FARTHEST = 8;
 
@@ -280,13 +286,15 @@ export function readWish(prompt: string, earlier: readonly string[] = []): Wish 
   const created: string[] = [];
   const sorts: Sort[] = [];
   for (const [at, clause] of clauses.entries()) {
-    const sort = sortOf(clause, clauses[at - 1], sorts[at - 1]);
-    const limit = limitOf(clause.text, sort);
-    if (limit) limits.push({ ...limit, files: named(limit.files) });
+    // "Hmm, …", "Anna, …"
+    const isCall = at === 0 && clauses[1]?.joint === ',' && /^\p{L}+$/u.test(clause.text);
+    const sort = isCall ? 'link' : sortOf(clause, clauses[at - 1], sorts[at - 1]);
+    const found = limitIn(clause.text, sort);
+    if (found) limits.push({ ...found.limit, files: named(found.limit.files) });
     const isList = /^<[\d+]+>$/.test(clause.text) && clause.joint === ':';
     const made = CREATE.exec(withoutRequest(clause.text))?.[1] ?? (isList ? clause.text.slice(1, -1) : '');
-    if (made && sort === 'wish' && !limit) created.push(...pathsOf(made));
-    sorts.push(limit && BANS_ONLY.test(clause.text.replace(POLITE, '')) ? 'limit' : sort);
+    if (made && sort === 'wish' && !found) created.push(...pathsOf(made));
+    sorts.push(found?.isAll ? 'limit' : sort);
   }
   const is = (...any: Sort[]) => sorts.some((sort) => any.includes(sort));
   const isSmallTalk = is('talk') && !is('wish', 'question', 'order', 'fact', 'link', 'limit');
@@ -316,5 +324,3 @@ export function readWish(prompt: string, earlier: readonly string[] = []): Wish 
 
 const PHASE = /^\W*(?:(?:implement|start|do|build|the|next) )*phase\s*\d*\W*$/i;
 const SETS_VARIABLE = /\b(?:set|add|change|update|put|replace)\b[^.\n]{0,100}\b[A-Z]+_[A-Z\d_]+\b/;
-const BANS_ONLY =
-  /^(?:do not|don't|dont|never|without|leave|keep|hands|no|not|nothing|change nothing|touch nothing|new files|<)/;
