@@ -59,6 +59,9 @@ function isProgram(path: string): boolean {
   }
 }
 
+/** What a window shows until its page has painted: the ground of the splash. */
+export const GROUND = { r: 0x0e, g: 0x12, b: 0x17 };
+
 export interface BrowserOptions {
   readonly program: string;
   /** Where the engine keeps the pages' storage. */
@@ -117,8 +120,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       // Ctrl+C in a terminal is for the host, which then ends the engine in good order.
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // On Linux a window has this ground before the engine draws anything; light, it would flash.
-      env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
+      env: { ...process.env, ...windowTheme(profile) },
     },
   );
   let complaint = '';
@@ -187,8 +189,30 @@ function prepareProfile(profile: string): void {
       profile: { password_manager_enabled: false },
       autofill: { profile_enabled: false, credit_card_enabled: false },
       translate: { enabled: false },
-      // Dark, as the window is until its page has painted. Pages are not told of it.
+      // Dark, as the window is until its page has painted.
       browser: { theme: { color_scheme2: 2 } },
+      // On Linux the toolkit's own, below.
+      extensions: { theme: { system_theme: 1 } },
     }),
   );
+}
+
+const DARK = { 'gtk-3.0': 'Adwaita/gtk-contained-dark.css', 'gtk-4.0': 'Default/Default-dark.css' };
+const SURFACES = 'window, .background, .view, iconview, textview, textview text, headerbar, .titlebar';
+
+/** On Linux a window shows the toolkit's ground before the engine draws anything: that of the workbench. */
+function windowTheme(profile: string): Record<string, string> {
+  if (process.platform !== 'linux') return {};
+  const folder = join(profile, 'data');
+  for (const [toolkit, dark] of Object.entries(DARK)) {
+    const place = join(folder, 'themes', 'Quorvia', toolkit);
+    mkdirSync(place, { recursive: true });
+    const rules = `${SURFACES} { background: rgb(${Object.values(GROUND)}); }`;
+    writeFileSync(
+      join(place, 'gtk.css'),
+      `@import url("resource:///org/gtk/libgtk/theme/${dark}");\n${rules}`,
+    );
+  }
+  const others = process.env.XDG_DATA_DIRS || '/usr/local/share:/usr/share';
+  return { GTK_THEME: 'Quorvia', XDG_DATA_DIRS: `${folder}:${others}` };
 }

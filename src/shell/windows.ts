@@ -1,14 +1,12 @@
 /** The workbench's windows in a browser engine, driven over its pipe. */
 import type { PageWindow } from '../bridge/host/bridge.ts';
-import { type PageServer, WORKBENCH_HOST } from '../bridge/host/server.ts';
+import { type PageServer, SPLASH_HOST, WORKBENCH_HOST } from '../bridge/host/server.ts';
 import { DISPLAY_NAME } from '../features/messages/messages.ts';
-import { type Browser, type BrowserOptions, startBrowser } from './browser.ts';
+import { type Browser, type BrowserOptions, GROUND, startBrowser } from './browser.ts';
 import { type Frames, watchFrames } from './frames.ts';
 import type { Region, ReportWindowFailure, Shell } from './shell.ts';
 
 const SIZE = { width: 1400, height: 900 };
-/** Shows until a page has painted: the ground of the splash. */
-const GROUND = { r: 0x0e, g: 0x12, b: 0x17 };
 const SMALLEST = { width: 1024, height: 700 };
 /** What the workbench's own page may use without a question; every other page and permission is refused. */
 const PERMISSIONS = [
@@ -62,8 +60,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
   let hasStarted = false;
   let frames: Frames | undefined;
 
-  const splash = (name: string) =>
-    `http://${WORKBENCH_HOST}/splash.html?window=${name}${options.splash ? '' : '#plain'}`;
+  const splash = (name: string) => `http://${SPLASH_HOST}/?window=${name}${options.splash ? '' : '#plain'}`;
   const arrival = (name: string) => new Promise<OpenWindow>((resolve) => arrivals.set(name, resolve));
   const firstArrival = arrival(firstName);
   const started = start();
@@ -74,7 +71,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     const browser = await startBrowser({
       ...options,
       arguments: [
-        `--host-resolver-rules=MAP ${WORKBENCH_HOST} 127.0.0.1:${server.port}`,
+        `--host-resolver-rules=${[WORKBENCH_HOST, SPLASH_HOST].map((host) => `MAP ${host} 127.0.0.1:${server.port}`)}`,
         `--window-size=${SIZE.width},${SIZE.height}`,
         ...options.arguments,
         `--app=${splash(firstName)}`,
@@ -107,7 +104,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
   function watch({ pipe }: Browser): void {
     const of = (session?: string) => [...open.values()].find((window) => window.session === session);
     const arrive = async ({ targetInfo }: { targetInfo: { targetId: string; url: string } }) => {
-      const [, name = ''] = /\/splash\.html\?window=(\w+)/.exec(targetInfo.url) ?? [];
+      const [, name = ''] = new RegExp(`//${SPLASH_HOST}/\\?window=(\\w+)`).exec(targetInfo.url) ?? [];
       const settle = arrivals.get(name);
       if (!settle) return;
       arrivals.delete(name);

@@ -11,6 +11,8 @@ import { type Duplex, pipeline } from 'node:stream';
 
 /** The name under which a desktop window knows the server: an address that outlives the port. */
 export const WORKBENCH_HOST = 'workbench.localhost';
+/** The splash has a name of its own: until a window's first page says its title, the system shows this. */
+export const SPLASH_HOST = 'quorvia';
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -63,7 +65,8 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
 
   const server = createServer((request, response) => {
     const path = pathOf(request);
-    if (!isOwnHost(request.headers.host, port)) refuse(response, 421);
+    if (request.headers.host === SPLASH_HOST) sendFile(pageFolder, '/splash.html', response);
+    else if (!isOwnHost(request.headers.host, port)) refuse(response, 421);
     else if (path === undefined) refuse(response, 400);
     else if (oneTimePaths.delete(path)) sendKey(join(pageFolder, 'index.html'), key, response);
     else if (path.startsWith(ONE_TIME)) refuse(response, 403);
