@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp, startHost } from './app.ts';
 import { makeHome } from './home.ts';
@@ -21,6 +23,31 @@ test('without a window of its own the workbench opens once at the printed addres
   const [next] = await again.says(/http:\S+\/open\/\S+/);
   expect(await again.ended).toBe(0);
   expect((await fetch(next)).status).toBe(200);
+  await app.close();
+});
+
+test('a tab whose host has gone says so, and what is typed there comes back with the next start', async () => {
+  const app = await startApp({ files: { 'shop/a.txt': 'one' } });
+  const open = async (page: Page) => {
+    const folderPath = join(app.home.folder, 'shop');
+    await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+    await page.getByRole('treeitem', { name: 'a.txt' }).click();
+    await page.locator('#editorArea .view-lines').click();
+  };
+  await open(app.page);
+  app.host.process.kill('SIGKILL');
+  await app.page.getByRole('alert').getByText('Quorvia has stopped.').waitFor();
+  await app.page.keyboard.press('Control+End');
+  await app.page.keyboard.type(' and two');
+
+  const next = startHost(app.home);
+  const [address] = await next.says(/http:\S+\/open\/\S+/);
+  const page = await app.page.context().newPage();
+  await page.goto(address);
+  await page.locator('.workbench').waitFor();
+  await open(page);
+  await page.locator('#editorArea').getByText('one and two').waitFor();
+  await next.stop();
   await app.close();
 });
 

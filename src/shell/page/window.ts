@@ -3,7 +3,9 @@ import { desktopIDE, onQuestion } from '../../bridge/page/bridge.ts';
 import { DISPLAY_NAME } from '../../features/messages/messages.ts';
 import { showStatus } from '../../features/status/page/status.ts';
 import { addCommands } from '../../features/workbench/page/commands.ts';
+import { addOverlay } from '../../features/workbench/page/places.ts';
 import { CLIPBOARD, CLOSE_TAB, LEAVE, OPEN_TAB } from '../questions.ts';
+import { HostGone } from './host-gone.tsx';
 
 /** A window of the shell's own, not a tab of an ordinary browser. */
 const isOwnWindow = location.hostname === 'workbench.localhost';
@@ -30,6 +32,7 @@ async function mayLeave(): Promise<boolean> {
 
 export function installWindow(): void {
   holdTitle();
+  addOverlay({ id: 'host-gone', label: 'This notice', order: 0, view: HostGone });
   addCommands(
     {
       id: 'close-window',

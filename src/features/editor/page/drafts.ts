@@ -108,15 +108,22 @@ export async function sendDrafts(): Promise<boolean> {
   // a closed one may have been saved since the host heard of it last
   const changed = [...unsent].filter((each) => documents.peek().includes(each) || !each.isDirty);
   unsent.clear();
-  if (!hostIsThere.peek()) rescue();
-  if (!changed.length) return true;
   const start = performance.now();
+  const pace = () => {
+    soonMs = Math.min(LONGEST_WAIT_MS, Math.max(20, 20 * (performance.now() - start)));
+  };
+  if (!hostIsThere.peek()) {
+    rescue();
+    pace();
+    return problem.peek() === '';
+  }
+  if (!changed.length) return true;
   const isLong = (document: OpenDocument) => document.isDirty && document.length > LONG_TEXT;
   const problems = await Promise.all([
     sendWhole(changed.filter((document) => !isLong(document))),
     ...changed.filter(isLong).map(sendChanges),
   ]);
-  soonMs = Math.min(LONGEST_WAIT_MS, Math.max(20, 20 * (performance.now() - start)));
+  pace();
   problem.value = problems.find(Boolean) ?? '';
   if (problems.every((each) => each === '')) return true;
   for (const document of changed) {
@@ -236,8 +243,9 @@ function rescue(): void {
     const savedMs = Date.now();
     const dated = Object.entries(unsaved).map(([path, draft]) => [path, { ...draft, savedMs }]);
     localStorage.setItem(ownKey, JSON.stringify(Object.fromEntries(dated)));
+    problem.value = '';
   } catch {
-    // Page storage is full or switched off: the text stays in the window.
+    problem.value = 'This browser has no room for it.';
   }
 }
 
