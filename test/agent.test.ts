@@ -123,7 +123,8 @@ describe('a turn', () => {
   test('writes its changes before a command looks at them, and only once', async () => {
     const change = { type: 'create_file', path: 'check.mjs', content: 'console.log("all 3 passed");\n' };
     platform.script(TURN, stream(...asksToRun('node check.mjs', change)));
-    platform.script(AFTER_COMMAND, stream(final('I created check.mjs and ran it.', change)));
+    const edit = { type: 'apply_edit', file: 'check.mjs', original_snippet: '3', new_snippet: 'three' };
+    platform.script(AFTER_COMMAND, stream(final('I created check.mjs and ran it.', change, edit)));
     await ask('create check.mjs and run it');
     await button('OK').click();
     await says('I created check.mjs and ran it.');
@@ -131,6 +132,8 @@ describe('a turn', () => {
       terminal_id: 'term_1',
       result: { ok: true, exit_code: 0, stdout: 'all 3 passed\n' },
     });
+    await says('node check.mjs passed · then 1 file changed, not verified since');
+    expect(read('check.mjs')).toContain('all three passed');
     await button('Undo').click();
     await expect.poll(() => existsSync(join(project, 'check.mjs'))).toBe(false);
   });

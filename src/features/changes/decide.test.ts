@@ -82,8 +82,8 @@ function outcomeOf({ prompt, earlier, mode, files, actions, reply }: Turn, autoA
     project: project(files),
     autoApply,
   };
-  const decisions = decideChanges(actions.length ? actions : filesInReply(reply, asked), asked);
-  return [...decisions, ...beginMissing(decisions, asked)].map(told);
+  const sent = actions.length ? actions : filesInReply(reply, asked);
+  return [...decideChanges(sent, asked), ...beginMissing(sent, asked)].map(told);
 }
 
 test('there are enough turns', () => expect(turns.length).toBeGreaterThan(200));
@@ -105,4 +105,22 @@ test('whoever wants to review changes of existing files loses nothing else by it
     });
   });
   expect(wrong.map(({ prompt }) => prompt)).toEqual([]);
+});
+
+test('one change in two forms is one change', () => {
+  const asked = {
+    wish: readWish('fix a.py'),
+    gate: { mode: 'agent' },
+    project: project(['a.py']),
+    autoApply: true,
+  } as const;
+  const edit = (from: string, to: string) => ({
+    type: 'apply_edit',
+    file: 'a.py',
+    original_snippet: from,
+    new_snippet: to,
+  });
+  const whole = { type: 'write_full_file', path: 'a.py', content: 'x = 2\n' };
+  const left = decideChanges([edit('1', '2'), whole, edit('1', '2'), edit('x', 'y')], asked);
+  expect(left.map(({ action }) => action)).toEqual([whole, edit('x', 'y')]);
 });

@@ -11,6 +11,7 @@ import { isSensitiveEnvPath } from '../prompt/paths.ts';
 import { ALL, type Limit, type Wish } from '../prompt/wish.ts';
 import { actionTarget, type FileActionRecord, isAiFileMutationAction, normalizeActions } from './actions.ts';
 import { extractAiCreateFileActionsFromResponse, isFileBlock } from './file-blocks.ts';
+import { newTextIfItFits } from './new-text.ts';
 
 /** What stands in the open folder. Places are paths as seen from there, with "/" between their parts. */
 export interface Project {
@@ -27,6 +28,8 @@ export interface Asked {
   readonly project: Project;
   /** Existing files may be changed without a review. */
   readonly autoApply: boolean;
+  /** Places that the same run has made before: to the person they are as new as the rest. */
+  readonly made?: ReadonlySet<string>;
 }
 
 export interface Decision {
@@ -43,10 +46,10 @@ const OUTSIDE = 'it lies outside the folder';
 const EMPTIED = 'would be empty';
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
-  const { wish, gate, project, autoApply } = asked;
-  const changes = normalizeActions(actions)
-    .filter(isAiFileMutationAction)
-    .map((action) => ({ action, place: project.placeOf(actionTarget(action).trim()) }));
+  const { wish, gate, project, autoApply, made } = asked;
+  const changes = withoutOvertaken(normalizeActions(actions).filter(isAiFileMutationAction)).map(
+    (action) => ({ action, place: project.placeOf(actionTarget(action).trim()) }),
+  );
   const places = changes.flatMap(({ place }) => place ?? []);
   const files = filesOf(wish).filter((file) => isKnown(file, places, project));
 
@@ -70,16 +73,37 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     wish.isWork &&
     !decisions.some(({ outcome, why }) => outcome !== 'refused' && why) &&
     !left.some(({ action, place }) => isFileBlock(action) && !wish.created.includes(place!)) &&
-    (autoApply || isLimited || left.every(({ action }) => isNewFile(action, project)));
+    (autoApply ||
+      isLimited ||
+      left.every(({ action, place }) => made?.has(place!) || isNewFile(action, project)));
   return decisions.map((decision) =>
     decision.outcome === 'refused' || isWritten ? decision : { ...decision, outcome: 'offered' },
   );
 }
 
+const writesWhole = ({ type }: FileActionRecord): boolean => /^(?:create_file|write_full_file)$/.test(type);
+
+/** Agents may send one change in two forms: an edit says nothing more beside the whole text that has it. */
+function withoutOvertaken(actions: readonly FileActionRecord[]): FileActionRecord[] {
+  const texts = new Map<string, string>();
+  return actions.filter((action, at) => {
+    const path = actionTarget(action).trim();
+    if (writesWhole(action)) texts.set(path, action.content ?? '');
+    if (action.type !== 'apply_edit') return true;
+    const written = texts.get(path);
+    if (written === undefined) {
+      return !actions.slice(at).some((later) => writesWhole(later) && actionTarget(later).trim() === path);
+    }
+    const edited = newTextIfItFits(written, action) ?? written;
+    texts.set(path, edited);
+    return edited !== written;
+  });
+}
+
 /** Whether the action only writes where nothing stands. */
 export function isNewFile(action: FileActionRecord, { placeOf, exists }: Project): boolean {
   const place = placeOf(actionTarget(action).trim());
-  return /^(?:create_file|write_full_file)$/.test(action.type) && place !== null && !exists(place);
+  return writesWhole(action) && place !== null && !exists(place);
 }
 
 // ── Which files the prompt means ────────────────────────────────────────────────────────────────────────────
@@ -177,10 +201,10 @@ export const isBegun = ({ type, content = '' }: FileActionRecord): boolean =>
   type === 'create_file' && !content.trim();
 
 /** An empty page, style sheet or script for each that the prompt asks to create and that is nowhere in sight. */
-export function beginMissing(decisions: readonly Decision[], { wish, gate, project }: Asked): Decision[] {
+export function beginMissing(sent: readonly FileActionRecord[], { wish, gate, project }: Asked): Decision[] {
   if (!canApplyAiFileMutations(gate) || !wish.isWork) return [];
   const isSent = (path: string) =>
-    decisions.some(({ action }) => means(path, project.placeOf(actionTarget(action)) ?? '', project));
+    sent.some((action) => means(path, project.placeOf(actionTarget(action)) ?? '', project));
   return wish.created
     .filter((path) => /\.(?:html?|css|m?js)$/i.test(path) && !project.exists(path) && !isSent(path))
     .map((path) => ({

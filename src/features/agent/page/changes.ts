@@ -18,6 +18,7 @@ import {
   decideChanges,
   filesInReply,
   isBegun,
+  isNewFile,
 } from '../../changes/decide.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
@@ -55,9 +56,8 @@ export async function landChanges(run: Run, reply: string): Promise<void> {
     : inText.length || !spelledOut
       ? inText
       : [spelledOut];
-  const decisions = decideChanges(actions, asked);
-  const left = decisions.filter(({ action }) => !run.hasWritten(action));
-  await carryOut(run, [...left, ...beginMissing(decisions, asked)]);
+  const left = actions.filter((action) => !run.hasWritten(action));
+  await carryOut(run, [...decideChanges(left, asked), ...beginMissing(actions, asked)]);
 }
 
 /** Takes changes that were obtained later: they pass the same decision. */
@@ -68,7 +68,7 @@ export async function landActions(run: Run, actions: readonly FileActionRecord[]
 async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {
   const { wish, gate } = run;
   const project = await lookAtProject(actions, wish.created);
-  return { wish, gate, project, autoApply: settings.peek().aiAutoApplyActions };
+  return { wish, gate, project, autoApply: settings.peek().aiAutoApplyActions, made: run.made };
 }
 
 async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void> {
@@ -102,7 +102,8 @@ const nameOf = (action: FileActionRecord): string => basename(actionTarget(actio
  * and person alike; empty when the command may run.
  */
 export async function writeBeforeCommand(run: Run, pending: readonly FileActionRecord[]): Promise<string> {
-  const decisions = decideChanges(pending, await askedOf(run, pending));
+  const asked = await askedOf(run, pending);
+  const decisions = decideChanges(pending, asked);
   if (!decisions.length) return '';
   const refused = decisions.filter(({ outcome }) => outcome === 'refused');
   if (refused.length) {
@@ -112,6 +113,8 @@ export async function writeBeforeCommand(run: Run, pending: readonly FileActionR
   if (!run.wish.isWork) return 'the prompt asks for no change of files, and those before it wait for review.';
   const left = decisions.map(({ action }) => action).filter((action) => !run.hasWritten(action));
   if (!left.length) return '';
+  for (const action of left)
+    if (isNewFile(action, asked.project)) run.made.add(asked.project.placeOf(actionTarget(action))!);
   const { applied, failed, message } = await writeChanges(run, left);
   const problem = failed[0]?.message || message;
   if (problem || !applied)

@@ -26,7 +26,8 @@ export function finishTurn(run: Run, event: AgentFinalEvent): void {
   run.actions = event.actions.filter(isAiFileMutationAction);
   run.turn.isLanding.value = true;
   run.end('finished');
-  run.say(words);
+  // A folder may have to be picked first, and the words tell for what. Else nothing is said of files before they are there.
+  if (!run.folder) run.say(words);
   finishing = Promise.allSettled([finishing, complete(run, words, event)]);
 }
 
@@ -43,7 +44,8 @@ async function complete(run: Run, words: string, event: AgentFinalEvent): Promis
     turn.notes.value = [...turn.notes.peek(), formatAiApplyError(failure)];
   });
   run.closeLog('success');
-  turn.isLanding.value = false;
+  run.say(words);
+  turn.isLanding.value = turn.isLive.value = false;
   turn.findChanges.value = () => reviewWhatWasSaid(run);
 
   const changed = run.changedPaths.map(basename);

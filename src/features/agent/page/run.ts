@@ -52,6 +52,8 @@ export class Run {
   readonly wish;
   /** What was selected in the editor when the prompt was sent. */
   readonly selection = selectedText();
+  /** Files that it has made before one of its commands, as seen from its folder. */
+  readonly made = new Set<string>();
   /** What was kept back from its request. */
   readonly audit = createAudit();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
@@ -245,7 +247,8 @@ export class Run {
     this.pause = null;
     active.value = null;
     running.value = false;
-    this.turn.isLive.value = false;
+    // It still goes on for the person while its changes are on their way.
+    this.turn.isLive.value = this.turn.isLanding.peek();
     this.#end.abort();
     for (const listener of listeners) listener(this, how);
     return true;
