@@ -152,6 +152,25 @@ test('while another program changes the file', async () => {
   expect(read(app, 'shop/a.txt')).toBe('theirs mine goes on');
 });
 
+test('while a question comes: it waits for a pause, and no key reaches it', async () => {
+  const app = await start({ files: { 'shop/a.txt': '' } });
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+  const { keyboard } = app.page;
+  await keyboard.type('in the middle ');
+  const answer = app.page.evaluate(() => window.desktopIDE.pickFile());
+  for (const word of 'of a long sentence'.split(' ')) {
+    await keyboard.type(`${word} `);
+    await app.page.waitForTimeout(200);
+  }
+  await app.page.getByRole('dialog').waitFor();
+  await keyboard.press('Escape');
+  expect((await answer).ok).toBe(false);
+  await keyboard.press('Control+s');
+  await isSaved(app, 'a.txt');
+  expect(read(app, 'shop/a.txt')).toBe('in the middle of a long sentence ');
+});
+
 test('a script is checked by the name it has now', async () => {
   const app = await start({ files: { 'shop/a.ts': 'export const bold = <b>bold</b>;' } });
   const errors = () => app.page.locator('#editorArea .squiggly-error').count();

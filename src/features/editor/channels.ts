@@ -11,10 +11,10 @@ export const editorChannels = {
   changeDraft: request<DraftChange, { isKnown: boolean }>('ide:change-draft', 'as is', { lane }),
   /**
    * The drafts of the open folder that no other open window holds, or that of one file in it. They belong to the
-   * asking window from now on.
+   * asking window from now on. What others have typed into the files that it has `open` become untitled texts.
    */
   monacoDraftsLoad: request<
-    { readonly window?: string; readonly path?: string } | undefined,
+    { readonly window?: string; readonly path?: string; readonly open?: readonly string[] } | undefined,
     { snapshot: DraftSnapshot; savedAt?: number }
   >('ide:monaco-drafts-load', 'as is'),
   /** Untitled texts that no open window holds; they belong to the asking window from now on. */

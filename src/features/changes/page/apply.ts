@@ -11,7 +11,7 @@ import {
   reloadOpenEditorsAfterAiDiskChange,
 } from '../../editor/page/documents.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
-import { showFailure, showStatus } from '../../status/page/status.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -163,6 +163,11 @@ async function finishBatch(changes: readonly FileChange[], show: boolean): Promi
   await openFileByPath(first.path).catch(() => {});
 }
 
+type Undone = (batch: string, result: UndoResult) => void;
+const undoneListeners: Undone[] = [];
+/** A batch was taken back, from wherever that was asked for. */
+export const onUndone = (run: Undone): void => void undoneListeners.push(run);
+
 /** Takes a batch back and says in the status line what was restored. */
 export const undoApply = (batch: string): Promise<UndoResult> => inTurn(() => undoBatch(batch));
 
@@ -176,22 +181,19 @@ export const undoLastApply = (): Promise<UndoResult> =>
 async function undoBatch(batch: string | undefined): Promise<UndoResult> {
   if (!batch) {
     showStatus('Nothing to undo');
-    return NOTHING_UNDONE;
+    return { restored: [], kept: [], refused: [] };
   }
   const unsaved = documents.peek().filter(({ isUntitled, isDirty }) => !isUntitled && isDirty);
   const answer = await desktopIDE.undoBatch({ batch, unsaved: unsaved.map(({ path }) => path) });
   await lookForUndoable();
-  if (!answer.ok) {
-    showFailure(answer.message, 'Undo failed');
-    return NOTHING_UNDONE;
-  }
+  if (!answer.ok) throw new Error(answer.message);
   const { restored, kept, refused } = answer;
+  const result = { restored, kept, refused };
   await reloadOpenEditorsAfterAiDiskChange(restored);
-  showStatus(undoMessage(answer), kept.length || refused.length ? 8_000 : undefined);
-  return { restored, kept, refused };
+  for (const run of undoneListeners) run(batch, result);
+  showStatus(undoMessage(result), kept.length || refused.length ? 8_000 : undefined);
+  return result;
 }
-
-const NOTHING_UNDONE: UndoResult = { restored: [], kept: [], refused: [] };
 
 function undoMessage({ restored, kept, refused }: UndoResult): string {
   const done = `Undid last AI apply (${restored.length} ${restored.length === 1 ? 'file' : 'files'})`;

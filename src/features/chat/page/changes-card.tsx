@@ -4,7 +4,7 @@ import { useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
 import { isBegun } from '../../changes/decide.ts';
-import { undoApply } from '../../changes/page/apply.ts';
+import { canUndo, undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -42,7 +42,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
       <header>
         <FileCheck2 size={16} strokeWidth={1.75} aria-hidden="true" />
         <h3>{what}</h3>
-        {standing.length > 0 && (
+        {standing.some(({ id }) => canUndo(id)) && (
           <button type="button" class="quiet" disabled={atWork} onClick={undo}>
             <Undo2 size={14} strokeWidth={1.75} aria-hidden="true" />
             Undo
@@ -57,12 +57,9 @@ function AppliedCard({ turn }: { turn: Turn }) {
 /** Takes back all that was written for the turn, the newest first; what could not be restored can be tried again. */
 async function undoTurn(turn: Turn): Promise<void> {
   for (const { id, isUndone } of turn.batches.peek().toReversed()) {
-    if (isUndone) continue;
+    if (isUndone || !canUndo(id)) continue;
     const { refused } = await undoApply(id);
     if (refused.length) return;
-    turn.batches.value = turn.batches
-      .peek()
-      .map((batch) => (batch.id === id ? { ...batch, isUndone: true } : batch));
   }
 }
 

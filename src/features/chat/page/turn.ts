@@ -4,8 +4,10 @@
  */
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import type { ChangedFile, FileActionRecord } from '../../changes/actions.ts';
+import type { UndoResult } from '../../changes/channels.ts';
 import { isBegun } from '../../changes/decide.ts';
 import { readWish } from '../../prompt/wish.ts';
+import { isSamePath } from '../../workspace/paths.ts';
 import { commandsIn, type Deeds, type Facts, factsOf } from '../facts.ts';
 import { collectLiveTalkLines } from '../progress.ts';
 import { shapeReply } from '../reply.ts';
@@ -165,6 +167,17 @@ export function startAgain(turn: Turn): void {
     turn.notes.value = [];
     turn.offers.value = [];
     turn.isLive.value = true;
+  });
+}
+
+/** Some of a batch was taken back: the files that were not still stand. */
+export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult): void {
+  const standing = [...kept, ...refused.map(({ path }) => path)];
+  const stands = ({ path }: ChangedFile) => standing.some((each) => isSamePath(each, path));
+  turn.batches.value = turn.batches.peek().map((batch) => {
+    if (batch.id !== id) return batch;
+    const files = batch.files.filter(stands);
+    return files.length ? { ...batch, files } : { ...batch, isUndone: true };
   });
 }
 

@@ -6,6 +6,7 @@ import { signal } from '@preact/signals';
 import type { ComponentChildren, TargetedEvent } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Field } from '../../../ui/controls.tsx';
+import { whenNobodyTypes } from '../../../ui/typing.ts';
 
 /**
  * `question`: waits its turn. `window`: something to work in, like the settings; questions show over it.
@@ -40,7 +41,7 @@ interface DialogOptions {
 
 /**
  * Shows a dialog that the caller draws and gives back what it is closed with; undefined when it is dismissed
- * (Escape, or a press beside it) or `signal` calls it off.
+ * (Escape, or a press beside it) or `signal` calls it off. It opens when the person pauses in their typing.
  */
 export function openDialog<T>(
   draw: (close: (result?: T) => void) => ComponentChildren,
@@ -55,7 +56,10 @@ export function openDialog<T>(
     if (calledOff?.aborted) return resolve(undefined);
     calledOff?.addEventListener('abort', () => close(), { once: true });
     const looks = { label, className, draw: () => draw(close) };
-    all.value = [...all.peek(), { key, kind, ...looks, mayDismiss, dismiss: () => close() }];
+    whenNobodyTypes(() => {
+      if (calledOff?.aborted) return;
+      all.value = [...all.peek(), { key, kind, ...looks, mayDismiss, dismiss: () => close() }];
+    });
   });
 }
 

@@ -63,7 +63,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
   /** The page behind each name under which drafts are held. */
   const pages = new Map<string, PageWindow>();
   const pageOf = ({ window = '' }: Draft) => pages.get(window);
-  const isFreeFor = (page: PageWindow) => (draft: Draft) => !pageOf(draft)?.isOpen || pageOf(draft) === page;
+  const isHeld = (draft: Draft) => pageOf(draft)?.isOpen === true;
 
   bridge.handle(editorChannels.monacoDraftsSync, (sync: DraftSync, from) => {
     const sent = Object.entries(isJsonObject(sync) ? sync : {});
@@ -106,36 +106,49 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     const [latest] = opened.values();
     if (!activeWorkspace() || !latest) return { snapshot: {} };
     const only = request?.path ? placeOf(request.path).key : undefined;
-    const snapshot = take(latest.file, request?.window ?? '', from, only);
+    // a page that comes back to its folder takes up its own as well
+    const isFree = (draft: Draft) => !isHeld(draft) || pageOf(draft) === from;
+    const isWanted = (draft: Draft, key: string) => isFree(draft) && (!only || key === only);
+    const open = new Set(request?.open?.map((path) => placeOf(path).key));
+    const snapshot = take(latest.file, request?.window ?? '', from, isWanted, open);
     return { snapshot, savedAt: latest.file.savedAt };
   });
 
   bridge.handle(editorChannels.takeUntitledDrafts, ({ window }, from) => ({
-    drafts: take(untitled, window, from),
+    drafts: take(untitled, window, from, (draft) => !isHeld(draft)),
   }));
 
   /**
-   * Hands over what no other open window holds. Where several windows have left texts for one file, the latest goes
-   * with the file, and the others become untitled texts.
+   * Hands over the drafts that are wanted. Where several windows have left texts for one file, the latest goes with
+   * the file, and the others become untitled texts.
    */
-  function take(file: DraftsFile, window: string, from: PageWindow, only?: string): DraftSnapshot {
+  function take(
+    file: DraftsFile,
+    window: string,
+    from: PageWindow,
+    isWanted: (draft: Draft, key: string) => boolean,
+    open: ReadonlySet<string> = new Set(),
+  ): DraftSnapshot {
     pages.set(window, from);
     const all = new Map(file.drafts);
     const further = new Map(untitled.drafts);
     const snapshot: Record<string, EditorDraftEntry> = {};
     for (const [key, drafts] of file.drafts) {
-      const [first, ...others] =
-        (only ?? key) === key ? drafts.filter(isFreeFor(from)).flatMap(file.whole) : [];
-      if (!first) continue;
-      snapshot[key] = { ...first, window };
-      all.set(key, [snapshot[key], ...drafts.filter((draft) => !isFreeFor(from)(draft))]);
-      for (const other of others) {
+      const isOpen = open.has(key);
+      const wanted = drafts.filter((draft) => isWanted(draft, key) && !(isOpen && pageOf(draft) === from));
+      const texts = wanted.flatMap(file.whole);
+      const first = isOpen ? undefined : texts.shift();
+      if (first) snapshot[key] = { ...first, window };
+      const left = drafts.filter((draft) => !wanted.includes(draft));
+      all.set(key, first ? [snapshot[key]!, ...left] : left);
+      for (const other of texts) {
         further.set(`untitled://${crypto.randomUUID()}`, [{ ...other, name: basename(key) }]);
       }
     }
     // on a full disk all stays where it is, and can be read all the same
-    const isKept = further.size === untitled.drafts.size || tryWriting(untitled, further);
-    if (isKept && Object.keys(snapshot).length) tryWriting(file, all);
+    const hasFurther = further.size > untitled.drafts.size;
+    const isKept = !hasFurther || tryWriting(untitled, further);
+    if (isKept && (hasFurther || Object.keys(snapshot).length)) tryWriting(file, all);
     return snapshot;
   }
 

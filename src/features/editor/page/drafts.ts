@@ -7,7 +7,7 @@ import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
-import { type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
+import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
@@ -58,8 +58,8 @@ export function installDrafts(): void {
     if (open.length) void forget(...open);
   });
   takeDraftsWith(async (path) => {
-    const answer = await desktopIDE.monacoDraftsLoad({ window: filesName, path });
-    return Object.values(answer.ok ? answer.snapshot : {})[0];
+    await handingOver;
+    return Object.values(await takeFiles(path))[0];
   });
   beforeFolderChange(async ({ to }) => {
     let filed = await syncDrafts();
@@ -185,19 +185,28 @@ async function takeUntitled(): Promise<void> {
   if (drafts.length && (await syncDrafts())) await forget(...drafts.map(([path]) => path));
 }
 
+/** The drafts of the folder's files, or of one of them, that nobody else holds. */
+async function takeFiles(path?: string): Promise<DraftSnapshot> {
+  const open = documents.peek().flatMap((document) => (document.isUntitled ? [] : document.path));
+  const answer = await desktopIDE.monacoDraftsLoad({ window: filesName, open, ...(path && { path }) });
+  return answer.ok ? answer.snapshot : {};
+}
+
+let handingOver = Promise.resolve();
+
 /** Brings back as tabs what was typed into files of the folder, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
   if (!opened) return;
-  await handOver((path) => isWithin(opened, path));
-  const answer = await desktopIDE.monacoDraftsLoad({ window: filesName });
-  const drafts = Object.entries(answer.ok ? answer.snapshot : {});
+  handingOver = handOver((path) => isWithin(opened, path));
+  await handingOver;
+  const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
     if (folder.peek() !== opened) return;
     const document = await openDraft(draft.path ?? path, draft);
     if (!activeDocument.peek()) openTabInPane(document);
   }
   // where several windows have typed into one file, the others' texts come without it
-  if (drafts.length) await takeUntitled();
+  await takeUntitled();
 }
 
 // ---- leaving

@@ -1,0 +1,33 @@
+/**
+ * Knows whether somebody is in the middle of typing: a question that comes by itself must not take the keyboard from
+ * them. A chord, a function key or a press is a command, and what that asks may open at once.
+ */
+const PAUSE_MS = 1000;
+let lastKeyAt = Number.NEGATIVE_INFINITY;
+
+const isText = (event: KeyboardEvent): boolean => {
+  const { target, key } = event;
+  if (!(target instanceof Element) || !target.matches('input, textarea, [contenteditable]')) return false;
+  // in a dialog, and in a field outside the editor, Enter is an answer
+  if (target.closest('dialog')) return false;
+  if (key === 'Enter' && !event.shiftKey && !target.closest('.monaco-editor, .xterm')) return false;
+  const isChord = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph');
+  return !isChord && key !== 'Escape' && !/^F\d+$/.test(key);
+};
+
+addEventListener(
+  'keydown',
+  (event) => {
+    lastKeyAt = isText(event) ? performance.now() : Number.NEGATIVE_INFINITY;
+  },
+  { capture: true },
+);
+addEventListener('pointerdown', () => (lastKeyAt = Number.NEGATIVE_INFINITY), { capture: true });
+
+const left = () => lastKeyAt + PAUSE_MS - performance.now();
+
+/** Runs at once, or as soon as the person has paused. */
+export function whenNobodyTypes(run: () => void): void {
+  if (left() <= 0) run();
+  else setTimeout(() => whenNobodyTypes(run), left());
+}
