@@ -35,6 +35,7 @@ import { installShellDialogs } from './shell/page/dialogs.tsx';
 import { installWindow } from './shell/page/window.ts';
 import { stopBrowserHabits } from './ui/browser-habits.ts';
 import { installTips } from './ui/tips.ts';
+import { watchTyping } from './ui/typing.ts';
 
 installWindow();
 installShellDialogs();
@@ -43,6 +44,7 @@ watchPageFailures({ showStatus, report: desktopIDE.reportRendererError });
 /** In this order; what one gives back is waited for before the first paint. */
 const features: readonly (() => unknown)[] = [
   stopBrowserHabits,
+  watchTyping,
   installSettings,
   installDevLogKey,
   installTips,

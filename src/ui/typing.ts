@@ -15,14 +15,14 @@ const isText = (event: KeyboardEvent): boolean => {
   return !isChord && key !== 'Escape' && !/^F\d+$/.test(key);
 };
 
-addEventListener(
-  'keydown',
-  (event) => {
+export function watchTyping(): void {
+  const options = { capture: true };
+  const hear = (event: KeyboardEvent) => {
     lastKeyAt = isText(event) ? performance.now() : Number.NEGATIVE_INFINITY;
-  },
-  { capture: true },
-);
-addEventListener('pointerdown', () => (lastKeyAt = Number.NEGATIVE_INFINITY), { capture: true });
+  };
+  addEventListener('keydown', hear, options);
+  addEventListener('pointerdown', () => (lastKeyAt = Number.NEGATIVE_INFINITY), options);
+}
 
 const left = () => lastKeyAt + PAUSE_MS - performance.now();
 

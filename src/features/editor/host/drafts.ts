@@ -103,15 +103,16 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
   });
 
   bridge.handle(editorChannels.monacoDraftsLoad, (request, from) => {
-    const [latest] = opened.values();
-    if (!activeWorkspace() || !latest) return { snapshot: {} };
-    const only = request?.path ? placeOf(request.path).key : undefined;
+    const only = request?.path ? placeOf(request.path) : undefined;
+    // the folder of a single file may have been left since
+    const file = only ? only.file : [...opened.values()][0]?.file;
+    if (!activeWorkspace() || !file) return { snapshot: {} };
     // a page that comes back to its folder takes up its own as well
     const isFree = (draft: Draft) => !isHeld(draft) || pageOf(draft) === from;
-    const isWanted = (draft: Draft, key: string) => isFree(draft) && (!only || key === only);
+    const isWanted = (draft: Draft, key: string) => isFree(draft) && (!only || key === only.key);
     const open = new Set(request?.open?.map((path) => placeOf(path).key));
-    const snapshot = take(latest.file, request?.window ?? '', from, isWanted, open);
-    return { snapshot, savedAt: latest.file.savedAt };
+    const snapshot = take(file, request?.window ?? '', from, isWanted, open);
+    return { snapshot, savedAt: file.savedAt };
   });
 
   bridge.handle(editorChannels.takeUntitledDrafts, ({ window }, from) => ({
