@@ -4,8 +4,6 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
   test: {
-    // A shared machine may stall for a second; a fault does not go away by a second try.
-    retry: process.env.CI ? 2 : 0,
     projects: [
       {
         extends: true,
@@ -22,6 +20,8 @@ export default defineConfig({
           name: 'system',
           include: ['test/**/*.test.ts'],
           globalSetup: 'test/build.ts',
+          // A shared machine may stall for a second. The run names at its end what needed it.
+          retry: 1,
           testTimeout: 60_000,
           hookTimeout: 60_000,
           // a busy machine needs its time

@@ -87,7 +87,7 @@ test('what a foreign page tries changes nothing, while a sign-in waits and after
   // Someone who goes on typing has not agreed.
   await app.page.keyboard.press('Enter');
   await question.getByRole('button', { name: 'Cancel' }).click();
-  expect(await badge(app.page).textContent()).toBe('Ada');
+  await expect.poll(() => badge(app.page).textContent()).toBe('Ada');
   await app.close();
 });
 
@@ -107,7 +107,7 @@ test('where no browser opens, the address to sign in at is there to copy', async
   await login.click();
   await signIn(await waiting.getByLabel('Address').inputValue(), app);
   await app.page.getByText('Signed in as Ada (via browser login)').waitFor();
-  expect(await waiting.count()).toBe(0);
+  await expect.poll(() => waiting.count()).toBe(0);
   await app.close();
 });
 
@@ -125,6 +125,6 @@ test('a prompt that a link hands over fills the composer once, also when one edi
   await prompt.fill('Build a watch');
   // The host tells it again after half a second and after 1.4 s.
   await app.page.waitForTimeout(1_700);
-  expect(await prompt.inputValue()).toBe('Build a watch');
+  await expect.poll(() => prompt.inputValue()).toBe('Build a watch');
   await app.close();
 });

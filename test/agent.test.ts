@@ -303,12 +303,12 @@ describe('a turn', () => {
     await app.page.keyboard.type('en\n');
     await says('Queued prompts (1)');
     await app.page.getByRole('status').filter({ hasText: 'Waiting' }).waitFor();
-    expect(await app.page.title()).toBe('● Quorvia');
+    await expect.poll(() => app.page.title()).toBe('● Quorvia');
     await question.getByRole('button', { name: 'Cancel' }).focus();
     await app.page.keyboard.press('Escape');
     await expect.poll(() => question.count()).toBe(0);
     await says('Skipped command (declined): node check.js');
-    expect(await app.page.title()).toBe('Quorvia');
+    await expect.poll(() => app.page.title()).toBe('Quorvia');
     await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
   });
 
@@ -318,10 +318,10 @@ describe('a turn', () => {
     await says('The coding agent wants to run this');
     for (const text of ['first', 'second', 'third', 'fourth']) await ask(text);
     await says('Three prompts wait already.');
-    expect(await prompt().inputValue()).toBe('fourth');
+    await expect.poll(() => prompt().inputValue()).toBe('fourth');
     await button('Stop agent').click();
     await button('Back into the prompt').first().click();
-    expect(await prompt().inputValue()).toBe('first\n\nfourth');
+    await expect.poll(() => prompt().inputValue()).toBe('first\n\nfourth');
     await button('Run next').click();
     await expect.poll(() => platform.requests(TURN)).toHaveLength(3);
   });
@@ -427,7 +427,7 @@ describe('a turn', () => {
     await expect.poll(() => platform.requests(TURN)).toHaveLength(1);
     await network('offline');
     await says('Connection lost. Quorvia is holding your progress…');
-    expect(await button('Retry').isDisabled()).toBe(true);
+    await expect.poll(() => button('Retry').isDisabled()).toBe(true);
     await network('online');
     await says('I created back.txt.');
   });

@@ -28,18 +28,18 @@ test('a mention is picked with the keys of its menu, and undone as one step', as
   await prompt().pressSequentially('Fix @ca');
   await mentions.getByRole('option', { name: 'cart.ts', selected: true }).waitFor();
   await page.keyboard.press('Enter');
-  expect(await prompt().inputValue()).toBe('Fix @src/cart.ts ');
+  await expect.poll(() => prompt().inputValue()).toBe('Fix @src/cart.ts ');
   await page.keyboard.press('Control+z');
-  expect(await prompt().inputValue()).toBe('Fix @ca');
+  await expect.poll(() => prompt().inputValue()).toBe('Fix @ca');
 
   await prompt().fill('');
   await prompt().pressSequentially('@');
   await page.keyboard.press('ArrowUp');
   const last = mentions.getByRole('option').last();
-  expect(await last.getAttribute('aria-selected')).toBe('true');
+  await expect.poll(() => last.getAttribute('aria-selected')).toBe('true');
   await page.keyboard.press('Escape');
   await mentions.waitFor({ state: 'detached' });
-  expect(await prompt().inputValue()).toBe('@');
+  await expect.poll(() => prompt().inputValue()).toBe('@');
 
   await prompt().pressSequentially('s');
   await mentions.waitFor();
@@ -58,7 +58,7 @@ test('the mode is chosen by keyboard, by Alt and a click, and by Alt and the whe
 
   await modeButton().click({ modifiers: ['Alt'] });
   await expect.poll(() => status().textContent()).toContain('Composer mode: agent');
-  expect(await page.getByRole('listbox', { name: 'Composer mode' }).isVisible()).toBe(false);
+  await expect.poll(() => page.getByRole('listbox', { name: 'Composer mode' }).isVisible()).toBe(false);
   await modeButton().hover();
   await page.keyboard.down('Alt');
   await page.mouse.wheel(0, -100);
@@ -72,7 +72,7 @@ test('another window has a mode of its own', async () => {
   const other = await opening;
   await other.getByRole('button', { name: 'Toggle AI panel' }).click();
   await expect.poll(() => other.getByRole('button', { name: 'Composer mode' }).textContent()).toBe('Agent');
-  expect(await modeButton().textContent()).toBe('Ask');
+  await expect.poll(() => modeButton().textContent()).toBe('Ask');
   await other.close();
 });
 
@@ -111,7 +111,7 @@ const removeAll = async () => {
 test('images that are pasted and dropped at once keep to four', async () => {
   await pasteAndDrop([20, 20, 20, 20]);
   await expect.poll(() => status().textContent(), PATIENTLY).toContain('3 images added to context');
-  expect(await thumbs().count()).toBe(4);
+  await expect.poll(() => thumbs().count()).toBe(4);
   await thumbs().first().click();
   await page.getByRole('dialog', { name: '0.png' }).waitFor();
   await page.keyboard.press('Escape');
@@ -122,7 +122,7 @@ test('images that are pasted and dropped at once keep to four', async () => {
 test('images that are pasted and dropped at once keep to 2 MiB together', async () => {
   await pasteAndDrop([600]);
   await expect.poll(() => status().textContent(), PATIENTLY).toContain('Attached images exceed 2 MB total');
-  expect(await thumbs().count()).toBe(1);
+  await expect.poll(() => thumbs().count()).toBe(1);
   await removeAll();
 });
 
@@ -132,5 +132,5 @@ test.each([
 ])('an image that cannot be sent is refused: %s of %j px', async (type, sides, why) => {
   await pasteAndDrop(sides, type);
   await expect.poll(() => status().textContent(), PATIENTLY).toContain(why);
-  expect(await thumbs().count()).toBe(0);
+  await expect.poll(() => thumbs().count()).toBe(0);
 });

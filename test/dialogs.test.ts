@@ -18,7 +18,7 @@ test('a folder is found by keyboard: typed in part, completed, chosen from the l
   await page.getByRole('option', { name: 'projects' }).waitFor();
   await path.press('Tab');
   await page.getByRole('option', { name: 'shop' }).waitFor();
-  expect(await page.getByRole('option').allTextContents()).toEqual(['shop']);
+  await expect.poll(() => page.getByRole('option').allTextContents()).toEqual(['shop']);
   await path.press('ArrowDown');
   await path.press('Enter');
   expect(await answer).toEqual({ ok: true, folderPath: join(home.folder, 'projects', 'shop') });
@@ -34,7 +34,7 @@ test('a pasted path is taken as it is, a wrong one says so, Escape takes nothing
   await path.press('End');
   await path.fill(`${home.folder}/`);
   await path.pressSequentially(join(home.folder, 'projects'));
-  expect(await path.inputValue()).toBe(join(home.folder, 'projects'));
+  await expect.poll(() => path.inputValue()).toBe(join(home.folder, 'projects'));
   await path.fill(`"${join(home.folder, 'projects')}"`);
   await path.press('Enter');
   expect(await first).toEqual({ ok: true, folderPath: join(home.folder, 'projects') });
@@ -53,7 +53,7 @@ test('a file is replaced only when asked for, and only the one that was named', 
   await page.getByRole('button', { name: 'Replace' }).waitFor();
   await path.press('Enter');
   await path.fill(join(home.documents, 'other.md'));
-  expect(await page.getByRole('button', { name: 'Replace' }).count()).toBe(0);
+  await expect.poll(() => page.getByRole('button', { name: 'Replace' }).count()).toBe(0);
 
   await page.getByRole('button', { name: 'New folder' }).click();
   await page.getByRole('textbox', { name: 'Name of the new folder' }).fill('letters');

@@ -119,7 +119,7 @@ test('with undo inside each file, also behind a revert', async () => {
   await app.page.locator('#editorArea .view-lines').click();
   await keyboard.press('Control+z');
   await expect.poll(text).toBe('apple');
-  expect(await tab(app, 'a.txt').getAttribute('aria-label')).toBe('a.txt, unsaved');
+  await expect.poll(() => tab(app, 'a.txt').getAttribute('aria-label')).toBe('a.txt, unsaved');
 
   // these two begin with the same half
   await openFile(app, 'smile.txt');
@@ -240,5 +240,5 @@ test('an untitled text outlives its folder, and a closing window asks about it',
 
   const next = await start({ window: true, home: app.home });
   await openFolder(next, 'shop');
-  expect(await next.page.getByRole('tab').count()).toBe(0);
+  await expect.poll(() => next.page.getByRole('tab').count()).toBe(0);
 });

@@ -37,7 +37,7 @@ test('creates, renames and deletes, on disk and on screen', async () => {
   await answer('new/order.ts');
   await expect.poll(rows).toBe('src deep new order.ts cart.ts file10 file2 README.md');
   expect(existsSync(join(shop, 'src/new/order.ts'))).toBe(true);
-  expect(await row('order.ts').getAttribute('aria-selected')).toBe('true');
+  await expect.poll(() => row('order.ts').getAttribute('aria-selected')).toBe('true');
 
   await choose('new', 'Rename');
   await answer('cart.ts');
@@ -46,7 +46,7 @@ test('creates, renames and deletes, on disk and on screen', async () => {
   await answer('orders');
   await expect.poll(rows).toBe('src deep orders order.ts cart.ts file10 file2 README.md');
   // the open document has moved with its folder
-  expect(await row('order.ts').getAttribute('aria-selected')).toBe('true');
+  await expect.poll(() => row('order.ts').getAttribute('aria-selected')).toBe('true');
 
   await choose('orders', 'Delete');
   await app.page.getByRole('button', { name: 'OK' }).click();

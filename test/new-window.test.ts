@@ -25,6 +25,6 @@ test('a new window shows the open folder, and both follow when another is opened
   await second.getByRole('combobox', { name: 'Path' }).fill(join(app.home.folder, 'two'));
   await second.keyboard.press('Enter');
   for (const page of [first, second]) await page.getByRole('treeitem', { name: '2.txt' }).waitFor();
-  expect(await first.getByRole('treeitem').count()).toBe(1);
+  await expect.poll(() => first.getByRole('treeitem').count()).toBe(1);
   await app.close();
 });

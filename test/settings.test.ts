@@ -19,7 +19,7 @@ test('what is set in one window holds in the next, and after a restart', async (
   await app.page.getByRole('heading', { name: 'Unsaved changes' }).waitFor();
   await app.page.keyboard.press('Enter');
   await app.page.getByRole('dialog').waitFor({ state: 'hidden' });
-  expect(await look(app.page)).toBe('light');
+  await expect.poll(() => look(app.page)).toBe('light');
   const stored = JSON.parse(readFileSync(join(home.userData, 'ide-settings.json'), 'utf8'));
   expect(stored).toMatchObject({ editorPreferences: { fontSize: 24 }, livePreview: { width: 300 } });
 
@@ -45,7 +45,7 @@ test('what is set in one window holds in the next, and after a restart', async (
   await app.close();
 
   const again = await startApp({ home });
-  expect(await look(again.page)).toBe('light');
+  await expect.poll(() => look(again.page)).toBe('light');
   await again.close();
   home.remove();
 });
@@ -56,7 +56,7 @@ test('shortcuts are pressed or typed; two that are the same are refused', async 
   await openSettings(page);
   await page.getByRole('tab', { name: 'Keyboard' }).click();
   await page.getByLabel('Primary sidebar').press('Control+Alt+b');
-  expect(await page.getByLabel('Primary sidebar').inputValue()).toBe('Ctrl+Alt+B');
+  await expect.poll(() => page.getByLabel('Primary sidebar').inputValue()).toBe('Ctrl+Alt+B');
   await page.getByLabel('Toggle terminal panel').fill('ctrl+s');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByRole('dialog').getByText('Shortcut conflict: ctrl+s').waitFor();
@@ -85,13 +85,13 @@ test('however the dialog is closed, nothing that was changed in it is lost unask
   await field.fill('17');
   await page.mouse.click(5, 400);
   await page.getByRole('button', { name: 'Cancel' }).click();
-  expect(await field.inputValue()).toBe('17');
+  await expect.poll(() => field.inputValue()).toBe('17');
   await page.getByRole('button', { name: 'Close', exact: true }).click();
   await page.getByRole('button', { name: 'Discard' }).click();
   await gone();
   await openSettings(page);
   await page.getByRole('tab', { name: 'Appearance' }).click();
-  expect(await field.inputValue()).toBe('13');
+  await expect.poll(() => field.inputValue()).toBe('13');
   await app.close();
 });
 
@@ -101,11 +101,11 @@ test('the arrow keys lead through the panels, also from the search field', async
   const shown = () => page.getByRole('tabpanel').getByRole('heading', { level: 2 }).textContent();
   await openSettings(page);
   await page.keyboard.press('ArrowDown');
-  expect(await shown()).toBe('Appearance');
+  await expect.poll(shown).toBe('Appearance');
   await page.getByRole('tablist').focus();
   await page.keyboard.press('End');
-  expect(await shown()).toBe('Supported languages');
+  await expect.poll(shown).toBe('Supported languages');
   await page.getByRole('searchbox', { name: 'Search settings' }).fill('beta');
-  expect(await shown()).toBe('General');
+  await expect.poll(shown).toBe('General');
   await app.close();
 });

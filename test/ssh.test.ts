@@ -15,7 +15,7 @@ test('from the welcome screen one gets to another machine, and stays there when 
   const connect = question.getByRole('button', { name: 'Connect' });
   await page.keyboard.type('ada@example.org; touch x');
   await question.getByText('";" cannot be used here').waitFor();
-  expect(await connect.isDisabled()).toBe(true);
+  await expect.poll(() => connect.isDisabled()).toBe(true);
   await question.getByRole('textbox').fill('ada@example.org -p 2222');
   await page.keyboard.press('Enter');
 

@@ -218,7 +218,7 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   await shows(/\^C\s+\$\s*$/);
 
   await surface().click({ button: 'right' });
-  expect(await page.getByRole('menuitem', { name: 'Copy' }).isDisabled()).toBe(true);
+  await expect.poll(() => page.getByRole('menuitem', { name: 'Copy' }).isDisabled()).toBe(true);
   await page.getByRole('menuitem', { name: 'Paste' }).click();
   await shows(/\$ 55555\s*$/);
 });

@@ -35,7 +35,7 @@ test('a frame shows pages that forbid framing, and tells where it is and why it 
 
   await says({ kind: 'titled', title: 'Page /' });
   const frame = app.page.frameLocator('iframe');
-  expect(await frame.getByRole('heading').textContent()).toBe('Größe');
+  await expect.poll(() => frame.getByRole('heading').textContent()).toBe('Größe');
   await frame.getByRole('link').click();
   await says({ kind: 'moved', address: `${origin}/next` });
   await says({ kind: 'titled', title: 'Page /next' });

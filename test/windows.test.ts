@@ -19,7 +19,7 @@ test('the window is called by the product, whatever the page wants', async () =>
   await app.page.evaluate(() => {
     document.title = 'Another name';
   });
-  expect(await app.page.title()).toBe('Quorvia');
+  await expect.poll(() => app.page.title()).toBe('Quorvia');
   const asked = await app.page.evaluate(async () => {
     const states = (['camera', 'notifications', 'geolocation'] as PermissionName[]).map((name) =>
       navigator.permissions.query({ name }),
