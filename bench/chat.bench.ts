@@ -39,13 +39,13 @@ declare global {
 }
 
 it('takes 5,000 status events without holding up a frame', async () => {
-  const measure = () =>
-    opened.page.evaluate(() => {
+  const measure = (events: number) =>
+    opened.page.evaluate((events) => {
       const { log } = column.begin('fix the parser');
       return longestFrame(async () => {
         // As they arrive over the bridge: each in a task of its own.
         const { port1, port2 } = new MessageChannel();
-        for (let event = 0; event < 5000; event++) {
+        for (let event = 0; event < events; event++) {
           const row = {
             kind: 'read',
             status: 'done',
@@ -61,8 +61,12 @@ it('takes 5,000 status events without holding up a frame', async () => {
         }
         await new Promise((resolve) => setTimeout(resolve, 300));
       });
-    });
-  atMost('longest frame during 5,000 status events', await median(3, measure), 50, 'ms');
+    }, events);
+  const ratio = await median(7, async () => {
+    const few = await measure(5);
+    return (await measure(5000)) / few;
+  });
+  atMost('longest frame during 5,000 status events, against 5', ratio, 3);
 });
 
 it('shows a reply of 200 kB about as fast as one paragraph of that length', async () => {

@@ -77,15 +77,18 @@ test('the host answers another window while it lists them all', async () => {
       return longest;
     }, times);
   await ask(50);
-  const longest = await median(5, async () => {
+  const share = await median(5, async () => {
     const listed = app.page.evaluate(async (folder) => {
+      const start = performance.now();
       await window.desktopIDE.listFolderTree(folder);
+      return performance.now() - start;
     }, large);
-    const [wait] = await Promise.all([ask(200), listed]);
-    return wait;
+    const [wait, all] = await Promise.all([ask(200), listed]);
+    process.stdout.write(`${Math.round(wait)} ms of ${Math.round(all)} ms\n`);
+    return wait / all;
   });
   await other.close();
-  atMost('longest wait of another window meanwhile', longest, 100, 'ms');
+  atMost('longest wait of another window meanwhile, against the listing', share, 0.1);
 });
 
 test('other requests go on while a file of 50 MB is read and saved', async () => {

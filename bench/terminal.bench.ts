@@ -1,10 +1,10 @@
-/** A shell that prints 50 MB: how soon it is on the screen, whether Ctrl+C still stops it, what it costs the host. */
+/** A shell that prints 50 MB: what it takes to show them, whether Ctrl+C still stops it, what it costs the host. */
 import { spawnSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { type App, startApp } from '../test/app.ts';
-import { atMost, median } from './limit.ts';
+import { atMost, median, processorTime } from './limit.ts';
 
 const LINE = 'src/features/terminal/page/screen.ts:42  \x1b[32mconst\x1b[0m terminal = new Terminal();  ok';
 const LINES = 1000 * Math.ceil((50 * 1024) / (LINE.length + 1));
@@ -22,20 +22,19 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-/** Runs a command and gives back, in ms and characters, how long it took to show and how much came. */
-async function run(command: string): Promise<{ time: number; length: number }> {
+/** Runs a command until all that it prints is on the screen; gives back how much that was, in characters. */
+async function run(command: string): Promise<number> {
   await app.page.keyboard.type(`${command}; echo the" "end`);
   const shown = app.page.evaluate(
     () =>
-      new Promise<{ time: number; length: number }>((resolve) => {
-        const start = performance.now();
+      new Promise<number>((resolve) => {
         let length = 0;
         const stop = window.desktopIDE.onTerminalData(({ chunk }) => {
           length += chunk.length;
           if (!chunk.slice(-100).includes('the end')) return;
           stop();
           // By then the terminal has written it.
-          setTimeout(() => requestAnimationFrame(() => resolve({ time: performance.now() - start, length })));
+          setTimeout(() => requestAnimationFrame(() => resolve(length)));
         });
       }),
   );
@@ -45,31 +44,28 @@ async function run(command: string): Promise<{ time: number; length: number }> {
 
 type Screens = typeof import('../src/features/terminal/page/screen.ts');
 
-/** The same text, given to the terminal component in the page itself; in ms. */
-async function feed(): Promise<number> {
+/** Gives the same text to the terminal component in the page itself. */
+async function feed(): Promise<void> {
   // As text: the test runner would replace an import.
   const screens = await app.page.evaluateHandle<Record<string, Screens['createScreen']>>(
     "import(performance.getEntriesByType('resource').find(({ name }) => /screen-[^/]+js$/.test(name)).name)",
   );
-  return app.page.evaluate(
+  await app.page.evaluate(
     async ({ screens, line, lines }) => {
       const screen = Object.values(screens)[0]!({ onInput() {}, onSize() {} });
       screen.fitInto(document.querySelector<HTMLElement>('.terminal-screen')!);
       const piece = `${line}\r\n`.repeat(1000);
-      const start = performance.now();
       for (let left = lines; left > 0; left -= 10_000) {
         await Promise.all(Array.from({ length: Math.min(10, left / 1000) }, () => screen.write(piece)));
       }
-      const time = performance.now() - start;
       screen.close();
-      return time;
     },
     { screens, line: LINE, lines: LINES },
   );
 }
 
-test('arrives whole, at most twice as slow as the terminal component alone', async () => {
-  const { length } = await run('cat flood.txt');
+test('arrives whole, for at most twice the work of the terminal component alone', async () => {
+  const length = await run('cat flood.txt');
   const wanted = LINES * (LINE.length + 2);
   if (length < wanted) throw new Error(`Of ${wanted} characters only ${length} arrived.`);
   // The browser compiles what runs often; both ways have had their turns before it counts.
@@ -78,25 +74,36 @@ test('arrives whole, at most twice as slow as the terminal component alone', asy
     await run('cat flood.txt');
   }
   const ratio = await median(7, async () => {
-    const alone = await feed();
-    const { time } = await run('cat flood.txt');
-    process.stdout.write(`${Math.round(time)} ms, the component alone ${Math.round(alone)} ms\n`);
-    return time / alone;
+    const alone = await processorTime(app, feed);
+    const whole = await processorTime(app, () => run('cat flood.txt'));
+    process.stdout.write(`${Math.round(whole)} ms, the component alone ${Math.round(alone)} ms\n`);
+    return whole / alone;
   });
   atMost('50 MB from a shell against the same fed to the component', ratio, 2);
 });
 
 test('Ctrl+C stops it at once', async () => {
-  const time = await median(5, async () => {
-    await app.page.keyboard.type('cat flood.txt flood.txt flood.txt flood.txt');
-    await app.page.keyboard.press('Enter');
-    await app.page.waitForTimeout(700);
+  const { keyboard } = app.page;
+  const timed = async (work: () => Promise<unknown>) => {
     const start = performance.now();
-    await app.page.keyboard.press('Control+c');
-    await app.page.locator('.xterm-rows > div', { hasText: /^\$ / }).waitFor();
+    await work();
     return performance.now() - start;
+  };
+  const ratio = await median(7, async () => {
+    // So much may be on its way to the screen when the key is pressed.
+    const onItsWay = await timed(() => run('head -c 1000000 flood.txt'));
+    // Plain text: a colour's sequence that is cut in the middle would swallow the prompt.
+    await keyboard.type('yes a line of plain text');
+    await keyboard.press('Enter');
+    await app.page.waitForTimeout(700);
+    const stop = await timed(async () => {
+      await keyboard.press('Control+c');
+      await app.page.locator('.xterm-rows > div', { hasText: /^\$ / }).waitFor();
+    });
+    process.stdout.write(`${Math.round(stop)} ms, 1 MB ${Math.round(onItsWay)} ms\n`);
+    return stop / onItsWay;
   });
-  atMost('from Ctrl+C to the next prompt', time, 300, 'ms');
+  atMost('from Ctrl+C to the next prompt, against showing 1 MB', ratio, 2);
 });
 
 test('the host does not keep it', async () => {
