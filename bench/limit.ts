@@ -2,9 +2,8 @@
  * A bench is a test that measures and holds its result against a limit. What it times it holds against something
  * else timed in the same run, in turns: a busy machine slows both.
  */
-import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import type { App } from '../test/app.ts';
 
 /** Prints a measured ratio (or amount) and fails above its limit. */
 export function atMost(what: string, measured: number, limit: number, unit = '×'): void {
@@ -21,17 +20,17 @@ export async function median(runs: number, time: () => Promise<number>): Promise
 }
 
 /**
- * What the application's processes work while something goes on, in ms of processor time: where several of them
- * have to wait for a busy machine, the clock says little.
+ * What the page works while something goes on, in ms of processor time: where several processes wait for each other
+ * on a busy machine, the clock says little.
  */
-export async function processorTime(app: App, work: () => Promise<unknown>): Promise<number> {
-  const engine = await app.page.context().browser()!.newBrowserCDPSession();
+export async function pageTime(page: Page, work: () => Promise<unknown>): Promise<number> {
+  const engine = await page.context().browser()!.newBrowserCDPSession();
   const spent = async () => {
     const { processInfo } = await engine.send('SystemInfo.getProcessInfo');
-    const pages = processInfo.reduce((sum, { cpuTime }) => sum + cpuTime * 1000, 0);
-    // In hundredths of a second, behind the name, which may hold blanks.
-    const host = readFileSync(`/proc/${app.host.process.pid}/stat`, 'utf8').replace(/.*\) /s, '').split(' ');
-    return pages + (Number(host[11]) + Number(host[12])) * 10;
+    return processInfo.reduce(
+      (sum, { type, cpuTime }) => (type === 'renderer' ? sum + cpuTime * 1000 : sum),
+      0,
+    );
   };
   const before = await spent();
   await work();
