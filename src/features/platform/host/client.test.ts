@@ -71,9 +71,9 @@ test.each<[string, Answer, Partial<BackendRequestError>]>([
   ['a page', text('<!DOCTYPE html>', 200, 'text/html'), { message: expect.stringContaining('HTML') }],
   ['plain text', text('hi'), { message: 'The server returned an unexpected response. Try again.' }],
   ['a broken end', stream({ end: 'broken' }), { message: expect.stringContaining('broke off') }],
-  ['no answer in time', { delay: 100, steps: [] }, { message: DEFAULT_TIMEOUT, status: 0 }],
+  ['no answer in time', { delay: 4_000, steps: [] }, { message: DEFAULT_TIMEOUT, status: 0 }],
 ])('a stream fails once with %s', async (_, answer, failure) => {
-  expect(await listen(answer, { firstResponseTimeoutMs: 50 })).toEqual([expect.objectContaining(failure)]);
+  expect(await listen(answer, { firstResponseTimeoutMs: 2_000 })).toEqual([expect.objectContaining(failure)]);
 });
 
 test('the page hears that a login is needed', async () => {
@@ -127,7 +127,7 @@ test('an empty answer to a post is an empty object', async () => {
 test.each<[string, Answer, unknown]>([
   ['is missing', text('gone', 404), 'Manifest request failed: HTTP 404'],
   ['is no JSON', text('{'), expect.stringMatching(/^Invalid manifest JSON: ./)],
-  ['is late', { delay: 100, steps: [] }, 'Manifest request timed out after 50ms'],
+  ['is late', { delay: 4_000, steps: [] }, 'Manifest request timed out after 50ms'],
 ])('a document that %s', async (_, answer, message) => {
   platform.script('download/manifest.json', answer);
   await expect(client.getJson(`${platform.url}/download/manifest.json`, 50)).rejects.toMatchObject({
