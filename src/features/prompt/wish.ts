@@ -87,7 +87,8 @@ function readClauses(prompt: string): { clauses: Clause[]; files: string[] } {
   for (let at = 0; at < parts.length; at += 2) {
     const text = parts[at]!.slice(0, LONGEST_CLAUSE).replace(/\s+/g, ' ').trim();
     const joint = clauses.length ? (parts[at - 1] ?? '').trim() : '';
-    if (text) clauses.push({ text, joint, isAsked: parts[at + 1]?.includes('?') ?? false });
+    if (/[\p{L}\d$]/u.test(text))
+      clauses.push({ text, joint, isAsked: parts[at + 1]?.includes('?') ?? false });
   }
   return { clauses, files };
 }
@@ -204,7 +205,7 @@ const ONLY_KIND =
 
 /** What may stand between a deed and the files that it is about. */
 const FRAME =
-  /^(?:(?:the|my|our|your|any|all|of|in|to|single|existing|new|more|other|else|files?|folders?|code|contents?|anything|everything|nothing|something|changes?|edits?)(?=\s|$)\s*)*/;
+  /^(?:(?:the|my|our|your|any|all|of|in|to|single|existing|new|more|other|else|files?|folders?|code|contents?|anything|everything|nothing|something|changes?|edits?|\w+ files? (?:in|of|under)(?= <))(?=\s|$)\s*)*/;
 const BESIDES = new RegExp(`\\b(?:but|except|other than|besides|apart from)(?: for| in)? (?:the )?${FILES}`);
 const WHOLE = /\b(?:files?|code|anything|everything|nothing|changes?|edits?)\b/;
 const NO_KIND =

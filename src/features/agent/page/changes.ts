@@ -199,6 +199,9 @@ async function offerReview(run: Run, decisions: readonly Decision[]): Promise<vo
   proposal.value = { state: 'open', files, review };
 }
 
+/** An edit that the agent did not send itself. */
+const FROM_PROMPT = 'read from your prompt';
+
 async function filesOf(decisions: readonly Decision[]): Promise<ProposedFile[]> {
   const changes = await buildAiActionsPreview(decisions.map(({ action }) => action)).catch(() => []);
   return changes.map(({ actionIndex, filePath: path, basename: name, plus, minus }) => ({
@@ -206,7 +209,7 @@ async function filesOf(decisions: readonly Decision[]): Promise<ProposedFile[]> 
     name,
     plus,
     minus,
-    note: decisions[actionIndex]!.why,
+    note: decisions[actionIndex]!.why || (decisions[actionIndex]!.action.meta?.inferred ? FROM_PROMPT : ''),
   }));
 }
 

@@ -314,12 +314,11 @@ describe('a review', () => {
 
   it.each<[string, FileActionRecord[], string, number]>([
     [
-      'writes new files without a question',
-      [create('b', 'b'), create('n/c', 'c')],
-      'Applied 2 file changes',
-      0,
+      'shows all that was offered before it writes',
+      [create('b', 'b'), create('a', 'x')],
+      'Apply cancelled',
+      1,
     ],
-    ['asks before it writes over a file', [create('b', 'b'), create('a', 'x')], 'Apply cancelled', 1],
     [
       'has nothing to ask without changes',
       [],

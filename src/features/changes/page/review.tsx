@@ -5,13 +5,11 @@ import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type AiApplyResult, type FileActionRecord, normalizeActions } from '../actions.ts';
-import { isNewFile } from '../decide.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
 import { ensureWorkspaceForAiApply } from './ensure-folder.ts';
 import { buildAiActionsPreview } from './preview.ts';
-import { lookAtProject } from './project.ts';
 import { askWhatToApply } from './review-dialog.tsx';
 
 const inFlight = signal(false);
@@ -58,10 +56,6 @@ async function review(
   if (options.applyInferred && actions.every(isInferred)) {
     const result = await applyActions(actions, options);
     if (result.applied) return report(result, 'inferred edit');
-  }
-  const project = await lookAtProject(actions);
-  if (actions.every((action) => isNewFile(action, project))) {
-    return report(await applyActions(actions, options));
   }
   if (actions.some(isInferred)) {
     showStatus('Using inferred edit actions from your prompt. Review the diff and apply.');
