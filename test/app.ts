@@ -12,7 +12,7 @@ import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { chromium, type Page } from 'playwright-core';
+import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
 import type { DesktopIDE } from '../src/bridge/table.ts';
 import { type Home, makeHome } from './home.ts';
@@ -82,13 +82,17 @@ export async function startApp(options: StartOptions & { readonly window?: boole
 
 type Opened = Pick<App, 'page' | 'host'>;
 
+/** One for all tests of a file; each application has a context of its own, which shares nothing. */
+let browser: Promise<Browser> | undefined;
+afterAll(async () => (await browser)?.close());
+
 async function openInBrowser(home: Home, options: StartOptions, ends: (() => unknown)[]): Promise<Opened> {
   const host = startHost(home, options);
   ends.push(() => host.stop());
-  const browser = await chromium.launch({ executablePath: BROWSER, args: SANDBOX });
-  ends.push(() => browser.close());
+  browser ??= chromium.launch({ executablePath: BROWSER, args: SANDBOX });
   const [address] = await host.says(/http:\/\/127\.0\.0\.1:\d+\/open\/\S+/);
-  const context = await browser.newContext({ viewport: { width: 1400, height: 900 } });
+  const context = await (await browser).newContext({ viewport: { width: 1400, height: 900 } });
+  ends.push(() => context.close());
   const page = await context.newPage();
   await page.goto(address);
   return { page, host };

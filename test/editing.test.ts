@@ -191,6 +191,8 @@ test('when the host is killed', async () => {
     await app.page.keyboard.type(`word ${word} `);
     typed += `word ${word} `;
   }
+  // What was typed a second ago is safe, however busy the machine.
+  await app.page.waitForTimeout(1000);
   app.host.process.kill('SIGKILL');
   await app.host.ended;
 
