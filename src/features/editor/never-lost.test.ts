@@ -3,8 +3,7 @@
  * person types words that exist once, and after every step each word has to be somewhere: in a file, in an editor, in
  * a draft, or in what Undo brings back. At the end the person looks for them, with the host killed and started again.
  *
- *     npm run never-lost              goes on until it is stopped
- *     npm run never-lost -- 4711      runs the sequence of one seed
+ * `npm run never-lost` goes on for as long as one likes.
  */
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -428,7 +427,7 @@ async function run(steps: readonly Step[]): Promise<void> {
 // ---- many of them
 
 const LENGTH = 25;
-const { NEVER_LOST_SEED, NEVER_LOST_SECONDS = NEVER_LOST_SEED ? '0' : '8' } = process.env;
+const { NEVER_LOST_SEED = '1', NEVER_LOST_SECONDS = '8' } = process.env;
 
 const failureOf = (steps: readonly Step[]): Promise<Error | undefined> =>
   run(steps).then(
@@ -451,7 +450,7 @@ test(
   'no sequence of what people, agents and programs do loses a word that was typed',
   async () => {
     const sequence = fc.array(step, { minLength: LENGTH, maxLength: LENGTH });
-    const first = Number(NEVER_LOST_SEED ?? 1);
+    const first = Number(NEVER_LOST_SEED);
     const begin = performance.now();
     let seed = first;
     do {
@@ -463,6 +462,7 @@ test(
         throw new Error(`Seed ${seed} loses text: ${failure?.message}\n\n${told}`);
       }
       seed++;
+      if ((seed - first) % 500 === 0) console.log(`${seed - first} sequences so far …`);
     } while (performance.now() - begin < Number(NEVER_LOST_SECONDS) * 1000);
     console.log(`${seed - first} sequences from seed ${first} on lost nothing.`);
   },

@@ -1,0 +1,154 @@
+/** What becomes of unsaved text, with the page's own documents and the real host. */
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type Host, openHost } from '../../../../test/in-process.ts';
+
+const asked = vi.hoisted(() => vi.fn(async () => 'cancel'));
+vi.mock('../../dialogs/page/dialogs.tsx', () => ({ askUnsaved: asked }));
+
+const load = async () => {
+  const page = {
+    ...(await import('./documents.ts')),
+    ...(await import('./drafts.ts')),
+    ...(await import('./auto-save.ts')),
+    ...(await import('../../changes/page/apply.ts')),
+    ...(await import('../../workspace/page/opening.ts')),
+    ...(await import('../../workspace/page/folder.ts')),
+    ...(await import('../../status/page/status.ts')),
+  };
+  page.installDrafts();
+  return page;
+};
+
+let host: Host;
+let page: Awaited<ReturnType<typeof load>> & Awaited<ReturnType<Host['openWindow']>>;
+const at = (path: string) => join(host.home.folder, path);
+const read = (path: string) => readFileSync(at(path), 'utf8');
+const openFolder = (name: string) => page.desktopIDE.openWorkspace({ folderPath: at(name) });
+
+async function type(path: string, text: string) {
+  const document = (await page.openFileByPath(at(path)))!;
+  document.replace(text);
+  await page.syncDrafts();
+  return document;
+}
+
+/** The tab of a file, once it is there; unasked. */
+async function tabOf(path: string) {
+  await expect.poll(() => page.documentAt(at(path))).toBeDefined();
+  return page.documentAt(at(path))!;
+}
+
+async function startAnew(name: string) {
+  host.kill();
+  host = await openHost({ home: host.home });
+  page = await host.openWindow(load);
+  await openFolder(name);
+}
+
+beforeEach(async () => {
+  host = await openHost({ files: { 'w/a.txt': 'one\ntwo\n', 'w/sub/b.txt': 'b', 'other/c.txt': 'c' } });
+  page = await host.openWindow(load);
+  await openFolder('w');
+});
+
+test('the agent works on what was typed before another folder was opened, and Undo brings that back', async () => {
+  await type('w/a.txt', 'one\ntyped\n');
+  await openFolder('other');
+  await expect.poll(() => page.documents.value.length).toBe(0);
+  await openFolder('w');
+  const edit = { type: 'apply_edit', file: 'a.txt', old_text: 'one', new_text: '1' };
+  await expect
+    .poll(() => page.applyActions([edit], { gate: { mode: 'agent' } }).then(() => read('w/a.txt')))
+    .toBe('1\ntyped\n');
+  await page.undoLastApply();
+  expect(read('w/a.txt')).toBe('one\ntyped\n');
+});
+
+test('another window’s unsaved text is the agent’s to read and saved before it is changed', async () => {
+  await type('w/a.txt', 'one\ntyped\n');
+  const other = await host.openWindow(load);
+  await other.adoptFolder(at('w'));
+  expect(await other.textOf(at('w/a.txt'))).toBe('one\ntyped\n');
+  const edit = { type: 'apply_edit', file: 'a.txt', old_text: 'one', new_text: '1' };
+  await other.applyActions([edit], { gate: { mode: 'agent' } });
+  expect(read('w/a.txt')).toBe('1\ntyped\n');
+});
+
+test.each([
+  ['older', 1000],
+  ['newer', 2 ** 31],
+])(
+  'a text whose file was changed meanwhile stands beside it, however %s the file says it is',
+  async (_, time) => {
+    await type('w/a.txt', 'typed');
+    writeFileSync(at('w/a.txt'), 'theirs');
+    utimesSync(at('w/a.txt'), time, time);
+    await startAnew('w');
+    const document = await tabOf('w/a.txt');
+    expect([document.read(), document.rival?.text]).toEqual(['typed', 'theirs']);
+    const edit = { type: 'apply_edit', file: 'a.txt', old_text: 'typed', new_text: '1' };
+    await expect(page.applyActions([edit], { gate: { mode: 'agent' } })).rejects.toThrow(
+      /another program has changed/,
+    );
+    expect([document.read(), read('w/a.txt')]).toEqual(['typed', 'theirs']);
+  },
+);
+
+test('an untouched file simply gets the newer text, whatever its time says', async () => {
+  await type('w/a.txt', 'typed');
+  utimesSync(at('w/a.txt'), 2 ** 31, 2 ** 31);
+  await startAnew('w');
+  const document = await tabOf('w/a.txt');
+  expect([document.read(), document.rival, document.isDirty]).toEqual(['typed', undefined, true]);
+  expect(await page.saveDocument(document)).toBe(true);
+});
+
+test('a text that has lost its file comes back as deleted, from the larger folder too, and Save writes it again', async () => {
+  await openFolder('w/sub');
+  await type('w/sub/b.txt', 'typed');
+  renameSync(at('w/sub/b.txt'), at('w/sub/elsewhere.txt'));
+  await startAnew('w');
+  const document = await tabOf('w/sub/b.txt');
+  expect([document.read(), document.hasLostFile]).toEqual(['typed', true]);
+  await page.saveDocument(document);
+  expect([read('w/sub/b.txt'), document.hasLostFile]).toEqual(['typed', false]);
+});
+
+test('a text that cannot be kept says so until it can, and its tab stays when the folder changes', async () => {
+  const meta = join(host.home.userData, 'workspace-meta');
+  await type('w/a.txt', 'typed');
+  const drafts = join(meta, readdirSync(meta)[0]!, 'drafts');
+  rmSync(drafts, { recursive: true });
+  writeFileSync(drafts, 'a file stands in the way');
+  const document = await type('w/a.txt', 'typed on');
+  expect(page.draftsProblem.value).not.toBe('');
+  await openFolder('other');
+  await expect.poll(() => page.folder.value).toBe(at('other'));
+  expect(page.documents.value).toContain(document);
+  rmSync(drafts);
+  await page.syncDrafts();
+  expect(page.draftsProblem.value).toBe('');
+});
+
+test('Auto Save asks nothing: untitled texts stay drafts, and deleted files stay deleted', async () => {
+  page.installAutoSave();
+  page.setAutoSaveEnabled(true);
+  const document = await type('w/a.txt', 'typed');
+  await expect.poll(() => read('w/a.txt')).toBe('typed');
+  rmSync(at('w/a.txt'));
+  document.hasLostFile = true;
+  document.replace('typed on');
+  page.createUntitledFileTab().replace('an idea');
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect([existsSync(at('w/a.txt')), page.statusText.value]).toEqual([false, 'Created Untitled-1']);
+});
