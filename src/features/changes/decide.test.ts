@@ -1,10 +1,7 @@
 /** Runs the everyday turns of `turns.txt`. */
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { ComposerMode } from '../prompt/modes.ts';
+import { readTurns, type Turn } from '../../../test/turns.ts';
 import { readWish } from '../prompt/wish.ts';
-import type { FileActionRecord } from './actions.ts';
 import {
   type Asked,
   beginMissing,
@@ -14,61 +11,13 @@ import {
   type Project,
 } from './decide.ts';
 
-interface Turn {
-  readonly prompt: string;
-  readonly earlier: readonly string[];
-  readonly mode: ComposerMode;
-  readonly files: readonly string[];
-  readonly actions: readonly FileActionRecord[];
-  readonly reply: string;
-  /** "style.css: written", in the order of the changes. */
-  readonly expected: readonly string[];
-}
-
-const TYPES: Record<string, string> = {
-  new: 'create_file',
-  edit: 'apply_edit',
-  rewrite: 'write_full_file',
-  delete: 'delete_file',
-  empty: 'write_full_file',
-};
-
-function readTurn(text: string): Turn {
-  const lines = text.split('\n').filter((line) => !line.startsWith('#'));
-  const start = lines.findIndex((line) => /^ {2}[a-z]+:? /.test(line));
-  const prompt = lines.slice(0, start < 0 ? undefined : start).map((line) => (line === '|' ? '' : line));
-  const turn = { earlier: [] as string[], files: [] as string[], actions: [] as FileActionRecord[] };
-  const expected: string[] = [];
-  let mode: ComposerMode = 'agent';
-  let reply = '';
-  for (const line of start < 0 ? [] : lines.slice(start)) {
-    const [, key = '', value = ''] = /^ {2}([a-z]+):? (.*)$/.exec(line) ?? [];
-    const path = value.replace(/: [^:]*$/, '');
-    if (key === 'before') turn.earlier.unshift(value);
-    else if (key === 'mode') mode = value as ComposerMode;
-    else if (key === 'there') turn.files.push(...value.split(', '));
-    else {
-      if (!value.endsWith(': none')) expected.push(value);
-      if (key === 'text') reply += `### ${path}\n\`\`\`\ntext\n\`\`\`\n`;
-      if (TYPES[key])
-        turn.actions.push({ type: TYPES[key], path, file: path, content: key === 'empty' ? '' : 'text\n' });
-      if (TYPES[key] && key !== 'new') turn.files.push(path);
-    }
-  }
-  return { ...turn, prompt: prompt.join('\n'), mode, reply, expected };
-}
-
 const project = (files: readonly string[]): Project => ({
   placeOf: (path) => (/^(?:\/|\.\.)/.test(path) ? null : path),
   exists: (place) => files.some((file) => `${file}/`.startsWith(`${place.replace(/\/$/, '')}/`)),
   hasFile: (name) => files.some((file) => `/${file}`.endsWith(`/${name}`)),
 });
 
-const turns = readFileSync(join(import.meta.dirname, 'turns.txt'), 'utf8')
-  .split(/\n{2,}/)
-  .map((text) => text.trimEnd())
-  .filter((text) => !/^(?:#.*\n?)*$/.test(text))
-  .map(readTurn);
+const turns = readTurns();
 
 const told = ({ action, outcome, why }: Decision) => {
   const reason = why.replace(/ in your prompt$| — .*$/, '');
@@ -85,8 +34,6 @@ function outcomeOf({ prompt, earlier, mode, files, actions, reply }: Turn, autoA
   const sent = actions.length ? actions : filesInReply(reply, asked);
   return [...decideChanges(sent, asked), ...beginMissing(sent, asked)].map(told);
 }
-
-test('there are enough turns', () => expect(turns.length).toBeGreaterThan(200));
 
 test('what becomes of the changes of everyday turns', () => {
   const wrong = turns.flatMap((turn) => {

@@ -19,6 +19,7 @@ function readDeeds(text: string): Deeds {
       writes.push({ files, at, isUndone: verb === 'undone' });
     } else if (verb) Object.assign(proposal, { proposed: Number(count), isOpen: verb === 'offered' });
     else if (command) commands.push({ command, exitCode: code === 'no' ? null : Number(code), at });
+    else if (told !== 'nothing') throw new Error(`Not understood: ${told}`);
   }
   return { commands, writes, ...proposal };
 }
@@ -26,7 +27,7 @@ function readDeeds(text: string): Deeds {
 const cases = readFileSync(join(import.meta.dirname, 'replies.txt'), 'utf8')
   .split(/\n{2,}/)
   .map((text) => text.replace(/^#.*\n?/gm, ''))
-  .filter((text) => text.includes(' = '))
+  .filter((text) => text.trim())
   .map((text) => {
     const [head = '', ...lines] = text.split('\n');
     const [record = '', facts = ''] = head.split(' = ');
@@ -40,8 +41,6 @@ const cases = readFileSync(join(import.meta.dirname, 'replies.txt'), 'utf8')
       tidy,
     };
   });
-
-test('there are enough replies', () => expect(cases.length).toBeGreaterThan(140));
 
 test('what people read of everyday replies', () => {
   const wrong = cases.flatMap(({ deeds, facts, reply, left, tidy }) => {

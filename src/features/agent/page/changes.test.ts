@@ -1,0 +1,66 @@
+/** Some of the everyday turns, with the real host and files on disk. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+import { readTurns, type Turn } from '../../../../test/turns.ts';
+
+/** Each so many turns; all of them take a quarter of a minute. */
+const EVERY = 12;
+
+const load = async () => ({
+  ...(await import('./run.ts')),
+  ...(await import('./changes.ts')),
+  ...(await import('../../composer/page/composer.ts')),
+  ...(await import('../../preferences/page/settings.ts')),
+  ...(await import('../../workspace/page/folder.ts')),
+});
+
+test('what is decided about changes is what happens to the files', async () => {
+  const host = await openHost();
+  const page = await host.openWindow(load);
+  await page.changeSettings({ aiAutoApplyActions: true });
+
+  async function play({ prompt, earlier, mode, files, actions, reply }: Turn, folderPath: string) {
+    for (const path of files) {
+      mkdirSync(dirname(join(folderPath, path)), { recursive: true });
+      writeFileSync(join(folderPath, path), 'old\n');
+    }
+    await page.desktopIDE.openWorkspace({ folderPath });
+    await page.adoptFolder(folderPath);
+    page.setMode(mode);
+    const run = new page.Run({ prompt, images: [], mode, isReadOnly: false, earlier });
+    run.begin();
+    run.actions = actions.map((action) =>
+      action.type === 'apply_edit' ? { ...action, original_snippet: 'old', new_snippet: 'new' } : action,
+    );
+    run.end('finished');
+    await page.landChanges(run, reply);
+
+    const { batches, proposal, notes } = run.turn;
+    const placeOf = (path: string) => path.slice(folderPath.length + 1);
+    const written = batches.peek().flatMap((batch) => batch.files);
+    return {
+      written: written.map(({ path }) => placeOf(path)).sort(),
+      offered: (proposal.peek()?.files ?? []).map(({ path }) => placeOf(path)).sort(),
+      isTold: notes.peek().some((note) => note.includes('left alone')),
+    };
+  }
+
+  for (const [at, turn] of readTurns().entries()) {
+    if (at % EVERY) continue;
+    const folderPath = join(host.home.folder, `${at}`);
+    mkdirSync(folderPath);
+    const those = (outcome: string) =>
+      turn.expected
+        .flatMap((line) => (line.includes(`: ${outcome}`) ? line.replace(/: [^:]*$/, '') : []))
+        .sort();
+    const [written, offered, refused] = ['written', 'offered', 'refused'].map(those);
+    expect({ prompt: turn.prompt, ...(await play(turn, folderPath)) }).toEqual({
+      prompt: turn.prompt,
+      written,
+      offered,
+      isTold: refused!.length > 0,
+    });
+  }
+});
