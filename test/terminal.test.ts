@@ -184,6 +184,9 @@ describe('terminals', () => {
     await page.keyboard.press('Control+`');
     await expect.poll(() => question.innerText()).toContain('sleep 1234 is still running');
     await question.getByRole('button', { name: 'Cancel' }).click();
+    void page.evaluate(() => window.desktopIDE.closeWindow());
+    await expect.poll(() => question.innerText()).toContain('sleep 1234 is still running');
+    await question.getByRole('button', { name: 'Cancel' }).click();
     await page.keyboard.press('Control+c');
     await shows(/\^C\s+\$\s*$/);
 

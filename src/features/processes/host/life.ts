@@ -2,6 +2,7 @@
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
 import { onWorkspaceChange } from '../../workspace/host/active.ts';
 import { type Environment, personalEnvironment } from './environment.ts';
+import { groupsGone } from './groups.ts';
 import { paceOutput, type Stream, type TakeOutput } from './pace.ts';
 
 /** A window, the open folder, or whoever asked, for as long as they wait. */
@@ -59,6 +60,7 @@ process.once('exit', () => {
 export async function endPrograms(): Promise<void> {
   for (const program of programs.keys()) program.end();
   await Promise.all([...programs.keys()].map(({ ended }) => ended));
+  await groupsGone();
 }
 
 /** Starts a program with `start` and looks after it. Also gives it as it runs; undefined when it never did. */

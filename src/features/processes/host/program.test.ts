@@ -69,19 +69,19 @@ test('what cannot be started says why', async () => {
 
 test('a program waits while its listener is behind', async () => {
   let heard = 0;
-  let isTaken = (): void => {};
+  const waiting: (() => void)[] = [];
   const program = startProgram(script('const w = () => process.stdout.write("x".repeat(65536), w); w()'), {
     folder,
     onOutput(text) {
       heard += text.length;
-      return new Promise<void>((resolve) => (isTaken = resolve));
+      return new Promise<void>((resolve) => void waiting.push(resolve));
     },
   });
   await expect.poll(() => heard).toBeGreaterThan(800_000);
   await sleep(300);
   const before = heard;
   expect(before).toBeLessThan(2 * 1024 * 1024);
-  isTaken();
+  for (const take of waiting) take();
   await expect.poll(() => heard).toBeGreaterThan(before);
   program.end();
   await program.ended;
@@ -153,21 +153,24 @@ describe.skipIf(process.platform === 'win32')('the end of a program', () => {
   });
 });
 
-test.skipIf(process.platform === 'win32')('a terminal names what runs in it besides the shell', async () => {
-  let said = '';
-  const shell = startInTerminal(['/bin/sh', '-i'], {
-    folder,
-    env: { PS1: '$ ' },
-    onOutput: (text) => (said += text),
-  });
-  shell.resize(90, 20);
-  shell.write('stty size; sleep 61 & sleep 62\r');
-  await expect.poll(() => said, { timeout: 10_000 }).toContain('20 90');
-  await expect.poll(shell.children).toEqual(['sleep 61', 'sleep 62']);
-  shell.write('\x03');
-  await expect.poll(shell.children).toEqual(['sleep 61']);
-  shell.write('kill %1\r');
-  await expect.poll(shell.children).toEqual([]);
-  shell.end();
-  await shell.ended;
-});
+test.skipIf(process.platform === 'win32')(
+  'a terminal names what runs in it besides the shell, and takes it along',
+  async () => {
+    let said = '';
+    const shell = startInTerminal(['/bin/sh', '-i'], {
+      folder,
+      env: { PS1: '$ ' },
+      onOutput: (text) => (said += text),
+    });
+    shell.resize(90, 20);
+    shell.write('stty size; sleep 61 & echo "<$!>"; sleep 62\r');
+    await expect.poll(() => said, { timeout: 10_000 }).toMatch(/20 90[\s\S]*<\d+>/);
+    await expect.poll(shell.children).toEqual(['sleep 61', 'sleep 62']);
+    shell.write('\x03');
+    await expect.poll(shell.children).toEqual(['sleep 61']);
+    shell.end();
+    await shell.ended;
+    const background = Number(/<(\d+)>/.exec(said)![1]);
+    await expect.poll(() => isGone(background)).toBe(true);
+  },
+);

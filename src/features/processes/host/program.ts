@@ -9,6 +9,7 @@
  */
 import spawn from 'cross-spawn';
 import type { Environment } from './environment.ts';
+import { endGroup, PATIENCE_MS, signalGroup } from './groups.ts';
 import {
   type LifeOptions,
   type Listener,
@@ -57,9 +58,6 @@ export async function runProgram(command: Command, options: ProgramOptions): Pro
   return { ...end, ...(failure && { failure }), ...output };
 }
 
-/** A program that is asked to end has so long for it, in ms. */
-const PATIENCE_MS = 2_000;
-
 function open(
   command: Command,
   env: Environment,
@@ -92,12 +90,8 @@ function open(
   });
 
   const kill = () => {
-    if (process.platform === 'win32') {
-      spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
-    } else signalGroup(pid, 'SIGKILL');
-    // What has left the group may still hold them open.
-    stdout?.destroy();
-    stderr?.destroy();
+    if (process.platform !== 'win32') signalGroup(pid!, 'SIGKILL');
+    else spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
   };
   return {
     write: (data) => void (stdin?.writable && stdin.write(data)),
@@ -112,20 +106,13 @@ function open(
     kill,
     end() {
       if (process.platform === 'win32') return kill();
-      signalGroup(pid, 'SIGTERM');
-      const patience = setTimeout(kill, PATIENCE_MS);
-      child.once('close', () => {
-        if (!signalGroup(pid, 0)) clearTimeout(patience);
-      });
+      endGroup(pid!, 'SIGTERM');
+      // What has left the group may still hold them open.
+      const patience = setTimeout(() => {
+        stdout?.destroy();
+        stderr?.destroy();
+      }, PATIENCE_MS);
+      child.once('close', () => clearTimeout(patience));
     },
   };
-}
-
-/** False when none of the group is left. */
-function signalGroup(leader: number | undefined, signal: NodeJS.Signals | 0): boolean {
-  try {
-    return leader !== undefined && process.kill(-leader, signal);
-  } catch {
-    return false;
-  }
 }

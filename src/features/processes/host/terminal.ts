@@ -2,6 +2,7 @@
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import type { IPty } from '@lydell/node-pty';
+import { endGroup } from './groups.ts';
 import { type LifeOptions, type Program, supervise } from './life.ts';
 import { runProgram } from './program.ts';
 
@@ -17,7 +18,7 @@ export interface TerminalProgram extends Program {
 
 const SIZE = { cols: 120, rows: 30 };
 
-/** Starts it and lets it run. To end it hangs up, like a terminal window that closes: all that runs in it is told. */
+/** Starts it and lets it run. Its end is that of a terminal window that closes: all that runs in it hears of it. */
 export function startInTerminal(
   [program, ...args]: readonly [program: string, ...args: string[]],
   options: TerminalOptions,
@@ -35,7 +36,12 @@ export function startInTerminal(
       resize: (columns: number, rows: number) => attempt(() => pty.resize(columns, rows)),
       pause: () => pty.pause(),
       resume: () => pty.resume(),
-      end: hangUp,
+      async end() {
+        const below = process.platform === 'win32' ? [] : await listBelow(pty.pid);
+        hangUp();
+        // Not every shell passes it on to what runs in its background.
+        for (const group of new Set([pty.pid, ...below.map((each) => each.group)])) endGroup(group, 'SIGHUP');
+      },
       kill: hangUp,
     };
   }, options);
@@ -52,23 +58,39 @@ export function startInTerminal(
 /** Prompts start them and keep them beside the shell. */
 const HELPERS = /gitstatusd|starship|oh-my-posh/;
 
-async function childrenOf(pid: number): Promise<string[]> {
+const childrenOf = async (pid: number): Promise<string[]> =>
+  (await listBelow(pid))
+    .filter(({ parent, command }) => parent === pid && !HELPERS.test(command))
+    .map(({ command }) => command);
+
+interface Process {
+  readonly pid: number;
+  readonly parent: number;
+  readonly group: number;
+  readonly command: string;
+}
+
+/** What a process has started, and what that has started. */
+async function listBelow(pid: number): Promise<Process[]> {
   const { stdout } = await runProgram(
     process.platform === 'win32'
       ? ['powershell', '-NoProfile', '-Command', WINDOWS_LIST]
-      : ['ps', '-A', '-o', 'pid=', '-o', 'ppid=', '-o', 'args='],
+      : ['ps', '-A', '-o', 'pid=', '-o', 'ppid=', '-o', 'pgid=', '-o', 'args='],
     { folder: tmpdir(), limitMs: 5_000 },
   );
-  return stdout.split('\n').flatMap((line) => {
-    const [, parent, command = ''] = /^\s*\d+\s+(\d+)\s+(.+?)\s*$/.exec(line) ?? [];
-    return Number(parent) === pid && !HELPERS.test(command) && !command.endsWith('<defunct>')
-      ? [command]
-      : [];
+  const all = stdout.split('\n').flatMap((line): Process[] => {
+    const [, id, parent, group, command = ''] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.+?)\s*$/.exec(line) ?? [];
+    if (!command || command.endsWith('<defunct>')) return [];
+    return [{ pid: Number(id), parent: Number(parent), group: Number(group), command }];
   });
+  const below = (parent: number): Process[] =>
+    all.filter((each) => each.parent === parent).flatMap((each) => [each, ...below(each.pid)]);
+  return below(pid);
 }
 
+/** It knows no groups. */
 const WINDOWS_LIST =
-  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.Name)" }';
+  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) 0 $($_.Name)" }';
 
 /** Loaded with the first terminal: a system without its binary still has all the rest. */
 const loadPty = () => createRequire(import.meta.url)('@lydell/node-pty') as typeof import('@lydell/node-pty');
