@@ -38,8 +38,6 @@ export interface HostOptions {
   onEnd(): void;
 }
 
-export type Host = ReturnType<typeof openHost>;
-
 /** Shows the splash at once; `shell.openWindow` then opens the workbench in its place. */
 export function openHost({ config, credentials, folder, server, onEnd }: HostOptions) {
   const userData = openUserData(folder);

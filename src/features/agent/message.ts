@@ -44,7 +44,7 @@ const WEB_RULES = `IMPORTANT WEB RULES (must follow):
 - Do not ask the user to do manual linking; perform the edit directly in actions.`;
 
 /** A prompt about looks, in a workspace with a web page, gets the rules for linking its style sheet. */
-export function withWebRules(prompt: string): string {
+function withWebRules(prompt: string): string {
   const text = prompt.trim();
   return /css|style|design|ui/i.test(text) ? `${text}\n\n${WEB_RULES}` : text;
 }

@@ -95,10 +95,7 @@ function selectionPair(text: string, selection: string): Found {
 }
 
 /** "Set the copyright year to 2026" names only the new year; the old one stands in the file. */
-export function tryInferFooterYearTargetOnlyPair(
-  prompt: string,
-  lines: readonly string[],
-): ReplacementPair | null {
+function tryInferFooterYearTargetOnlyPair(prompt: string, lines: readonly string[]): ReplacementPair | null {
   if (!/\b(?:footer|copyright|copy|&copy;|©|year\b)/i.test(prompt)) return null;
   const target = /\b(?:to|→|->)\s*((?:19|20)\d\d)\b/.exec(prompt)?.[1];
   if (!target) return null;

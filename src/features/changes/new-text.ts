@@ -105,7 +105,7 @@ function editedText(current: string, action: FileActionRecord): string {
 }
 
 /** Applies partial edits one after another; any that does not fit fails them all. */
-export function applyEditsToContent(original: string, edits: readonly FileActionEdit[]): string {
+function applyEditsToContent(original: string, edits: readonly FileActionEdit[]): string {
   return edits.reduce((text, edit) => {
     const replacement = replacementOf(edit);
     const search = searchOf(edit);
@@ -118,7 +118,7 @@ export function applyEditsToContent(original: string, edits: readonly FileAction
 export const searchOf = (edit: FileActionEdit): string =>
   firstNonEmpty(edit, ['old_text', 'original_snippet', 'original_code_block', 'search', 'before', 'from']);
 
-export const replacementOf = (edit: FileActionEdit): string =>
+const replacementOf = (edit: FileActionEdit): string =>
   firstSet(edit, ['new_text', 'replacement', 'replace', 'to']);
 
 /** Lines counted from 1, both included. */
@@ -150,7 +150,7 @@ function replaceLines(text: string, { start, end }: LineRange, replacement: stri
 }
 
 /** Replaces the one place where the search text stands, or says why it cannot. */
-export function replaceExactOnceInFile(
+function replaceExactOnceInFile(
   text: string,
   search: string,
   replacement: string,

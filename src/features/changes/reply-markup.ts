@@ -142,7 +142,7 @@ export function extractJsonPlan(text: string): AgentJsonPlan | null {
 }
 
 /** The first plan that a chat text among the actions holds. */
-export function extractJsonPlanFromActions(actions: unknown): AgentJsonPlan | null {
+function extractJsonPlanFromActions(actions: unknown): AgentJsonPlan | null {
   for (const text of chatTextsOf(actions)) {
     const plan = extractJsonPlan(String(text ?? ''));
     if (plan) return plan;

@@ -101,7 +101,7 @@ function shellText(reading: Reading): string {
   return hasFinished && command ? `Completed ${command} — exit ${exitCode ?? 0}` : message;
 }
 
-export function activityFingerprint(row: StatusRow): string {
+function activityFingerprint(row: StatusRow): string {
   const id = String(row.id ?? '').trim();
   if (id) return `id:${id}`;
   const eventId = String(row.event_id ?? '').trim();

@@ -3,7 +3,7 @@
 export const DEFAULT_MAX_RETRIES = 2;
 
 /** Waits in milliseconds, by retry index; later retries wait as long as the last one. */
-export const RETRY_DELAYS_MS = [1200, 2800, 4500] as const;
+const RETRY_DELAYS_MS = [1200, 2800, 4500] as const;
 
 const BUSY_PHRASES = [
   'rate limit',

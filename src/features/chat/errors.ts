@@ -31,7 +31,7 @@ export function normalizeAiErrorMessage(raw: string): string {
   return sanitizeUserFacingMessage(text, { fallback: DEFAULT_GENERIC });
 }
 
-export const stripAiUserMessagePrefixes = (text: string): string =>
+const stripAiUserMessagePrefixes = (text: string): string =>
   text
     .trim()
     .replace(/^AI\s+error:\s*/i, '')

@@ -70,7 +70,7 @@ const LABELS: Record<RunPhase, string> = {
 export const formatAiStreamPhaseLabel = (phase: RunPhase): string => LABELS[phase];
 
 /** How a row reads; empty when it has nothing to tell. */
-export function humanizeAiStatusMessage(row: StatusLogEntry): string {
+function humanizeAiStatusMessage(row: StatusLogEntry): string {
   return projectAgentActivity(row)?.text || row.message.trim() || factOf(row);
 }
 
@@ -160,7 +160,7 @@ export function currentContext(log: Log): string[] {
   return [...files.values()].slice(-MAX_CONTEXT_FILES);
 }
 
-export function formatAgentLineRangeRef(start = 0, end = 0): string {
+function formatAgentLineRangeRef(start = 0, end = 0): string {
   if (!end) return '';
   if (!start) return `L1–${end}`;
   return start === end ? `L${start}` : `L${start}–${end}`;

@@ -1,6 +1,6 @@
 /** Which images may be attached to a prompt, and the form in which they travel. */
 
-export const MAX_DIMENSION = 1024; // pixels on the longest side
+const MAX_DIMENSION = 1024; // pixels on the longest side
 /** For a chosen file, for an attached image, and for all attached images together. */
 export const MAX_BYTES = 2 * 1024 * 1024;
 export const MAX_ATTACHED = 4;
@@ -27,7 +27,7 @@ const SIGNATURES = new Map([
 
 export const ALLOWED_MIME_TYPES: readonly string[] = [...SIGNATURES.keys()];
 
-export function normalizeMime(type: unknown): string {
+function normalizeMime(type: unknown): string {
   const mime = typeof type === 'string' ? type.trim().toLowerCase() : '';
   return mime === 'image/jpg' ? 'image/jpeg' : mime;
 }
@@ -75,7 +75,7 @@ export function aiAttachedImageDataUrl(image: Pick<AttachedImage, 'mime_type' | 
 }
 
 /** Whether the leading bytes of a file, at least twelve, are those of its type. */
-export function aiAttachedImageMagicMatches(type: string, bytes: Uint8Array): boolean {
+function aiAttachedImageMagicMatches(type: string, bytes: Uint8Array): boolean {
   if (bytes.length < 12) return false;
   return SIGNATURES.get(normalizeMime(type))?.test(String.fromCharCode(...bytes.subarray(0, 12))) ?? false;
 }

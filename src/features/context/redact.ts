@@ -124,7 +124,7 @@ export interface FileText {
 type Json = Record<string, unknown>;
 
 /** The file as it may be sent; null when it may not. */
-export function sanitizeFileRecord<F extends { path?: string; content?: string }>(
+function sanitizeFileRecord<F extends { path?: string; content?: string }>(
   file: F | null | undefined,
   audit?: RedactionAudit,
 ): (F & FileText) | null {

@@ -52,11 +52,11 @@ const FIND_AND_REPLACE = phrase(oneOf('find and replace'));
 const DEBUG_TAG = '[qav_debug_mode]';
 
 /** Whether the prompt only asks what a picture shows. */
-export const isImageAnalysisPrompt = (prompt: string, hasImages: boolean): boolean =>
+const isImageAnalysisPrompt = (prompt: string, hasImages: boolean): boolean =>
   !EDIT_INTENT.test(prompt) && (hasImages || IMAGE.test(prompt));
 
 /** Whether the prompt is about a device, its firmware or its serial line. */
-export const looksLikeHardwareDebugPrompt = (prompt: string): boolean => HARDWARE.test(prompt);
+const looksLikeHardwareDebugPrompt = (prompt: string): boolean => HARDWARE.test(prompt);
 
 const looksLikeCodeEdit = (prompt: string): boolean =>
   promptHasFileAtMention(prompt) ||

@@ -79,7 +79,7 @@ const AWAY = [
 ];
 
 /** Whether the network is away; a time-out does not count, unlike in `isTransientNetworkMessage`. */
-export const isTransientNetworkErrorMessage = (text: string): boolean =>
+const isTransientNetworkErrorMessage = (text: string): boolean =>
   includesAny(text, [...REFUSED, ...UNRESOLVED, ...AWAY]);
 
 const START_LOCAL = '"node dist/dev/platform/main.js 8000"';

@@ -1,6 +1,6 @@
 /** Key chords as text ("Ctrl+Shift+F"), how a pressed key matches one, and the chords that can be changed. */
 
-export const SHORTCUT_BACKTICK_KEY = '`';
+const SHORTCUT_BACKTICK_KEY = '`';
 
 export const DEFAULT_KEYBINDINGS = {
   save: 'Ctrl+S',
@@ -35,7 +35,7 @@ export function readKeybindings(stored: unknown): Keybindings {
 }
 
 /** One form for all ways to write a chord: lower case, no blanks, Cmd and Control as "ctrl". */
-export const normalizeShortcut = (chord: string): string =>
+const normalizeShortcut = (chord: string): string =>
   chord
     .toLowerCase()
     .replace(/\s+/g, '')
@@ -78,7 +78,7 @@ export function chordOf(event: KeyPress): string {
   return [...held, name].filter(Boolean).join('+');
 }
 
-export function shortcutKeyTokenMatchesEvent(event: KeyPress, token: string): boolean {
+function shortcutKeyTokenMatchesEvent(event: KeyPress, token: string): boolean {
   const key = event.key.toLowerCase();
   // With Shift many keyboards report the character above the backtick.
   if (token === SHORTCUT_BACKTICK_KEY) return key === '`' || key === '~' || event.code === 'Backquote';

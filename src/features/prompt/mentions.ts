@@ -1,7 +1,7 @@
 /** What a prompt points at by name: the web, a file behind an "@", a tool of an MCP server. */
 
 /** Words behind an "@" that ask for a kind of context; any other names a file or folder. */
-export const RESERVED_MENTIONS: readonly string[] = [
+const RESERVED_MENTIONS: readonly string[] = [
   'web',
   'codebase',
   'selection',

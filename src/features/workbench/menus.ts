@@ -35,7 +35,7 @@ const settings = (label: string, panel: string): CommandRow => ({
   argument: { panel },
 });
 
-export const PREFERENCES_MENU_FLYOUT_ROWS: readonly MenuRow[] = [
+const PREFERENCES_MENU_FLYOUT_ROWS: readonly MenuRow[] = [
   settings('Profiles', 'general'),
   { id: 'open-settings-panel', label: 'Quorvia Settings' },
   settings('VS Code Settings', 'appearance'),

@@ -38,8 +38,6 @@ export interface SignInOptions {
   readonly confirmAccount: (account: Account) => Promise<boolean>;
 }
 
-export type SignIn = ReturnType<typeof createSignIn>;
-
 /** A sign-in that waits for the browser to come back. */
 interface Waiting {
   /** Only the page that was opened for it knows this. What brings it is taken without a question. */

@@ -61,7 +61,7 @@ export async function landChanges(run: Run, reply: string): Promise<void> {
 }
 
 /** Takes changes that were obtained later: they pass the same decision. */
-export async function landActions(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
+async function landActions(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
   await carryOut(run, decideChanges(actions, await askedOf(run, actions)));
 }
 

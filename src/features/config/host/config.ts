@@ -129,12 +129,12 @@ export function takeCredentials(env: Environment = process.env): Map<string, str
 }
 
 /** Trimmed, in canonical form and without trailing slashes; empty when it is no HTTP or HTTPS address. */
-export function normalizeHttpBaseUrl(raw: string): string {
+function normalizeHttpBaseUrl(raw: string): string {
   const url = URL.canParse(raw.trim()) ? new URL(raw.trim()) : null;
   return url && /^https?:$/.test(url.protocol) ? url.href.replace(/\/+$/, '') : '';
 }
 
-export const joinUrl = (base: string, suffix: string): string =>
+const joinUrl = (base: string, suffix: string): string =>
   `${base.replace(/\/+$/, '')}/${suffix.replace(/^\/+/, '')}`;
 
 function resolveEndpoints(baseUrl: string, env: Environment) {

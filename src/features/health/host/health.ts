@@ -44,7 +44,7 @@ export function registerHealth({ bridge, ...sources }: HealthSources & { readonl
   bridge.handle(healthChannels.getBuildInfo, () => ({ info: buildInfo(sources) }));
 }
 
-export const buildInfo = ({ config, settings }: HealthSources): BuildInfo => ({
+const buildInfo = ({ config, settings }: HealthSources): BuildInfo => ({
   appName: DISPLAY_NAME,
   version: config.version,
   channel: settings.read().updateChannel === 'beta' ? 'beta' : 'stable',

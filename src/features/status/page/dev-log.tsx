@@ -7,7 +7,7 @@ import { devLog } from './status.ts';
 
 const isOpen = signal(false);
 
-export const toggleIdeDeveloperLogOverlay = (): void => void (isOpen.value = !isOpen.peek());
+const toggleIdeDeveloperLogOverlay = (): void => void (isOpen.value = !isOpen.peek());
 
 /** "[2024-05-01 13:45:09] ipc_blocked · channel", then the message. */
 const entryText = ({ ts, category, channel, message }: Required<DevLogEntry>) =>

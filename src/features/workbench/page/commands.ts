@@ -2,7 +2,7 @@
  * The one table of commands. Menus, key chords, the palette and the empty editor's hints all read it;
  * each feature adds its own commands when the page starts.
  */
-import { computed, signal } from '@preact/signals';
+import { signal } from '@preact/signals';
 import { formatShortcutHint } from '../../preferences/chords.ts';
 import { showFailure } from '../../status/page/status.ts';
 import { chordOf } from './keymap.ts';
@@ -19,8 +19,6 @@ export interface Command {
 }
 
 const added = signal<ReadonlyMap<string, Command>>(new Map());
-
-export const commands = computed(() => [...added.value.values()]);
 
 export function addCommands(...more: Command[]): void {
   added.value = new Map([...added.peek(), ...more.map((command) => [command.id, command] as const)]);

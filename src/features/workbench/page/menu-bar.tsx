@@ -34,7 +34,7 @@ function openIdeMenuById(id: string, { focusFirstItem = false } = {}): void {
   if (focusFirstItem) requestAnimationFrame(() => moveInMenu(dropdown() ?? document.body, 'Home'));
 }
 
-export function closeIdeMenuDropdown(): void {
+function closeIdeMenuDropdown(): void {
   if (!activeIdeMenu.peek()) return;
   // A row that had the focus may have gone with an earlier menu.
   const { activeElement, body } = document;

@@ -36,7 +36,7 @@ export function requireWorkspacePath(path: string, options: GuardOptions = {}): 
 }
 
 /** Whether a path lies in the open folder, as it is written or as its links lead. */
-export function isInWorkspace(path: string): boolean {
+function isInWorkspace(path: string): boolean {
   const workspace = activeWorkspace();
   if (!path || !workspace) return false;
   return (

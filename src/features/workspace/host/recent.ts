@@ -5,8 +5,6 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 const FILE = 'recent-workspaces.json';
 const LONGEST = 10;
 
-export type RecentWorkspaces = ReturnType<typeof openRecentWorkspaces>;
-
 export function openRecentWorkspaces(userData: UserData) {
   /** A list that cannot be written is no reason to refuse a folder. */
   function save(folders: readonly string[]): void {

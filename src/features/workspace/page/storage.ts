@@ -22,7 +22,7 @@ function fnv1a(text: string): string {
 }
 
 /** A stored record; undefined when there is none or it cannot be read. */
-export function readStored(key: string): unknown {
+function readStored(key: string): unknown {
   try {
     return JSON.parse(readText(key) ?? 'null') ?? undefined;
   } catch {
@@ -30,7 +30,7 @@ export function readStored(key: string): unknown {
   }
 }
 
-export const writeStored = (key: string, value: unknown): void => writeText(key, JSON.stringify(value));
+const writeStored = (key: string, value: unknown): void => writeText(key, JSON.stringify(value));
 
 /** What a feature keeps for a folder, by default the open one; `prefix` names the feature's record. */
 export const readForFolder = (prefix: string, path?: string): unknown =>
