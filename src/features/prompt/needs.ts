@@ -48,8 +48,10 @@ const promptWantsSimpleStaticSchoolWebsite = (prompt: string): boolean =>
 const PRODUCTS = [
   phrase(oneOf('clone, mirror, copy of, similar to')),
   phrase('\\blike\\b', withinLine(40), oneOf('app, website, site, product, clone')),
+  // "Make the website faster" is about one that is there.
   phrase(
     MAKE,
+    '(?!\\s+(?:the|this|that|these|my|our|it|all|every|sure)\\b)',
     withinLine(120),
     oneOf('app, website, site, project, product, system, platform, saas, dashboard, blog, admin, backend'),
   ),
