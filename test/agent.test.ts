@@ -62,6 +62,7 @@ test('from a first prompt to an undo, in a window of its own', async () => {
     expect(read('hello.html')).toContain('<h1>Hello</h1>');
     await button('Apply').click();
     await says('Applied 1 file change');
+    await expect.poll(() => prompt().evaluate((field) => field === document.activeElement)).toBe(true);
     expect(read('hello.html')).toContain('<h1>Welcome</h1>');
 
     platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
@@ -73,8 +74,12 @@ test('from a first prompt to an undo, in a window of its own', async () => {
     await says('failed with exit code 3.');
     await says('node check.js failed — exit 3');
 
+    await app.page.locator('.monaco-editor').click();
     await ask('create bye.txt');
     await says('I created bye.txt.');
+    // back into the text, though it is another by now
+    await app.page.keyboard.press('Control+l');
+    await app.page.locator('.monaco-editor.focused').waitFor();
     await app.page.getByRole('article').last().getByRole('button', { name: 'Undo' }).click();
     await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);
     expect(read('hello.html')).toContain('<h1>Welcome</h1>');

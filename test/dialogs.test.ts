@@ -22,6 +22,12 @@ test('a folder is found by keyboard: typed in part, completed, chosen from the l
   await path.press('ArrowDown');
   await path.press('Enter');
   expect(await answer).toEqual({ ok: true, folderPath: join(home.folder, 'projects', 'shop') });
+
+  // what the list has narrowed to need not be typed to its end
+  const second = page.evaluate(() => window.desktopIDE.pickFolderPath());
+  await path.pressSequentially('pro');
+  await path.press('Enter');
+  expect(await second).toEqual({ ok: true, folderPath: join(home.folder, 'projects') });
 });
 
 test('a pasted path is taken as it is, a wrong one says so, Escape takes nothing', async () => {

@@ -73,7 +73,8 @@ test('the keyboard reaches everything', async () => {
 
   // the keys are the tree's again, and go on at the entry beside the one that went
   await keyboard.press('Delete');
-  await app.page.getByRole('button', { name: 'OK' }).click();
+  await app.page.getByRole('button', { name: 'OK' }).waitFor();
+  await keyboard.press('Enter');
   await says('Deleted');
   await keyboard.press('F2');
   await answer('file3');
@@ -83,6 +84,8 @@ test('the keyboard reaches everything', async () => {
 test('one key leads from the text to the agent, one to the files, and each back again', async () => {
   const { keyboard } = app.page;
   const focused = () => app.page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
+  // a folder that has just opened can be gone through at once
+  await expect.poll(focused).toBe('Files');
   await row('README.md').click();
   await app.page.locator('.monaco-editor textarea').first().focus();
   const text = await focused();

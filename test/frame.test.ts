@@ -25,7 +25,12 @@ interface Frame {
   logDev(entry: { ts: number; message: string }): void;
   setKeybindings(chords: Record<string, string>): void;
   confirm(question: { title: string; message: string }): Promise<boolean>;
-  confirmWithRemember(title: string, message: string, key: string): Promise<boolean>;
+  confirmWithRemember(
+    title: string,
+    message: string,
+    key: string,
+    options?: { unasked: boolean },
+  ): Promise<boolean>;
 }
 declare const frame: Frame;
 
@@ -215,7 +220,7 @@ describe('menus', () => {
     await expect.poll(focused).toContain('E-commerce');
     await page.keyboard.press('ArrowRight');
     await expect.poll(focused).toContain('New Text File');
-    while (!(await focused()).startsWith('Open Recent')) await page.keyboard.press('ArrowDown');
+    while (!(await focused()).startsWith('Open Recent')) await page.keyboard.press('o');
     await page.keyboard.press('Enter');
     await expect.poll(focused).toContain('garden');
     await page.keyboard.press('Enter');
@@ -343,7 +348,8 @@ describe('questions', () => {
   });
 
   test('a key that was meant for a text never answers, and a ticked box answers the next time', async () => {
-    const ask = () => page.evaluate(() => frame.confirmWithRemember('Run this?', 'rm -r build', 'run'));
+    const ask = () =>
+      page.evaluate(() => frame.confirmWithRemember('Run this?', 'rm -r build', 'run', { unasked: true }));
     const first = ask();
     await page.getByRole('heading', { name: 'Run this?' }).waitFor();
     await page.keyboard.press('Enter');

@@ -190,8 +190,9 @@ describe('terminals', () => {
     await page.keyboard.press('Control+c');
     await shows(/\^C\s+\$\s*$/);
 
-    await enter('sleep 1235 & sleep 1236');
-    await page.waitForTimeout(500);
+    // what starts only later too
+    await enter('read -t 1; sleep 1235 & sleep 1236');
+    await page.waitForTimeout(1500);
     await page.getByRole('button', { name: 'Kill terminal' }).click();
     await expect.poll(() => question.innerText()).toContain('sleep 1235 and sleep 1236 are still running');
     expect(isAlive(pid)).toBe(true);

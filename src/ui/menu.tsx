@@ -63,7 +63,8 @@ export function openMenu(
 
   menu.addEventListener('keydown', (event) => {
     if (event.key === 'Tab') menu.hidePopover();
-    if (moveInMenu(menu, event.key)) event.preventDefault();
+    const isChord = event.ctrlKey || event.metaKey || event.altKey;
+    if (!isChord && moveInMenu(menu, event.key)) event.preventDefault();
     // Keys in a menu belong to the menu alone.
     event.stopPropagation();
   });
@@ -124,10 +125,18 @@ export function moveInMenu(menu: Element, key: string): boolean {
     ...menu.querySelectorAll<HTMLElement>(':scope > button:not(:disabled), :scope > .menu-sub > button'),
   ];
   const at = rows.indexOf(document.activeElement as HTMLElement);
-  const to = rowAfter(key, at, rows.length, { wraps: true, page: rows.length });
+  const to = rowAfter(key, at, rows.length, { wraps: true, page: rows.length }) ?? rowNamed(key, at, rows);
   if (to === undefined) return false;
   const row = rows[to];
   row?.focus({ preventScroll: true });
   row?.scrollIntoView({ block: 'nearest' });
   return true;
+}
+
+/** From a row a letter leads to the next that begins with it. Words meant for the text behind choose nothing. */
+function rowNamed(key: string, at: number, rows: readonly HTMLElement[]): number | undefined {
+  if (at < 0 || key.length !== 1) return undefined;
+  const isNamed = (row: HTMLElement) => row.textContent!.toLowerCase().startsWith(key.toLowerCase());
+  const step = [...rows.slice(at + 1), ...rows.slice(0, at + 1)].findIndex(isNamed);
+  return step < 0 ? undefined : (at + 1 + step) % rows.length;
 }

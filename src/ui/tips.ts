@@ -45,8 +45,20 @@ function follow(target: EventTarget | null, wait: number): void {
   changes.observe(owner, { attributeFilter: ['data-tip'] });
 }
 
+/** Where the pointer was last seen: what comes to lie under one that rests was not pointed at. */
+let seenAt = '';
+function hasMoved({ screenX, screenY }: PointerEvent): boolean {
+  const before = seenAt;
+  seenAt = `${screenX} ${screenY}`;
+  return seenAt !== before;
+}
+
 export function installTips(): void {
-  document.addEventListener('pointerover', (event) => follow(event.target, REST_MS));
+  document.addEventListener('pointerover', (event) => {
+    if (hasMoved(event)) follow(event.target, REST_MS);
+    else hide();
+  });
+  document.addEventListener('pointermove', hasMoved, { passive: true });
   document.documentElement.addEventListener('pointerleave', hide);
   document.addEventListener('focusin', ({ target }) => {
     if (target instanceof Element && target.matches(':focus-visible')) follow(target, REST_MS);

@@ -68,7 +68,9 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     wish({ show: path, keep: pick === 'save' ? view.value.name || nameIn(text.value, separator) : '' });
   };
   const take = (replace = false) => {
-    if (chosen?.isFolder && pick !== 'folder') return go(folder + chosen.name);
+    const entry = chosen ?? onlyMatch();
+    if (entry?.isFolder && pick !== 'folder') return go(folder + entry.name);
+    write(entry);
     lastWish.current = 'taken';
     taken.current = text.value;
     wish({ take: text.value, replace });
@@ -76,6 +78,13 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   const mayReplace = exists && text.value === taken.current;
   const write = (entry: Entry | undefined) => {
     if (entry) text.value = folder + entry.name;
+  };
+  /** What the list has narrowed to, where something is to be opened: its name need not be typed to the end. */
+  const onlyMatch = (): Entry | undefined => {
+    const isListed = typed.value !== '' && text.value === folder + typed.value;
+    const isWhole = view.value.entries.some(({ name }) => name === typed.value);
+    const rows = list.rows.peek();
+    return pick !== 'save' && isListed && !isWhole && rows.length === 1 ? rows[0] : undefined;
   };
   const type = (written: string) => {
     // Whoever types a whole path behind the folder that stands there means that path.

@@ -37,5 +37,6 @@ function askUnasked(account: Account): Promise<boolean> {
     `Sign in as ${who}?`,
     'A page or program outside asks for this. Go on only if you have just signed in there yourself.',
     '',
+    { unasked: true },
   );
 }

@@ -8,20 +8,16 @@ const DIALOG_SUPPRESS_PREFIX = 'kuv_ide_dialog_suppress_';
 /** Keys of an earlier form, forgotten with the others. */
 const EARLIER_PREFIX = 'kuv_ide_suppress_';
 
-interface RememberOptions {
-  /** Offers the box that remembers the answer. Default true. */
-  readonly allowRemember?: boolean;
-}
-
 /**
  * Asks a question, or answers it from memory. `key` names the question, for example
- * `explorer_delete_confirm`; with an empty one nothing is remembered.
+ * `explorer_delete_confirm`; with an empty one nothing is remembered. One that comes `unasked`, while people type, no key
+ * meant for the text must answer.
  */
 export async function confirmWithRemember(
   title: string,
   message: string,
   key: string,
-  { allowRemember = true }: RememberOptions = {},
+  { unasked = false } = {},
 ): Promise<boolean> {
   const id = key.trim();
   const stored = readSuppressedDialogChoice(id);
@@ -31,12 +27,11 @@ export async function confirmWithRemember(
   let isTicked = false;
   const answer = await openDialog<boolean>((close) => (
     <form method="dialog" onSubmit={() => close(true)}>
-      {/* The focus starts here: agents ask while people type, and a key meant for the text must not answer. */}
-      <h2 tabIndex={-1} autofocus class="dialog-title">
+      <h2 tabIndex={-1} autofocus={unasked} class="dialog-title">
         {title.trim() || 'Confirm'}
       </h2>
       <div class="dialog-message">{message}</div>
-      {allowRemember && id && (
+      {id && (
         <label class="dialog-remember">
           <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
           Remember my choice (reset via Settings → General → Don’t ask again dialogs)
@@ -46,7 +41,7 @@ export async function confirmWithRemember(
         <button type="button" onClick={() => close(false)}>
           Cancel
         </button>
-        <button type="submit" class="primary">
+        <button type="submit" class="primary" autofocus={!unasked}>
           OK
         </button>
       </footer>

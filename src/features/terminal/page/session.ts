@@ -25,7 +25,9 @@ export interface Session extends Terminal {
   /** Number of its shell; 0 until it has had one. */
   run(): number;
   hasFocus(): boolean;
-  /** More than the shell may run: it did a moment after the last Enter, or that moment is not over. */
+  /** Something was typed, so that more than the shell may run by now. */
+  isUsed(): boolean;
+  /** More than the shell ran a moment after the last Enter, or that moment is not over. What came later it misses. */
   isBusy(): boolean;
   /** Resolves once the screen shows it. */
   show(output: string): Promise<void> | undefined;
@@ -119,6 +121,7 @@ export function createSession(sessionId: string, profile: string): Session {
       if (wantsFocus) releaseKeys ??= holdKeys('Terminal');
     },
     hasFocus: () => screen?.hasFocus() ?? false,
+    isUsed: () => isRunning.peek() && isTypedInto,
     isBusy: () => isBusy || look !== undefined,
     fitInto(element) {
       screen ??= create.peek()!({ onInput, onSize });

@@ -64,13 +64,13 @@ export async function closeTerminal(terminal = activeTerminal.peek()): Promise<v
   active.peek()?.focus();
 }
 
-/** Whether something would end with the page. */
+/** Whether something would end with the page, as far as that can be said at once. */
 export const areTerminalsBusy = (): boolean => all.peek().some((session) => session.isBusy());
 
 /** Asks before anything but shells ends. */
 export async function mayEnd(sessions = all.peek()): Promise<boolean> {
-  const busy = sessions.filter((session) => session.isBusy());
-  const programs = (await Promise.all(busy.map(({ id }) => runningPrograms(id)))).flat();
+  const used = sessions.filter((session) => session.isUsed());
+  const programs = (await Promise.all(used.map(({ id }) => runningPrograms(id)))).flat();
   if (programs.length === 0) return true;
   const names = programs.map((program) => (program.length > 60 ? `${program.slice(0, 59)}…` : program));
   return confirm({

@@ -1,55 +1,73 @@
 /**
- * Where the keyboard came from. A part of the window that is hidden gives it back, and a chord that leads to a control
- * leads back from there.
+ * Where the keyboard stands. It never stands nowhere: what is hidden or goes gives it back to where it came from, or to
+ * where one types in the same part. A chord that leads to a control leads back from there.
  */
 
 const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant';
+/** These come and go over the rest; the browser itself gives the focus back from them. */
+const ABOVE = 'dialog, [popover], .early-keys';
+const TEXT = '.monaco-editor :is(.inputarea, .native-edit-context)';
+/** Where one types or moves in each part. */
+const HOMES = `${TEXT}, #aiPromptInput, .xterm-helper-textarea, .file-tree`;
+
+interface Place {
+  readonly element: HTMLElement;
+  /** What stays when the element is drawn anew: its part, or the half of the editors that it is in. */
+  readonly around: Element | null;
+}
 
 /** By part: what had the focus before it came in. */
-const origins = new WeakMap<Element, HTMLElement>();
-/** What had the focus last, and the part that it was in; it may have been taken away since. */
-let last: { readonly element: HTMLElement; readonly part: Element | null } | undefined;
+const origins = new WeakMap<Element, Place>();
+/** What had the focus last; it may have been taken away since. */
+let last: Place | undefined;
+/** The part that it was in. */
+let lastPart: Element | null = null;
 let isGoingBack = false;
 
 function remember({ target }: Event): void {
   const element = target as HTMLElement;
-  // This one only holds the keys for a part that still loads.
-  if (element.matches('.early-keys')) return;
   const part = element.closest(PARTS);
-  if (part && last && last.part !== part && !isGoingBack) origins.set(part, last.element);
-  last = { element, part };
+  // A button of the frame is pressed in passing.
+  if (element.closest(ABOVE) || (!part && element.matches('button'))) return;
+  if (part && last && lastPart !== part && !isGoingBack) origins.set(part, last);
+  last = { element, around: part ?? element.closest('.monaco-editor') };
+  lastPart = part;
 }
 
 export function followFocus(): void {
   document.addEventListener('focusin', remember);
-  const giveBack = ({ target }: MutationRecord) => {
-    const part = target as HTMLElement;
-    const { activeElement, body } = document;
-    const hadFocus = last?.part === part && (activeElement === body || part.contains(activeElement));
-    if (part.hidden && hadFocus) goBack(part);
-  };
-  const watch = new MutationObserver((changes) => changes.forEach(giveBack));
-  watch.observe(document.body, { subtree: true, attributeFilter: ['hidden'] });
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    // By then whoever took it away has given the focus to something else, or has not.
+    if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
+  });
 }
 
-/** Takes the focus to where it was before it came into a part; tells whether that is still there. */
-function goBack(part: Element): boolean {
-  const origin = origins.get(part);
-  if (!origin?.checkVisibility()) return false;
+/** After an element has lost the focus to nothing. One that is still there was left on purpose. */
+function comeBack(lost: HTMLElement): void {
+  const isLost = document.activeElement === document.body && !canHaveFocus(lost);
+  if (!isLost || document.querySelector(':modal')) return;
+  goTo(lastPart && !lastPart.checkVisibility() ? origins.get(lastPart) : last);
+}
+
+const canHaveFocus = (element: Element) => element.checkVisibility() && !element.matches(':disabled');
+
+/** Where that is gone, to where one types around it, or else in the text. */
+function goTo(place: Place | undefined): void {
+  const homes = [place?.around, document].flatMap((around) => [
+    ...(around?.querySelectorAll<HTMLElement>(TEXT) ?? []),
+    ...(around?.querySelectorAll<HTMLElement>(HOMES) ?? []),
+  ]);
   isGoingBack = true;
-  origin.focus();
+  [...(place ? [place.element] : []), ...homes].find(canHaveFocus)?.focus();
   isGoingBack = false;
-  return true;
 }
 
 /** Takes the keyboard to a control, given by its selector, or back from there; tells whether it went there. */
 export function goThereOrBack(control: string, go: () => void): boolean {
-  const focused = document.activeElement as HTMLElement;
-  if (!focused.matches(control)) {
-    go();
-    return true;
-  }
+  const focused = document.activeElement!;
   const part = focused.closest(PARTS);
-  if (!part || !goBack(part)) focused.blur();
-  return false;
+  const isThere = part !== null && focused.matches(control);
+  if (isThere) goTo(origins.get(part));
+  else go();
+  return !isThere;
 }

@@ -140,7 +140,7 @@ function handleMenuKey(event: KeyboardEvent, menus: ReturnType<typeof shownMenus
     return true;
   }
   const list = flyout ?? dropdown();
-  return list !== null && /^Arrow(Up|Down)$/.test(key) && moveInMenu(list, key);
+  return list !== null && moveInMenu(list, key);
 }
 
 interface PanelProps {
