@@ -182,8 +182,11 @@ test('a script is checked by the name it has now', async () => {
 });
 
 test('when the host is killed', async () => {
-  const app = await start({ window: true, files: { 'shop/a.txt': 'end' } });
+  const long = 'a line\n'.repeat(300_000);
+  const app = await start({ window: true, files: { 'shop/a.txt': 'end', 'shop/long.txt': long } });
   await openFolder(app, 'shop');
+  await openFile(app, 'long.txt');
+  await app.page.keyboard.type('also in a long text');
   await openFile(app, 'a.txt');
   await app.page.keyboard.press('Control+Home');
   let typed = '';
@@ -198,10 +201,12 @@ test('when the host is killed', async () => {
 
   const next = await start({ window: true, home: app.home });
   await openFolder(next, 'shop');
-  await next.page.locator('#editorArea').getByText('word 19').waitFor();
+  for (const name of ['a.txt', 'long.txt']) await tab(next, name).waitFor();
   await next.page.locator('#editorArea .view-lines').click();
-  await next.page.keyboard.press('Control+s');
+  await next.page.keyboard.press('Control+Alt+s');
   await isSaved(next, 'a.txt');
+  await isSaved(next, 'long.txt');
+  expect(read(next, 'shop/long.txt') === `${long}also in a long text`).toBe(true);
   expect(read(next, 'shop/a.txt')).toBe(`${typed}end`);
 });
 

@@ -103,7 +103,7 @@ const which = fc.nat(3);
 const file = fc.constantFrom(...FILES);
 const action = fc.record({
   type: fc.constantFrom('apply_edit', 'apply_edit', 'create_file', 'delete_file'),
-  path: file,
+  path: fc.constantFrom(...FILES, 'w/sub'),
 });
 const STEPS = {
   open: fc.record({ file }),

@@ -2,7 +2,7 @@
  * Changes files in the agent's name, and takes whole batches back. Looking at a file, keeping it and replacing it
  * is one uninterrupted step, so nothing that is written in between is lost.
  */
-import { mkdirSync, rmdirSync } from 'node:fs';
+import { mkdirSync, rmdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -11,10 +11,17 @@ import { onEntryMoved } from '../../workspace/host/file-handlers.ts';
 import { destinationOf, entryAt, entryPath, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { hashOf, refusalFor, writeTextFile } from '../../workspace/host/text.ts';
 import { basename, isSamePath, isWithin } from '../../workspace/paths.ts';
-import { type AgentChange, changesChannels, type UndoRequest, type UndoResult } from '../channels.ts';
+import {
+  type AgentChange,
+  type AgentChangeResult,
+  changesChannels,
+  type UndoRequest,
+  type UndoResult,
+} from '../channels.ts';
 import {
   type Batch,
   entryThere,
+  filesUnder,
   openReplacedFiles,
   putEntry,
   type ReplacedFile,
@@ -60,22 +67,33 @@ export function registerChanges({ bridge, userData, hasUnsavedElsewhere }: Chang
   });
 }
 
-function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentChange) {
+function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentChange): AgentChangeResult {
   if (!activeWorkspace()) throw new Refusal('Open a folder first');
   requireWorkspacePath(path, { allowRoot: false });
-  // a text goes where a link leads, a deletion takes the link itself
-  requireWorkspacePath(content === undefined ? dirname(path) : path, { byAgent: true });
-  const target = content === undefined ? entryPath(path) : destinationOf(path);
+  if (content === undefined) return deleteEntry(store, batch, path);
+  requireWorkspacePath(path, { byAgent: true });
+  // a text goes where a link leads
+  const target = destinationOf(path);
   const there = entryThere(target);
-  if (!there && content === undefined) throw new Refusal(`"${basename(path)}" no longer exists.`);
-  if ((there?.hash ?? '') !== base && content !== undefined) {
+  if ((there?.hash ?? '') !== base) {
     throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
   }
-  const hash = content === undefined ? '' : hashOf(content);
-  const id = store.keep(batch, target, there, hash, there ? '' : missingFolderAbove(target));
-  if (content === undefined) attempt(target, () => putEntry(target, undefined));
-  else writeTextFile(target, content);
+  const hash = hashOf(content);
+  const newFolder = there ? '' : missingFolderAbove(target);
+  const id = store.keep(batch, [{ path: target, there, left: hash, newFolder }]);
+  writeTextFile(target, content);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
+}
+
+/** A file, a folder with all that is in it, or a link itself. */
+function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentChangeResult {
+  requireWorkspacePath(dirname(path), { byAgent: true });
+  const target = entryPath(path);
+  if (!entryAt(target)) throw new Refusal(`"${basename(path)}" no longer exists.`);
+  const files = filesUnder(target).map((file) => ({ path: file, there: entryThere(file), left: '' }));
+  const id = store.keep(batch, files);
+  attempt(target, () => rmSync(target, { recursive: true }));
+  return { batch: id, hash: '', mtimeMs: 0 };
 }
 
 function missingFolderAbove(path: string): string {

@@ -18,7 +18,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
+import { atomicWriteUtf8FileSync, readJsonFile } from '../../userdata/host/atomic-write.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 
@@ -30,6 +30,14 @@ const BATCH_SIZE = 0.05 * MB;
 export type Entry =
   | { readonly bytes: Uint8Array; readonly mode: number; readonly hash: string }
   | { readonly link: string; readonly hash: string };
+
+export interface Replacement {
+  readonly path: string;
+  readonly there: Entry | undefined;
+  /** The hash of what will stand there; empty where it is deleted. */
+  readonly left: string;
+  readonly newFolder?: string;
+}
 
 export interface ReplacedFile {
   readonly path: string;
@@ -74,44 +82,44 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
   }
 
   function makeRoom(size: number, id: string): void {
+    if ((sizes.get(id) ?? BATCH_SIZE) + size > limit) {
+      throw new Refusal('The file is too large to be brought back, so it stays as it is.');
+    }
     const total = () => [...sizes.values()].reduce((sum, each) => sum + each, size);
-    while (total() > limit && batches[0] && batches[0].id !== id) drop(batches[0].id);
-    if (total() > limit) throw new Refusal('The file is too large to be brought back, so it stays as it is.');
+    for (const batch of batches) if (total() > limit && batch.id !== id) drop(batch.id);
   }
 
   return {
     batches: (): readonly Batch[] => batches,
 
-    /** Keeps what a change is about to replace. Gives back the batch, a new one when `id` names none. */
-    keep(id: string, path: string, there: Entry | undefined, left: string, newFolder: string): string {
+    /** Keeps what changes are about to replace. Gives back the batch, a new one when `id` names none. */
+    keep(id: string, changes: readonly Replacement[]): string {
       const batch = batches.find((each) => each.id === id) ?? { id: nextId(batches), files: [] };
       const place = join(folder, batch.id);
-      const at = batch.files.findIndex((file) => file.path === path && file.left.includes(there?.hash ?? ''));
-      const earlier = batch.files[at];
-      if (earlier) {
-        const again = {
-          ...earlier,
-          left: [...earlier.left, left],
-          newFolder: earlier.newFolder || newFolder,
-        };
-        write({ ...batch, files: batch.files.with(at, again) });
-        return batch.id;
+      const files = [...batch.files];
+      const texts = new Map<string, Uint8Array>();
+      for (const { path, there, left, newFolder = '' } of changes) {
+        const hash = there?.hash ?? '';
+        const at = files.findIndex((file) => file.path === path && file.left.includes(hash));
+        const earlier = files[at];
+        if (earlier) {
+          files[at] = {
+            ...earlier,
+            left: [...earlier.left, left],
+            newFolder: earlier.newFolder || newFolder,
+          };
+          continue;
+        }
+        if (there && 'bytes' in there) texts.set(hash, there.bytes);
+        const kind = there && ('link' in there ? { link: there.link } : { mode: there.mode & 0o7777 });
+        files.push({ path, before: hash, ...kind, left: [left], newFolder });
       }
-      const bytes = there && 'bytes' in there ? there.bytes : undefined;
-      makeRoom(bytes?.length ?? 0, batch.id);
+      const size = [...texts.values()].reduce((sum, bytes) => sum + bytes.length, 0);
+      makeRoom(size, batch.id);
       mkdirSync(place, { recursive: true, mode: 0o700 });
-      if (bytes) {
-        atomicWriteUtf8FileSync(join(place, there!.hash), bytes, 0o600);
-      }
-      sizes.set(batch.id, (sizes.get(batch.id) ?? BATCH_SIZE) + (bytes?.length ?? 0));
-      const file = {
-        path,
-        before: there?.hash ?? '',
-        ...(there && ('link' in there ? { link: there.link } : { mode: there.mode & 0o7777 })),
-        left: [left],
-        newFolder,
-      };
-      write({ ...batch, files: [...batch.files, file] });
+      for (const [hash, bytes] of texts) atomicWriteUtf8FileSync(join(place, hash), bytes, 0o600);
+      sizes.set(batch.id, (sizes.get(batch.id) ?? BATCH_SIZE) + size);
+      write({ ...batch, files });
       return batch.id;
     },
 
@@ -155,23 +163,33 @@ function nextId(batches: readonly Batch[]): string {
   return `${String(last + 1).padStart(8, '0')}-${randomBytes(6).toString('hex')}`;
 }
 
-/** What a kill has left without a record changed no file: it goes. */
 function readBatches(folder: string): Batch[] {
-  if (!existsSync(folder)) return [];
-  return readdirSync(folder)
-    .sort()
-    .flatMap((id) => {
-      try {
-        return [JSON.parse(readFileSync(join(folder, id, 'batch.json'), 'utf8')) as Batch];
-      } catch {
-        rmSync(join(folder, id), { recursive: true, force: true });
-        return [];
-      }
-    });
+  const ids = existsSync(folder) ? readdirSync(folder).sort() : [];
+  return ids.flatMap((id) => {
+    const file = join(folder, id, 'batch.json');
+    if (existsSync(file)) return readJsonFile<Batch | []>(file, []);
+    // what a kill has left without a record changed no file
+    rmSync(join(folder, id), { recursive: true, force: true });
+    return [];
+  });
 }
 
 const sizeOf = (folder: string): number =>
   readdirSync(folder).reduce((sum, name) => sum + statSync(join(folder, name)).size, BATCH_SIZE);
+
+/** A folder with more in it is left to the person. */
+const MOST_FILES = 2000;
+
+/** The paths of all files and links in a folder, or of a file itself. */
+export function filesUnder(path: string): string[] {
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return [path];
+  const entries = readdirSync(path, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => !entry.isDirectory());
+  if (files.length > MOST_FILES) {
+    throw new Refusal(`"${basename(path)}" holds too much to be brought back, so it stays as it is.`);
+  }
+  return files.map((file) => join(file.parentPath, file.name));
+}
 
 /** What stands at a path; undefined when nothing does. */
 export function entryThere(path: string): Entry | undefined {
@@ -183,7 +201,7 @@ export function entryThere(path: string): Entry | undefined {
   }
   if (!found.isFile()) {
     const kind = found.isDirectory() ? 'a folder' : 'no ordinary file';
-    throw new Refusal(`"${basename(path)}" is ${kind}: Undo could not bring it back.`);
+    throw new Refusal(`"${basename(path)}" is ${kind}.`);
   }
   const bytes = readFileSync(path);
   return { bytes, mode: found.mode, hash: hashOf(bytes) };

@@ -131,7 +131,6 @@ describe('a batch', () => {
   });
 
   it.each<[string, () => void, FileActionRecord, RegExp]>([
-    ['delete a folder', () => write('x/a.txt', 'a'), remove('x'), /Undo could not bring it back/],
     ['write over a picture', () => write('x', PICTURE), create('x', 'text'), /not a UTF-8 text file/],
     [
       'write through a link that leads out',
@@ -260,12 +259,14 @@ describe('an undo', () => {
     chmodSync(at('run.sh'), 0o750);
     write('logo.png', PICTURE);
     link('latest', 'w/run.sh');
-    await apply(...['logo.png', 'latest', 'run.sh'].map(remove), create('run.sh', 'agent\n'));
+    write('docs/deep/c.txt', 'c');
+    await apply(...['logo.png', 'latest', 'docs', 'run.sh'].map(remove), create('run.sh', 'agent\n'));
     expect(readdirSync(folder)).toEqual(['run.sh']);
     await page.undoLastApply();
     expect([read('run.sh'), statSync(at('run.sh')).mode & 0o777]).toEqual(['\uFEFF#!/bin/sh\r\n', 0o750]);
     expect(new Uint8Array(readFileSync(at('logo.png')))).toEqual(PICTURE);
     expect(lstatSync(at('latest')).isSymbolicLink()).toBe(true);
+    expect(read('docs/deep/c.txt')).toBe('c');
   });
 
   it('follows what the person has renamed since', async () => {

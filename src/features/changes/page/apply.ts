@@ -27,7 +27,14 @@ import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
 import { isBegun } from '../decide.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
-import { type Batch, changeFile, deleteFile, type FileChange, type FileNow, readNow } from './safe-change.ts';
+import {
+  type Batch,
+  changeFile,
+  deleteEntry,
+  type FileChange,
+  type FileNow,
+  readNow,
+} from './safe-change.ts';
 
 let last: Promise<unknown> = Promise.resolve();
 
@@ -108,7 +115,7 @@ async function applyBatch(
       remember(
         changes,
         action.type === 'delete_file'
-          ? await deleteFile(path, written)
+          ? await deleteEntry(path, written)
           : await changeFile(path, (now) => textAfter(action, now), written, {
               skipRagIndex: gate.guidedDemo === true,
             }),

@@ -1,5 +1,5 @@
 /** What the user is shown of proposed changes: each against the text that the changes before it would leave. */
-import { documentAt } from '../../editor/page/documents.ts';
+import { documentAt, unsavedElsewhere } from '../../editor/page/documents.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
@@ -83,7 +83,10 @@ async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<stri
     try {
       const { path: place, content, message } = await readNow(path);
       const document = documentAt(place);
-      return { content: document?.isDirty ? document.read() : content, message, failure: undefined };
+      const unsaved = document?.isDirty
+        ? document.read()
+        : !document && (await unsavedElsewhere(place))?.value;
+      return { content: unsaved || content, message, failure: undefined };
     } catch (failure) {
       return { content: undefined, message: '', failure };
     }
@@ -98,7 +101,7 @@ function attempt(
 ): { content?: string; problem: string } {
   const isDeletion = action.type === 'delete_file';
   try {
-    // a picture has no lines to show, and comes back with Undo all the same
+    // a picture or a folder has no lines to show, and comes back with Undo all the same
     if (isDeletion && failure instanceof NotText) return { problem: '' };
     if (failure) throw failure;
     if (content === undefined && (isDeletion || action.type === 'apply_edit')) throw new Error(message);

@@ -7,9 +7,11 @@ import type { EditorDraftEntry } from '../../editor/drafts.ts';
 import { fileText } from '../../editor/file-text.ts';
 import {
   documentAt,
+  documentsUnder,
   reloadOpenEditorsAfterAiDiskChange,
   saveDocument,
   unsavedElsewhere,
+  unsavedUnder,
   withoutSaving,
 } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -81,9 +83,9 @@ export async function changeFile(
   throw new Error(`"${basename(asked)}" is being edited. Try again when you have paused.`);
 }
 
-/** Deletes a file, or a link; what is typed in it and not yet saved comes back with Undo. */
-export async function deleteFile(path: string, batch: Batch): Promise<FileChange> {
-  await saveUnsaved(path);
+/** Deletes a file, a folder or a link; what is typed there and not yet saved comes back with Undo. */
+export async function deleteEntry(path: string, batch: Batch): Promise<FileChange> {
+  for (const file of await unsavedUnder(path)) await saveUnsaved(file);
   const before = await readNow(path).then(
     ({ content }) => content,
     () => undefined,
@@ -91,7 +93,7 @@ export async function deleteFile(path: string, batch: Batch): Promise<FileChange
   const answer = await withoutSaving(path, () => desktopIDE.changeByAgent({ batch: batch.id, path }));
   if (!answer.ok) throw new Error(answer.message || 'Unable to delete file');
   batch.id = answer.batch;
-  await reloadOpenEditorsAfterAiDiskChange([path]);
+  await reloadOpenEditorsAfterAiDiskChange(documentsUnder(path).map((document) => document.path));
   return { path, before, after: undefined };
 }
 

@@ -7,7 +7,7 @@ import type { ChangedFile, FileActionRecord } from '../../changes/actions.ts';
 import type { UndoResult } from '../../changes/channels.ts';
 import { isBegun } from '../../changes/decide.ts';
 import { readWish } from '../../prompt/wish.ts';
-import { isSamePath } from '../../workspace/paths.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import { commandsIn, type Deeds, type Facts, factsOf } from '../facts.ts';
 import { collectLiveTalkLines } from '../progress.ts';
 import { shapeReply } from '../reply.ts';
@@ -173,7 +173,7 @@ export function startAgain(turn: Turn): void {
 /** Some of a batch was taken back: the files that were not still stand. */
 export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult): void {
   const standing = [...kept, ...refused.map(({ path }) => path)];
-  const stands = ({ path }: ChangedFile) => standing.some((each) => isSamePath(each, path));
+  const stands = ({ path }: ChangedFile) => standing.some((each) => isWithin(path, each));
   turn.batches.value = turn.batches.peek().map((batch) => {
     if (batch.id !== id) return batch;
     const files = batch.files.filter(stands);
