@@ -10,7 +10,8 @@ const PLATFORM_PORT = 4780;
 
 /** Gives back the host's process once it has been started; the platform lives as long as this process. */
 export async function startHost(args, options = {}) {
-  const env = { ...process.env };
+  const { withoutNpm } = await fromHost('src/features/processes/host/environment.js');
+  const env = withoutNpm(process.env);
   if (!namesPlatform(env)) env.KUV_IDE_APP_URL = await localPlatform();
   return spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'src', 'host.js'), ...args], {
     cwd: root,
@@ -19,6 +20,9 @@ export async function startHost(args, options = {}) {
     ...options,
   });
 }
+
+/** A module of the host as it was built. */
+const fromHost = (path) => import(pathToFileURL(join(root, 'dist', path)));
 
 function namesPlatform(env) {
   if (env.KUV_IDE_APP_URL || env.APP_URL) return true;
@@ -31,9 +35,7 @@ function namesPlatform(env) {
 let platform;
 async function localPlatform() {
   if (!platform) {
-    const { startPlatform } = await import(
-      pathToFileURL(join(root, 'dist', 'dev', 'platform', 'platform.js'))
-    );
+    const { startPlatform } = await fromHost('dev/platform/platform.js');
     platform = await startPlatform({ port: PLATFORM_PORT }).catch(() => startPlatform({}));
     say(`no platform is named in the environment or in ide.env: using the local one at ${platform.url}`);
   }

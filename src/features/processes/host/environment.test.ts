@@ -1,14 +1,14 @@
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
-import { expect, test } from 'vitest';
-import { askShell, withoutOurs } from './environment.ts';
+import { expect, test, vi } from 'vitest';
+import { askShell, personalEnvironment, withoutNpm } from './environment.ts';
 
-test('programs see nothing of npm, of the terminal around us or of our own settings', () => {
+test('npm leaves nothing behind in the environment that it was started in', () => {
   const own = {
     PATH: ['/home/ann/node_modules/.bin', '/usr/bin'].join(delimiter),
     HOME: '/home/ann',
-    TERM: 'xterm',
+    KUV_IDE_APP_URL: 'https://platform.example',
   };
   const npm = {
     npm_lifecycle_event: 'start',
@@ -19,10 +19,19 @@ test('programs see nothing of npm, of the terminal around us or of our own setti
     EDITOR: 'vi',
     PATH: ['/quorvia/node_modules/.bin', '/node_modules/.bin', '/npm/node-gyp-bin', own.PATH].join(delimiter),
   };
-  const ours = { KUV_IDE_CLIENT_ERROR_TOKEN: 'secret', TMUX: '/tmp/tmux', SHLVL: '3' };
-  expect(withoutOurs({ ...own, ...npm, ...ours })).toEqual(own);
+  expect(withoutNpm({ ...own, ...npm })).toEqual(own);
   const chosen = { ...own, EDITOR: 'nano', NODE: 'mine', npm_config_registry: 'https://npm.example' };
-  expect(withoutOurs(chosen)).toEqual(chosen);
+  expect(withoutNpm(chosen)).toEqual(chosen);
+});
+
+test('programs see nothing of our settings and of the terminal around us', async () => {
+  const ours = { TERM: 'xterm', KUV_IDE_CLIENT_ERROR_TOKEN: 'secret', TMUX: '/tmp/tmux', SHLVL: '3' };
+  for (const [name, value] of Object.entries(ours)) vi.stubEnv(name, value);
+  vi.stubEnv('GREETING', 'hello');
+  const env = await personalEnvironment();
+  vi.unstubAllEnvs();
+  expect(Object.keys(ours).filter((name) => name in env)).toEqual(['TERM']);
+  expect(env.GREETING).toBe('hello');
 });
 
 test.skipIf(process.platform === 'win32')(

@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { userInfo } from 'node:os';
 import { delimiter } from 'node:path';
+import { signalGroup } from './groups.ts';
 import { enrichShellPathEnv } from './search-path.ts';
 
 export type Environment = Record<string, string | undefined>;
@@ -18,22 +19,23 @@ export async function personalEnvironment(): Promise<Environment> {
   return enrichShellPathEnv({ ...own, ...rest, PATH: [...folders].join(delimiter) });
 }
 
-/** They tell of the terminal that the host was started from, if any. */
-const OF_TERMINAL =
-  /^(_|PWD|OLDPWD|SHLVL|COLUMNS|LINES|TERMCAP|TERM_PROGRAM(_VERSION)?|VTE_VERSION|TMUX(_PANE)?|STY|WINDOW(ID)?)$/;
-/** npm sets them for the script that it runs; the editor only where the person has chosen none. */
+/** Our own settings, some of which are secret, and what tells of the terminal that the host was started from. */
+const OURS =
+  /^(KUV_IDE_.*|_|PWD|OLDPWD|SHLVL|COLUMNS|LINES|TERMCAP|TERM_PROGRAM(_VERSION)?|VTE_VERSION|TMUX(_PANE)?|STY|WINDOW(ID)?)$/;
+
+const withoutOurs = (env: Readonly<Environment>): Environment =>
+  Object.fromEntries(Object.entries(env).filter(([name]) => !OURS.test(name)));
+
+/** What npm sets for the script that it runs; the editor only where the person has chosen none. */
 const OF_NPM = /^(npm_.*|INIT_CWD=.*|NODE=.*|COLOR=.*|EDITOR=(vi|notepad\.exe))$/s;
 
-/** Without what `npm start` has set, and without our own settings, some of which are secret. */
-export function withoutOurs(env: Readonly<Environment>): Environment {
-  const isFromNpm = env.npm_lifecycle_event !== undefined;
-  const own: Environment = {};
-  for (const [name, value = ''] of Object.entries(env)) {
-    if (name.startsWith('KUV_IDE_') || OF_TERMINAL.test(name)) continue;
-    if (isFromNpm && OF_NPM.test(`${name}=${value}`)) continue;
-    own[name] = isFromNpm && /^path$/i.test(name) ? withoutNpmFolders(value) : value;
-  }
-  return own;
+/** For `npm start`: the environment that the person started it in. */
+export function withoutNpm(env: Readonly<Environment>): Environment {
+  if (env.npm_lifecycle_event === undefined) return { ...env };
+  const own = Object.entries(env).filter(([name, value]) => !OF_NPM.test(`${name}=${value}`));
+  return Object.fromEntries(
+    own.map(([name, value = '']) => [name, /^path$/i.test(name) ? withoutNpmFolders(value) : value]),
+  );
 }
 
 /** npm puts its packages' commands before everything else, and a folder of its own behind them. */
@@ -44,7 +46,7 @@ function withoutNpmFolders(path: string): string {
     .join(delimiter);
 }
 
-const SHELL_LIMIT_MS = 10_000;
+const SHELL_LIMIT_MS = 5_000;
 let fromShell: Promise<Environment> | undefined;
 
 /**
@@ -60,7 +62,7 @@ export function askShell(env: Environment): Promise<Environment> {
     // A session of its own: an interactive shell takes hold of its terminal.
     const child = spawn(shell, ['-ilc', line], { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
     const patience = setTimeout(() => {
-      child.kill('SIGKILL');
+      signalGroup(child.pid!, 'SIGKILL');
       child.stdout.destroy();
     }, SHELL_LIMIT_MS);
     let said = '';
