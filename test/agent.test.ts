@@ -201,6 +201,28 @@ describe('a turn', () => {
     await button('Dismiss').click();
   });
 
+  test('keeps for a review what the agent had ready when it was declined or stopped', async () => {
+    const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
+    platform.script(
+      TURN,
+      stream(...asksToRun('node check.js', change)),
+      stream(...asksToRun('node x.js', change)),
+    );
+    platform.script(AFTER_COMMAND, stream(final('Then I leave it at that.')));
+    await ask('fix the count');
+    await button('Cancel').click();
+    await says('Then I leave it at that.');
+    await says('1 file to review · node check.js declined');
+    await button('Dismiss').click();
+
+    await ask('fix the count');
+    await says('node x.js');
+    await button('Stop agent').click();
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toContain('all 3 passed');
+  });
+
   test('asks for the changes that a reply only talks of, once somebody wants to review them', async () => {
     platform.script(TURN, stream(final('{"files_to_create":[],"files_to_modify":["check.js"]}')));
     const change = { type: 'write_full_file', path: 'check.js', content: 'new\n' };

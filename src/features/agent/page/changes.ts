@@ -7,7 +7,6 @@ import {
   type AiApplyResult,
   actionTarget,
   type FileActionRecord,
-  isAiFileMutationAction,
   normalizeActions,
   readActions,
 } from '../../changes/actions.ts';
@@ -42,27 +41,39 @@ import type { Run } from './run.ts';
 
 /** Takes what the agent has sent: as actions, else in the text of its reply, else the edit that the prompt spells out. */
 export async function landChanges(run: Run, reply: string): Promise<void> {
-  const sent = normalizeActions(run.actions).filter(isAiFileMutationAction);
-  const asked = await askedOf(run, sent);
+  const open = run.openActions;
+  const isSilent = !open.length && !run.actions.length && !run.changedPaths.length;
+  const asked = await askedOf(run, open);
   const spelledOut = run.wish.isWork
     ? await inferSimpleReplaceEditFromPromptWithDisk(run.prompt, targetOf(run.prompt), run.selection)
     : null;
-  const inText = sent.length ? [] : filesInReply(reply, asked);
-  const actions = sent.length
-    ? getRepairedFileMutationActions(sent, spelledOut, {
-        workspace: folder.peek(),
-        textOf: (path) => documentAt(path)?.read(),
-      })
-    : inText.length || !spelledOut
-      ? inText
-      : [spelledOut];
-  const left = actions.filter((action) => !run.hasWritten(action));
-  await carryOut(run, [...decideChanges(left, asked), ...beginMissing(actions, asked)]);
+  const inText = isSilent ? filesInReply(reply, asked) : [];
+  const instead = isSilent && spelledOut && !inText.length ? [spelledOut] : inText;
+  const repaired = getRepairedFileMutationActions(open, spelledOut, {
+    workspace: folder.peek(),
+    textOf: (path) => documentAt(path)?.read(),
+  });
+  const actions = isSilent ? instead : repaired;
+  await carryOut(run, [
+    ...decideChanges(actions, asked),
+    ...beginMissing([...actions, ...run.actions], asked),
+  ]);
 }
 
 /** Takes changes that were obtained later: they pass the same decision. */
 async function landActions(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
   await carryOut(run, decideChanges(actions, await askedOf(run, actions)));
+}
+
+/** Keeps what a run had ready that ended before its last word. The person decides: nothing is written any more. */
+export async function offerWhatIsLeft(run: Run): Promise<void> {
+  if (!run.openActions.length) return;
+  const decisions = decideChanges(run.openActions, await askedOf(run, run.openActions));
+  if (run.folder !== folder.peek()) return;
+  await carryOut(
+    run,
+    decisions.map((one) => (one.outcome === 'written' ? { ...one, outcome: 'offered' } : one)),
+  );
 }
 
 async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {

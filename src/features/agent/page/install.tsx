@@ -3,7 +3,7 @@ import { onSend, onStop } from '../../composer/page/composer.ts';
 import { addComposerItem, addOverlay } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
 import { letGo, watchNetwork } from './attempts.ts';
-import { isPickingFolder } from './changes.ts';
+import { isPickingFolder, offerWhatIsLeft } from './changes.ts';
 import { endWork, stop } from './control.ts';
 import { listenToAgent } from './events.ts';
 import { followHistory } from './history.ts';
@@ -21,7 +21,8 @@ export function installAgent(): void {
     letGo();
     stop(status);
   });
-  onRunEnd((_, how) => {
+  onRunEnd((run, how) => {
+    if (how !== 'finished') void offerWhatIsLeft(run);
     if (how !== 'stopped') setTimeout(sendNext);
   });
   beforeFolderChange(leaveFolder);

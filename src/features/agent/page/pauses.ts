@@ -40,6 +40,7 @@ function refuse(run: Run, why: string): void {
 
 async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'shell'>): Promise<void> {
   const request = { terminal_id: id, command };
+  run.pending = pendingActions;
   const shown = command.trim() || '(command not shown)';
   const resume = (answer: object) => {
     if (!run.isActive) return;

@@ -4,7 +4,7 @@
  * the agent.
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { type FileActionRecord, normalizeActions } from '../../changes/actions.ts';
+import { type FileActionRecord, isAiFileMutationAction, normalizeActions } from '../../changes/actions.ts';
 import { cutFalseClaims } from '../../chat/claims.ts';
 import { changedPathsOf, deedsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
 import type { StatusLogEntry } from '../../chat/status-log.ts';
@@ -41,6 +41,11 @@ let lastStream = 0;
 /** A run that is silent for longer, in ms, may be given up for the next prompt. */
 const LONGEST_SILENCE = 60_000;
 
+function holds(list: readonly FileActionRecord[], action: FileActionRecord): boolean {
+  const textOf = ({ meta: _, ...rest }: FileActionRecord) => JSON.stringify(Object.entries(rest).sort());
+  return list.some((other) => textOf(other) === textOf(action));
+}
+
 export class Run {
   readonly prompt: string;
   readonly images: readonly AttachedImage[];
@@ -52,6 +57,8 @@ export class Run {
   readonly wish;
   /** What was selected in the editor when the prompt was sent. */
   readonly selection = selectedText();
+  /** Changes that it had ready at its last command. */
+  pending: readonly FileActionRecord[] = [];
   /** Files that it has made before one of its commands, as seen from its folder. */
   readonly made = new Set<string>();
   /** What was kept back from its request. */
@@ -172,9 +179,17 @@ export class Run {
 
   /** Whether this very change was made already, before one of its commands. */
   hasWritten(action: FileActionRecord): boolean {
-    const text = ({ meta: _, ...rest }: FileActionRecord) => JSON.stringify(Object.entries(rest).sort());
-    const written = this.turn.batches.peek().flatMap(({ actions }) => normalizeActions(actions));
-    return written.some((earlier) => text(earlier) === text(action));
+    return holds(
+      this.turn.batches.peek().flatMap(({ actions }) => normalizeActions(actions)),
+      action,
+    );
+  }
+
+  /** What it would still like to change: what it has sent at its end, and what was held back before a command. */
+  get openActions(): FileActionRecord[] {
+    const sent = normalizeActions(this.actions);
+    const heldBack = normalizeActions(this.pending).filter((action) => !holds(sent, action));
+    return [...heldBack, ...sent].filter(isAiFileMutationAction).filter((action) => !this.hasWritten(action));
   }
 
   /** Takes a row that the agent or the host has sent into the log, as far as it claims no more than is known. */
