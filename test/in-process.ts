@@ -52,6 +52,9 @@ export interface OpenWindow {
   onAsked(run: Asked): void;
 }
 
+// Each host of a test waits for the end of the process.
+process.setMaxListeners(0);
+
 // Nobody answers at this address.
 const NO_PLATFORM = { KUV_IDE_APP_URL: 'http://127.0.0.1:9' };
 

@@ -272,7 +272,7 @@ async function run(steps: readonly Step[]): Promise<void> {
         return document && !document.isUntitled && page.saveDocument(document);
       }
       case 'write':
-        return page.createUntitledFileTab(nextWord());
+        return page.createUntitledFileTab().replace(nextWord());
       case 'close': {
         const document = documentAt(step.which);
         if (!document || (document.isUntitled && step.answer === 'save')) return;

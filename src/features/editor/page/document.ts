@@ -172,6 +172,7 @@ export class OpenDocument {
     this.#path.value = path;
     this.#name.value = basename(path);
     this.realPath = '';
+    this.hasLostFile = false;
   }
 
   /** The document now lives in this file, and takes the language of its name. */

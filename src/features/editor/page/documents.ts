@@ -199,13 +199,19 @@ function present(document: OpenDocument): OpenDocument {
 
 let untitledCounter = 1;
 
-export function createUntitledFileTab(text = '', name = ''): OpenDocument {
+export function createUntitledFileTab(): OpenDocument {
+  const document = addUntitled('');
+  openTabInPane(document);
+  showStatus(`Created ${document.name}`);
+  return document;
+}
+
+/** Brings an untitled text back as a tab behind the others. */
+export function addUntitled(text: string, name = ''): OpenDocument {
   const number = untitledCounter++;
   const document = new OpenDocument(`untitled://${number}`, text, name || `Untitled-${number}`, edited.tell);
   tabs.value = [...tabs.peek(), document];
-  openTabInPane(document);
   if (text) edited.tell(document);
-  showStatus(`Created ${document.name}`);
   return document;
 }
 

@@ -6,13 +6,14 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
+import { readStored } from '../../workspace/page/storage.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
+  addUntitled,
   closeFilesOutside,
-  createUntitledFileTab,
   documents,
   documentsUnder,
   onDiscarded,
@@ -181,8 +182,13 @@ async function takeUntitled(): Promise<void> {
   await handOver(isUntitledPath);
   const answer = await desktopIDE.takeUntitledDrafts({ window: pageName });
   const drafts = Object.entries(answer.ok ? answer.drafts : {});
-  for (const [, { value, name }] of drafts) createUntitledFileTab(value, name);
+  for (const [, { value, name }] of drafts) bringBack(addUntitled(value, name));
   if (drafts.length && (await syncDrafts())) await forget(...drafts.map(([path]) => path));
+}
+
+/** It shows only where nothing else does: the person may be typing already. */
+function bringBack(document: OpenDocument): void {
+  if (!activeDocument.peek()) openTabInPane(document);
 }
 
 /** The drafts of the folder's files, or of one of them, that nobody else holds. */
@@ -197,13 +203,12 @@ let handingOver = Promise.resolve();
 /** Brings back as tabs what was typed into files of the folder, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
   if (!opened) return;
-  handingOver = handOver((path) => isWithin(opened, path));
+  handingOver = handOver((path) => isWithin(opened, path)).catch(() => {});
   await handingOver;
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
     if (folder.peek() !== opened) return;
-    const document = await openDraft(draft.path ?? path, draft);
-    if (!activeDocument.peek()) openTabInPane(document);
+    bringBack(await openDraft(draft.path ?? path, draft));
   }
   // where several windows have typed into one file, the others' texts come without it
   await takeUntitled();
@@ -262,7 +267,7 @@ function rescue(): void {
 async function handOver(isWanted: (path: string) => boolean): Promise<void> {
   const keys = Object.keys(localStorage).filter((key) => key.startsWith(RESCUED) && key !== ownKey);
   for (const key of keys) {
-    const drafts = Object.entries(JSON.parse(localStorage.getItem(key) ?? '{}') as DraftSync);
+    const drafts = Object.entries((readStored(key) ?? {}) as DraftSync);
     const wanted = drafts.filter(([path]) => isWanted(path));
     if (!wanted.length || !(await desktopIDE.monacoDraftsSync(Object.fromEntries(wanted))).ok) continue;
     const left = drafts.filter(([path]) => !isWanted(path));

@@ -24,8 +24,10 @@ export function installFollowDisk(): void {
 }
 
 async function follow(document: OpenDocument): Promise<void> {
-  const time = await desktopIDE.getFileTime(document.path);
-  if (!time.ok || time.mtimeMs === document.mtimeMs) return;
+  const { path } = document;
+  const time = await desktopIDE.getFileTime(path);
+  if (!time.ok || path !== document.path) return;
   document.hasLostFile = time.mtimeMs === 0;
-  if (time.mtimeMs && !document.isDirty) await reloadOpenEditorsAfterAiDiskChange([document.path]);
+  const isNew = time.mtimeMs !== 0 && time.mtimeMs !== document.mtimeMs;
+  if (isNew && !document.isDirty) await reloadOpenEditorsAfterAiDiskChange([path]);
 }

@@ -22,7 +22,7 @@ function fnv1a(text: string): string {
 }
 
 /** A stored record; undefined when there is none or it cannot be read. */
-function readStored(key: string): unknown {
+export function readStored(key: string): unknown {
   try {
     return JSON.parse(readText(key) ?? 'null') ?? undefined;
   } catch {
