@@ -183,6 +183,8 @@ describe('terminals', () => {
     await enter('sleep 1234');
     await page.keyboard.press('Control+`');
     await expect.poll(() => question.innerText()).toContain('sleep 1234 is still running');
+    // Who hides the panel to go on writing means no button with it.
+    await page.keyboard.type('a word \n');
     await question.getByRole('button', { name: 'Cancel' }).click();
     void page.evaluate(() => window.desktopIDE.closeWindow());
     await expect.poll(() => question.innerText()).toContain('sleep 1234 is still running');

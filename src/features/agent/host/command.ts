@@ -6,7 +6,7 @@ const LIMIT_MS = 5 * 60_000;
 /** Characters kept of each kind of output. */
 const MOST_OUTPUT = 200_000;
 
-export interface CommandOptions {
+interface CommandOptions {
   readonly folder: string;
   /** Beyond the person's own environment. */
   readonly env?: Readonly<Record<string, string>>;

@@ -65,13 +65,14 @@ export function openDialog<T>(
 
 interface FormProps {
   readonly title: string;
+  readonly unasked?: boolean | undefined;
   readonly onSubmit: (event: TargetedEvent<HTMLFormElement, SubmitEvent>) => void;
   readonly buttons: ComponentChildren;
   readonly children: ComponentChildren;
 }
 
 /** The shape of every question: heading, text or fields, buttons. */
-function Form({ title, onSubmit, buttons, children }: FormProps) {
+function Form({ title, unasked, onSubmit, buttons, children }: FormProps) {
   return (
     <form
       method="dialog"
@@ -80,7 +81,9 @@ function Form({ title, onSubmit, buttons, children }: FormProps) {
         onSubmit(event);
       }}
     >
-      <h2>{title}</h2>
+      <h2 tabIndex={-1} autofocus={unasked} class="dialog-title">
+        {title}
+      </h2>
       {children}
       <footer>{buttons}</footer>
     </form>
@@ -95,6 +98,8 @@ export interface Confirmation {
   /** Default "Cancel". */
   readonly cancelLabel?: string;
   readonly danger?: boolean;
+  /** It may come while people type: no key that is meant for their text answers it. */
+  readonly unasked?: boolean;
   readonly signal?: AbortSignal;
 }
 
@@ -104,13 +109,18 @@ export async function confirm(question: Confirmation): Promise<boolean> {
     (close) => (
       <Form
         title={question.title}
+        unasked={question.unasked}
         onSubmit={() => close(true)}
         buttons={
           <>
             <button type="button" onClick={() => close(false)}>
               {question.cancelLabel ?? 'Cancel'}
             </button>
-            <button type="submit" class={question.danger ? 'danger' : 'primary'} autofocus>
+            <button
+              type="submit"
+              class={question.danger ? 'danger' : 'primary'}
+              autofocus={!question.unasked}
+            >
               {question.confirmLabel ?? 'OK'}
             </button>
           </>

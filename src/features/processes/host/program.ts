@@ -22,7 +22,7 @@ import {
 /** A program with its arguments, which reach it as they are; or, as a text, a line for the system's shell. */
 export type Command = string | readonly [program: string, ...args: string[]];
 
-export interface ProgramOptions extends LifeOptions {
+interface ProgramOptions extends LifeOptions {
   readonly folder: string;
   /** All that it gets to read; without it, `write` goes on giving it more. */
   readonly input?: string;
@@ -32,7 +32,7 @@ export interface ProgramOptions extends LifeOptions {
 export const startProgram = (command: Command, options: ProgramOptions): Program =>
   supervise((env, listener) => open(command, env, options, listener), options).program;
 
-export interface ProgramResult extends ProgramEnd {
+interface ProgramResult extends ProgramEnd {
   readonly stdout: string;
   readonly stderr: string;
 }

@@ -6,7 +6,7 @@ import { endGroup } from './groups.ts';
 import { type LifeOptions, type Program, supervise } from './life.ts';
 import { runProgram } from './program.ts';
 
-export interface TerminalOptions extends LifeOptions {
+interface TerminalOptions extends LifeOptions {
   readonly folder: string;
 }
 

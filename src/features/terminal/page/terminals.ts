@@ -78,6 +78,7 @@ export async function mayEnd(sessions = all.peek()): Promise<boolean> {
     message: `${new Intl.ListFormat('en').format(names)} ${names.length === 1 ? 'is' : 'are'} still running in the terminal.`,
     confirmLabel: 'End',
     danger: true,
+    unasked: true,
   });
 }
 
