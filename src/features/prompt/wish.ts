@@ -176,16 +176,18 @@ export const ALL = '*';
 const DEED =
   '(?:touch|chang|modif|edit|alter|updat|(?:over|re)?writ|fix|refactor|delet|remov|renam|mov|creat|add|mess|mak)\\w*(?: with| up)?';
 const SPARED =
-  '(?:alone|untouched|unchanged|intact|(?:(?:fine|good|ok|exactly|just) )?as (?:it|they|is|are)\\b|like (?:it|they)\\b)';
+  '(?:alone|untouched|unchanged|intact|(?:(?:fine|good|ok|exactly|just) )?(?:as|how|like|the way) (?:it|they|is|are)\\b)';
 
-const HAS_DEED = new RegExp(`\\b${DEED} `);
+const HAS_DEED = new RegExp(`\\b${DEED}(?: |$)`);
 
 /** Every way to rule something out: "don't touch …", "leave … alone". The user of a program may also "not edit". */
 const BANS = [
-  `(?:^|\\b(?:i|you|sure|careful|and|please) |(?=\\bwithout\\b))(?:do not|don't|dont|never|not to|without|(?<=\\byou )(?:must|should|may|can)(?: not|n't))(?: ever| also| want you to| you dare)? (?<deed>${DEED})(?:(?: or|,) ${DEED})*(?: (?<what>.*))?$`,
+  `(?:^|\\b(?:i|you|sure|careful|and|please) |(?=\\bwithout\\b))(?:do not|don't|dont|never|not to|without|(?<=\\byou )(?:must|should|may|can)(?: not|n't))(?: ever| also| want you to| (?:yo)?u dare)? (?<deed>${DEED})(?:(?: or|,) ${DEED})*(?: (?<what>.*))?$`,
   `\\b(?:leave|keep) (?<what>.+?) ${SPARED}`,
-  `^(?<what>.+?) (?:(?:must|should|may)(?: not|n't)(?: be)? ${DEED}$|(?:stays?|remains?|is|are) (?:${SPARED}|off[- ]limits|read[- ]only))`,
-  '\\bhands off (?<what>.+)',
+  `^(?<what>.+?) (?:(?:(?:must|should|may)(?: not|n't)(?: be)?|(?:is|are)(?: not|n't) to be) ${DEED}$|(?:(?:has|have|needs?) to )?(?:stays?|remains?|is|are) (?:${SPARED}|off[- ]limits|read[- ]only))`,
+  `\\b(?:do not|don't|dont) want (?<what><\\S+) (?:to )?(?:be )?${DEED}$`,
+  '\\b(?:hands off|(?:stay|keep) (?:away from|out of)) (?<what>.+)',
+  '^(?:and |but )?ignore (?<what><.+)',
   '^not (?:in )?(?<what><.+)',
   '^(?<deed>keep) (?<what><[^ ]+)$',
 ].map((form) => new RegExp(form));
@@ -199,6 +201,9 @@ const ONLY = [
   `\\b(?:${DEED} only|only ${DEED}) (?:(?:in|the|files?) )*${FILES}`,
   `\\bonly (?:(?:in|to|the|files?) )*${FILES}(?: please)?$`,
   `^${FILES} only\\b(?! \\w)`,
+  `^(?:just|only) in ${FILES}$`,
+  `\\b(?:limit|restrict) (?:yourself|(?:your |the )?changes) to ${FILES}`,
+  `\\bonly want you to ${DEED} ${FILES}`,
 ].map((form) => new RegExp(form));
 const ONLY_KIND =
   /\b(?:only|just) (?:(?:in|to|on|touch|change|edit) )*the (\w+)(?: files?| folder| code)?(?: please)?$/;
@@ -207,6 +212,7 @@ const ONLY_KIND =
 const FRAME =
   /^(?:(?:the|my|our|your|any|all|of|in|to|single|existing|new|more|other|else|files?|folders?|code|contents?|anything|everything|nothing|something|changes?|edits?|\w+ files? (?:in|of|under)(?= <))(?=\s|$)\s*)*/;
 const BESIDES = new RegExp(`\\b(?:but|except|other than|besides|apart from)(?: for| in)? (?:the )?${FILES}`);
+const BESIDES_THAT = /\b(?:except|other than|besides|apart from) (?:that|this|it|those|them)$/;
 const WHOLE = /\b(?:files?|code|anything|everything|nothing|changes?|edits?)\b/;
 const NO_KIND =
   /^(?:files?|folders?|pages?|code|parts?|modules?|scripts?|components?|stuff|things?|the|my|our|your|of|all)$/;
@@ -229,6 +235,7 @@ function limitOn(object: string, deed = ''): Limit | null {
 
   const [, besides] = BESIDES.exec(object) ?? [];
   if (besides) return only([besides]);
+  if (BESIDES_THAT.test(object)) return only([]);
   const [, named] = new RegExp(`^${FILES}`).exec(rest) ?? [];
   if (named) return deed.startsWith('mak') ? null : limit([named]);
   const [thing = ''] = THING.exec(rest) ?? [];
@@ -252,7 +259,7 @@ function limitIn(text: string, sort: Sort): { limit: Limit; isAll: boolean } | n
     limit: { kind: 'only', files, kindOfFile, deed: 'any' } as const,
     isAll: false,
   });
-  const [files] = ONLY.flatMap((form) => form.exec(rest)?.[1] ?? []);
+  const [files] = ONLY.flatMap((form) => (form.exec(rest) ?? form.exec(text))?.[1] ?? []);
   if (files) return only([files]);
   const mayExcept = sort === 'wish' || HAS_DEED.test(rest);
   for (const form of [...BANS, ...(mayExcept ? [EXCEPT] : []), NONE]) {
