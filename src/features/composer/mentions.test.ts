@@ -129,16 +129,14 @@ describe('the menu behind an "@"', () => {
   });
 });
 
-it('quick open lists recent files first, of those with one name the last', () => {
+it('quick open lists the files used last first, by their paths', () => {
   const files = flattenFileTree(treeOf('a/index.ts', 'b/index.ts', 'main.ts', 'util.ts'));
-  const found = getQuickOpenCandidates(files, {
-    root: ROOT,
-    query: ' ',
-    recentNames: ['util.ts', 'index.ts'],
-  });
+  const recent = ['/util.ts', '/gone.ts', '/b/index.ts'].map((path) => ROOT + path);
+  const found = getQuickOpenCandidates(files, { root: ROOT, query: ' ', recent });
   expect(found.map(({ fullPath }) => fullPath.slice(ROOT.length))).toEqual([
     '/util.ts',
     '/b/index.ts',
+    '/a/index.ts',
     '/main.ts',
   ]);
 });

@@ -29,21 +29,26 @@ export interface FileSearch {
   readonly root: string;
   /** Part of a name or path, in any letter case. */
   readonly query: string;
-  /** Names of files opened lately, newest first; they lead while there is no query. */
-  readonly recentNames?: readonly string[];
+  /** Paths of files opened lately, newest first; they lead while there is no query. */
+  readonly recent?: readonly string[];
 }
 
 /** The files that quick open and the composer offer. */
 export function getQuickOpenCandidates(
   files: readonly WorkspaceTreeNode[],
-  { root, query, recentNames = [] }: FileSearch,
+  { root, query, recent = [] }: FileSearch,
 ): WorkspaceTreeNode[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) {
-    const recent = new Set(recentNames);
-    const named = new Map(files.filter(({ name }) => recent.has(name)).map((file) => [file.name, file]));
-    const first = [...recent].flatMap((name) => named.get(name) ?? []);
-    return [...first, ...files.filter(({ name }) => !recent.has(name))].slice(0, MAX_CANDIDATES);
+    const isRecent = new Set(recent);
+    const known = new Map(
+      files.filter(({ fullPath }) => isRecent.has(fullPath)).map((file) => [file.fullPath, file]),
+    );
+    const first = recent.flatMap((path) => known.get(path) ?? []);
+    const others = files
+      .slice(0, MAX_CANDIDATES + first.length)
+      .filter(({ fullPath }) => !known.has(fullPath));
+    return [...first, ...others].slice(0, MAX_CANDIDATES);
   }
   // What stands in the folder's own path stands in every path: it tells no file from another.
   const start = root.toLowerCase().includes(wanted) ? root.length : 0;

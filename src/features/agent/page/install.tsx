@@ -10,6 +10,7 @@ import { followHistory } from './history.ts';
 import { HoldBanner } from './hold-banner.tsx';
 import { PromptQueue } from './prompt-queue.tsx';
 import { takeBack } from './queue.ts';
+import { addQuickPrompts } from './quick-prompts.ts';
 import { onRunEnd } from './run.ts';
 import { send, sendNext } from './send.ts';
 
@@ -33,6 +34,7 @@ export function installAgent(): void {
     view: () => <HoldBanner onDismiss={sendNext} />,
   });
   addComposerItem({ id: 'prompt-queue', label: 'Queued prompts', order: 10, view: PromptQueue });
+  addQuickPrompts();
   void watchNetwork();
 }
 

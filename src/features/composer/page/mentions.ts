@@ -4,9 +4,9 @@ import { createList } from '../../../ui/list.ts';
 import { documents, type OpenDocument } from '../../editor/page/documents.ts';
 import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
+import { latestTree, refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { flattenDirTree, flattenFileTree, getQuickOpenCandidates } from '../../workspace/tree.ts';
+import { flattenDirTree, getQuickOpenCandidates } from '../../workspace/tree.ts';
 import {
   declaredNames,
   getFolderCandidates,
@@ -24,8 +24,7 @@ import {
 } from '../mentions.ts';
 import { promptText } from './composer.ts';
 
-/** All files and all folders in the open one. */
-export const workspaceFiles = computed(() => flattenFileTree(latestTree.value));
+/** All folders in the open one. */
 export const workspaceFolders = computed(() => flattenDirTree(latestTree.value));
 
 const oddPaths = computed(() => {

@@ -3,10 +3,11 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.ts';
 import { findWorkspaceDirectory } from '../../composer/mentions.ts';
-import { mentionsOf, workspaceFiles, workspaceFolders } from '../../composer/page/mentions.ts';
+import { mentionsOf, workspaceFolders } from '../../composer/page/mentions.ts';
 import { documents } from '../../editor/page/documents.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { flattenFileTree } from '../../workspace/tree.ts';
 import { AI_MAX_CONTEXT_FILES } from '../redact.ts';

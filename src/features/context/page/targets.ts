@@ -1,7 +1,8 @@
 /** Which files of the open folder a prompt is likely to be about. */
-import { workspaceFiles } from '../../composer/page/mentions.ts';
+
 import { activeDocument, documents } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { resolvePromptTargetFilePath } from '../target.ts';
 
 /** The file that the prompt is about: absolute path, which need not exist; empty when nothing tells. */

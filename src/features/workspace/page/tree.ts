@@ -2,14 +2,16 @@
  * The names of everything in the open folder, as the host's list has them. Whoever needs them calls `refreshTree`
  * first: it costs nothing while they are up to date.
  */
-import { effect, type ReadonlySignal, signal } from '@preact/signals';
+import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showStatus } from '../../status/page/status.ts';
-import type { Tree } from '../tree.ts';
+import { flattenFileTree, type Tree } from '../tree.ts';
 import { folder } from './folder.ts';
 
 const tree = signal<Tree>([]);
 export const latestTree: ReadonlySignal<Tree> = tree;
+/** Its files, in its order. */
+export const workspaceFiles = computed(() => flattenFileTree(tree.value));
 
 /** The folder of which it was said last that its list is cut. */
 let cutFolder = '';

@@ -1,0 +1,48 @@
+/** The command palette: runs a command by a part of its name. */
+import { signal } from '@preact/signals';
+import { createList } from '../../../ui/list.ts';
+import { Matched } from '../../../ui/matched.tsx';
+import { chordText, findCommand, isEnabled, runCommand } from '../../workbench/page/commands.ts';
+import { filterPalette, type PaletteRow, titleOf } from '../palette.ts';
+import { Picker, pick } from './picker.tsx';
+
+const canRun = (id: string): boolean => {
+  const command = findCommand(id);
+  return command !== undefined && isEnabled(command);
+};
+
+const text = signal('');
+const commands = createList({
+  rows: () => filterPalette(text.value, canRun),
+  keyOf: titleOf,
+  rowHeight: 28,
+});
+
+export async function showCommandPalette(): Promise<void> {
+  text.value = '';
+  commands.go(0);
+  const chosen = await pick<PaletteRow>('Command palette', (choose) => <Palette choose={choose} />);
+  if (chosen) await runCommand(chosen.command);
+}
+
+const Palette = ({ choose }: { choose: (row: PaletteRow) => void }) => (
+  <Picker
+    list={commands}
+    label="Command palette"
+    placeholder="Run a command..."
+    text={text}
+    onChoose={choose}
+    empty="No commands"
+    below={<p class="palette-keys">Enter: run · Up/Down: navigate · Esc: close</p>}
+  >
+    {({ group, label, hint, command }) => (
+      <>
+        <span>
+          <span class="palette-group">{group}: </span>
+          <Matched text={label} query={text.value} />
+        </span>
+        <span class="palette-hint">{hint ?? chordText(command)}</span>
+      </>
+    )}
+  </Picker>
+);

@@ -1,0 +1,81 @@
+/** The card under the title bar in which quick open and the command palette stand: a field, and a list below it. */
+import './picker.css';
+import type { Signal } from '@preact/signals';
+import { Search } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
+import type { List } from '../../../ui/list.ts';
+import { fieldOf, ListView } from '../../../ui/list-view.tsx';
+import { openDialog } from '../../dialogs/page/dialogs.tsx';
+
+interface PickerProps<Row> {
+  readonly list: List<Row>;
+  /** What the card is, for those who hear it. */
+  readonly label: string;
+  readonly placeholder: string;
+  /** What was typed; the rows follow it. */
+  readonly text: Signal<string>;
+  readonly onChoose: (row: Row) => void;
+  /** Said in place of the rows while there are none. */
+  readonly empty: string;
+  /** Between the field and the list. */
+  readonly above?: ComponentChildren;
+  readonly below?: ComponentChildren;
+  readonly children: (row: Row) => ComponentChildren;
+}
+
+let open = new AbortController();
+
+/** Shows a picker, in the place of the one that is open; gives back the row that was chosen. */
+export function pick<Row>(
+  label: string,
+  draw: (choose: (row: Row) => void) => ComponentChildren,
+): Promise<Row | undefined> {
+  open.abort();
+  open = new AbortController();
+  return openDialog<Row>(draw, { kind: 'window', label, className: 'picker-dialog', signal: open.signal });
+}
+
+export function Picker<Row>({
+  list,
+  label,
+  placeholder,
+  text,
+  onChoose,
+  empty,
+  above,
+  below,
+  children,
+}: PickerProps<Row>) {
+  return (
+    <div class="picker" data-picker>
+      <label class="picker-field">
+        <Search size={17} strokeWidth={1.75} aria-hidden="true" />
+        <input
+          {...fieldOf(list, { onChoose })}
+          role="combobox"
+          aria-expanded={true}
+          aria-label={label}
+          placeholder={placeholder}
+          value={text.value}
+          autofocus
+          onInput={(event) => {
+            text.value = event.currentTarget.value;
+            list.go(0);
+          }}
+        />
+      </label>
+      {above}
+      <div class="picker-rows">
+        <ListView list={list} label={label} hasField onChoose={onChoose}>
+          {children}
+        </ListView>
+        {list.rows.value.length === 0 && (
+          <p class="picker-empty" role="status">
+            {empty}
+          </p>
+        )}
+      </div>
+      {below}
+    </div>
+  );
+}

@@ -1,0 +1,88 @@
+/** Quick open: finds a file of the open folder by a part of its name or path. */
+import { computed, signal } from '@preact/signals';
+import { History } from 'lucide-preact';
+import { FileIcon } from '../../../ui/file-icon.tsx';
+import { HistoryChips } from '../../../ui/history-chips.tsx';
+import { createList } from '../../../ui/list.ts';
+import { Matched } from '../../../ui/matched.tsx';
+import { openFileByPath } from '../../editor/page/documents.ts';
+import { focusEditor } from '../../editor/page/editors.ts';
+import { showStatus } from '../../status/page/status.ts';
+import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
+import { basename } from '../../workspace/paths.ts';
+import { getQuickOpenCandidates } from '../../workspace/tree.ts';
+import { Picker, pick } from './picker.tsx';
+import { recentFiles } from './recent-files.ts';
+
+const text = signal('');
+const files = createList({
+  rows: () =>
+    getQuickOpenCandidates(workspaceFiles.value, {
+      root: folder.value,
+      query: text.value,
+      recent: recentFiles.value,
+    }),
+  keyOf: ({ fullPath }) => fullPath,
+  rowHeight: 28,
+});
+const isReading = signal(false);
+const empty = computed(() => {
+  if (workspaceFiles.value.length) return 'No files match your query';
+  return isReading.value ? 'Loading project files...' : 'There are no files in this folder yet';
+});
+
+export async function showQuickOpen(): Promise<void> {
+  if (!folder.peek()) return showStatus('Open a folder first');
+  text.value = '';
+  files.go(0);
+  isReading.value = true;
+  // Names that are new come in while the list shows what is known.
+  void refreshTree().then(() => {
+    isReading.value = false;
+    if (files.at.peek() < 0) files.go(0);
+  });
+  const chosen = await pick<WorkspaceTreeNode>('Quick open', (choose) => <QuickOpen choose={choose} />);
+  if (chosen && (await openFileByPath(chosen.fullPath, chosen.name))) focusEditor();
+}
+
+function QuickOpen({ choose }: { choose: (file: WorkspaceTreeNode) => void }) {
+  const find = (path: string) => {
+    text.value = basename(path);
+    files.go(0);
+  };
+  return (
+    <Picker
+      list={files}
+      label="Quick open"
+      placeholder="Type file name... (Esc to close)"
+      text={text}
+      onChoose={choose}
+      empty={empty.value}
+      above={recentFiles.value.length > 0 && <Recent onChoose={find} />}
+    >
+      {({ name, fullPath }) => (
+        <>
+          <FileIcon name={name} />
+          <span class="quick-open-name">
+            <Matched text={name} query={text.value} />
+          </span>
+          <span class="quick-open-path">
+            <bdi>
+              {'-  '}
+              <Matched text={fullPath} query={text.value} from={folder.value.length} />
+            </bdi>
+          </span>
+        </>
+      )}
+    </Picker>
+  );
+}
+
+const Recent = ({ onChoose }: { onChoose: (path: string) => void }) => (
+  <div class="picker-recent">
+    <History size={15} strokeWidth={1.75} aria-hidden="true" />
+    <HistoryChips label="Recent files" values={recentFiles.value} nameOf={basename} onChoose={onChoose} />
+  </div>
+);

@@ -1,0 +1,22 @@
+/** The files opened last. One list serves all folders; each shows what lies in it. */
+import { computed } from '@preact/signals';
+import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
+import { onOpened } from '../../editor/page/documents.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isWithin } from '../../workspace/paths.ts';
+
+const SHOWN = 8;
+/** Enough for work in several folders by turns. */
+const KEPT = 64;
+
+const opened = openStoredList('kuv_ide_quick_open_recent', isText);
+
+/** Paths in the open folder, the newest first. */
+export const recentFiles = computed(() =>
+  opened.entries.value.filter((path) => isWithin(folder.value, path)).slice(0, SHOWN),
+);
+
+export const followOpenedFiles = (): void =>
+  void onOpened(({ path, isUntitled }) => {
+    if (!isUntitled) pushUniqueHistory(opened, path, KEPT);
+  });

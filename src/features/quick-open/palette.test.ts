@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { filterPalette } from './palette.ts';
+
+const labels = (query: string, canRun = (_: string) => true) =>
+  filterPalette(query, canRun).map(({ label }) => label);
+
+test.each([
+  ['git', ['Refresh Git Status']],
+  [' TASK ', ['Open dev server in Live Preview', 'Open dev server in system browser', 'Run Task']],
+  ['file: open', []],
+  ['file open', ['Open Quick Open']],
+])('%j finds %j', (query, found) => {
+  expect(labels(query)).toEqual(found);
+});
+
+test('what no feature can run yet does not show', () => {
+  expect(labels('', (command) => command === 'open-settings')).toEqual(['Open Settings']);
+});

@@ -1,0 +1,61 @@
+/** Quick open and the command palette, by keyboard alone. */
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+let app: App;
+beforeAll(async () => {
+  const names = ['a/index.js', 'b/index.js', 'c/index.js', 'src/util.ts'];
+  app = await startApp({ files: Object.fromEntries(names.map((name) => [`shop/${name}`, `// ${name}`])) });
+  const folderPath = join(app.home.folder, 'shop');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await app.page.getByRole('treeitem', { name: 'src' }).waitFor();
+});
+afterAll(() => app?.close());
+
+const press = (...keys: string[]) =>
+  keys.reduce((done, key) => done.then(() => app.page.keyboard.press(key)), Promise.resolve());
+const type = (text: string) => app.page.keyboard.type(text);
+const rows = () => app.page.locator('[data-picker]').getByRole('option').allInnerTexts();
+const shown = () => app.page.locator('.monaco-editor .view-lines').first().innerText();
+
+test('a part of a path and Enter open a file, with the keyboard in its text', async () => {
+  await press('Control+p');
+  await type('B/IND');
+  await expect.poll(rows).toHaveLength(1);
+  await press('Enter');
+  await expect.poll(shown).toContain('b/index.js');
+  await expect
+    .poll(() => app.page.evaluate(() => document.activeElement?.closest('.monaco-editor') !== null))
+    .toBe(true);
+  await type('typed ');
+  await expect.poll(shown).toContain('typed');
+});
+
+test('of several files with one name, the one used last is one key away', async () => {
+  await press('Control+p');
+  await type('util');
+  await press('Enter');
+  await expect.poll(shown).toContain('src/util.ts');
+  await press('Control+p');
+  await expect.poll(async () => (await rows())[1]).toContain(join('b', 'index.js'));
+  await press('ArrowDown', 'Enter');
+  await expect.poll(shown).toContain('b/index.js');
+});
+
+test('one picker takes the place of the other, and Escape leads back', async () => {
+  await press('Control+p');
+  await type('no such file');
+  await app.page.getByText('No files match your query').waitFor();
+  await press('Enter', 'Control+Shift+P');
+  await expect.poll(() => app.page.getByRole('dialog').count()).toBe(1);
+  await type('settings');
+  await expect.poll(rows).toHaveLength(1);
+  await press('Enter');
+  await app.page.getByRole('dialog', { name: 'Settings' }).waitFor();
+  await press('Escape');
+  await press('Control+Shift+P', 'Escape');
+  await expect.poll(() => app.page.getByRole('dialog').count()).toBe(0);
+  await type('back ');
+  await expect.poll(shown).toContain('back');
+});
