@@ -18,6 +18,7 @@ import { Panes } from './features/editor/page/panes.tsx';
 import { installExplorer } from './features/explorer/page/install.tsx';
 import { installHandoff } from './features/handoff/page/install.ts';
 import { installHealth } from './features/health/page/health-footer.tsx';
+import { installMarkdown } from './features/markdown/page/install.tsx';
 import { installQuickOpen } from './features/quick-open/page/install.ts';
 import { watchPageFailures } from './features/reports/page/failures.ts';
 import { installSecrets } from './features/secrets/page/install.ts';
@@ -60,6 +61,7 @@ const features: readonly (() => unknown)[] = [
   installEditor,
   installExplorer,
   installQuickOpen,
+  installMarkdown,
   installComposer,
   installHandoff,
   installWorkspace,

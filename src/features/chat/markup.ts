@@ -5,6 +5,7 @@
  * One construct after the other is taken out of the text and leaves a mark in its place, so that nothing inside
  * it is read again. Every search goes forward only: the time grows with the length of the text, whatever it is.
  */
+import { finder } from '../../text.ts';
 import { FILE_ACTION_RE, type FileActionKind } from '../changes/reply-markup.ts';
 import { type Narrative, parseNarrativeMarkers } from './narrative.ts';
 import { stripLiveTalkEchoFromText } from './progress.ts';
@@ -105,16 +106,6 @@ function takeEach(
     at = text.indexOf(opening, found ? found.end : at + 1);
   }
   return parts.join('') + text.slice(done);
-}
-
-/** Finds the next `sign`, asked for places that only go forward; infinity when there is none. */
-function finder(text: string, sign: string): (from: number) => number {
-  let next = -1;
-  return (from) => {
-    if (next < from) next = text.indexOf(sign, from);
-    if (next < 0) next = Number.POSITIVE_INFINITY;
-    return next;
-  };
 }
 
 // ---- constructs, in the order in which they are taken

@@ -22,6 +22,7 @@ import {
   focusedDocument,
   focusedPane,
   resolveFocusedMonacoEditor,
+  showText,
   whenEditorsExist,
 } from './editors.ts';
 import { showTexts } from './texts-page.tsx';
@@ -81,11 +82,15 @@ async function closeEditor(): Promise<void> {
   focusEditor();
 }
 
-function act(action: string): void {
+async function act(action: string): Promise<void> {
+  if (focusedPane() === 'primary') showText();
+  // What stood in the editor's place goes when the page is drawn anew, and that is next.
+  await Promise.resolve();
   const editor = resolveFocusedMonacoEditor();
   if (!editor?.getModel()) return showStatus('No active editor');
+  editor.layout();
   editor.focus();
-  void editor.getAction(action)?.run();
+  await editor.getAction(action)?.run();
 }
 
 /**

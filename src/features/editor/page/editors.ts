@@ -7,6 +7,7 @@ import type * as Monaco from 'monaco-editor/editor.js';
 import { holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { documentViews, openOne } from '../../workbench/page/places.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
@@ -187,9 +188,17 @@ export function selectedText(): string {
 export const focusedDocument = (): OpenDocument | undefined =>
   (focusedPane() === 'secondary' && splitDocument.peek()) || activeDocument.peek();
 
-/** Gives the keyboard to the editor, also to one that shows only now or has yet to load. */
+/** What stands in the primary editor's place. */
+const viewInPlace = () => openOne(documentViews.peek());
+
+/** Makes room for the text where something else stands in the primary editor's place. */
+export const showText = (): void => viewInPlace()?.showText();
+
+/**
+ * Gives the keyboard to the editor, also to one that shows only now or has yet to load, or to what stands in its place.
+ */
 export function focusEditor(): void {
-  if (!made.peek()) {
+  if (!made.peek() && !viewInPlace()) {
     const release = holdKeys('Editor');
     return whenEditorsExist(({ primary }) => {
       const { text, isInUse } = release();
@@ -197,7 +206,11 @@ export function focusEditor(): void {
       if (text) primary.trigger('keyboard', 'type', { text });
     });
   }
-  const focus = () => resolveFocusedMonacoEditor()?.focus();
+  const focus = () => {
+    const view = focusedPane() === 'primary' && viewInPlace();
+    if (view) document.querySelector<HTMLElement>('.document-view')?.focus();
+    else resolveFocusedMonacoEditor()?.focus();
+  };
   focus();
   // With the first document the panes show only once the page is drawn anew, and that is next.
   queueMicrotask(focus);
@@ -215,6 +228,7 @@ async function showPlace(
 ): Promise<void> {
   if (!documents.peek().includes(document)) return;
   openTabInPane(document);
+  showText();
   if (!place || !(await initMonacoEditor())) return;
   const editor = made.peek()?.primary;
   const range =

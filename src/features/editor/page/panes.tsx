@@ -26,11 +26,17 @@ export function Panes({ children }: { children?: ComponentChildren }) {
           {children}
         </div>
       </header>
-      {view && <Part key={view.id} view={view.view} label={view.label} />}
       {isEmpty && !view && <EmptyState />}
-      {waiting && !view && <RivalBar document={waiting} />}
-      <div class="panes" hidden={isEmpty || view !== undefined}>
-        <Place pane="primary" />
+      {waiting && <RivalBar document={waiting} />}
+      <div class="panes" hidden={isEmpty && !view}>
+        {view && (
+          // It takes the keyboard in the editor's place, to scroll.
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: see above
+          <section key={view.id} class="pane-place document-view" aria-label={view.label} tabIndex={0}>
+            <Part view={view.view} label={view.label} />
+          </section>
+        )}
+        <Place pane="primary" isHidden={view !== undefined} />
         {isSplit.value && <Place pane="secondary" />}
         {waiting && <RivalText document={waiting} />}
       </div>
@@ -56,8 +62,8 @@ function SplitButton() {
 }
 
 /** The editors outlive what is drawn around them. */
-function Place({ pane }: { pane: Pane }) {
+function Place({ pane, isHidden = false }: { pane: Pane; isHidden?: boolean }) {
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => place.current?.append(containers[pane]), [pane]);
-  return <div class="pane-place" ref={place} />;
+  return <div class="pane-place" ref={place} hidden={isHidden} />;
 }

@@ -6,7 +6,7 @@
 const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant';
 /** These come and go over the rest; the browser itself gives the focus back from them. */
 const ABOVE = 'dialog, [popover], .early-keys';
-const TEXT = '.monaco-editor :is(.inputarea, .native-edit-context)';
+const TEXT = '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)';
 /** Where one types or moves in each part. */
 const HOMES = `${TEXT}, #aiPromptInput, .xterm-helper-textarea, .file-tree`;
 

@@ -86,8 +86,12 @@ export interface SidePanel extends OpenPlace {
 }
 export const [sidePanels, addSidePanel] = places<SidePanel>();
 
-/** What stands in the editors' place, below their tabs: a preview of the document on show, for example. */
-export const [documentViews, addDocumentView] = places<OpenPlace>();
+/** What stands in the primary editor's place, below the tabs: a preview of the document on show, for example. */
+export interface DocumentView extends OpenPlace {
+  /** Gives the editor its place back: something in the text is to be seen. */
+  readonly showText: () => void;
+}
+export const [documentViews, addDocumentView] = places<DocumentView>();
 
 /** A page that takes the window while no folder is open, in the welcome screen's place. */
 export const [fullPages, addFullPage] = places<OpenPlace>();

@@ -1,0 +1,60 @@
+/** Puts the Markdown preview into the editors' place, with its switch beside the tabs. */
+import './switch.css';
+import { lazy } from '../../../ui/lazy.tsx';
+import { openFileByPath } from '../../editor/page/documents.ts';
+import { focusEditor } from '../../editor/page/editors.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
+import { addDocumentView, addEditorAction } from '../../workbench/page/places.ts';
+import { isMarkdownPath } from '../markdown.ts';
+import { activeMarkdown, activeMode, isPreviewOpen, type Mode, setMode, toggle } from './mode.ts';
+
+export function installMarkdown(): void {
+  addCommands(
+    { id: 'toggle-markdown-preview', label: 'Toggle Markdown Preview', run: toggle },
+    { id: 'open-markdown-preview', label: 'Open Markdown Preview', run: openPreview },
+  );
+  addEditorAction({ id: 'markdown-mode', label: 'Markdown view mode', order: 10, view: ModeSwitch });
+  addDocumentView({
+    id: 'markdown',
+    label: 'Markdown preview',
+    order: 10,
+    view: lazy(async () => (await import('./preview.tsx')).MarkdownPreview),
+    isOpen: isPreviewOpen,
+    showText: () => setMode('markdown'),
+  });
+}
+
+async function openPreview(path: unknown): Promise<void> {
+  const document = await openFileByPath(String(path));
+  if (!document || !isMarkdownPath(document.path)) return;
+  setMode('preview', document);
+  focusEditor();
+}
+
+const MODES: readonly (readonly [Mode, string])[] = [
+  ['preview', 'Preview'],
+  ['markdown', 'Markdown'],
+];
+
+function ModeSwitch() {
+  if (!activeMarkdown.value) return null;
+  return (
+    <div class="markdown-switch" role="tablist" aria-label="Markdown view mode">
+      {MODES.map(([mode, label]) => (
+        <button
+          key={mode}
+          type="button"
+          role="tab"
+          class="markdown-mode"
+          aria-selected={activeMode.value === mode}
+          onClick={() => {
+            setMode(mode);
+            focusEditor();
+          }}
+        >
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}

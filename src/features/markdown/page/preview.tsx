@@ -1,0 +1,123 @@
+/** A Markdown file as it reads. It follows the text that is typed and keeps its place in it. */
+import './preview.css';
+import { effect } from '@preact/signals';
+import type { TargetedMouseEvent } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { type OpenDocument, openFileByPath } from '../../editor/page/documents.ts';
+import { focusEditor } from '../../editor/page/editors.ts';
+import { showFailure } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { isMarkdownPath, renderMarkdownToHtml } from '../markdown.ts';
+import { activeMarkdown, setMode } from './mode.ts';
+
+/** How long after the last key the preview follows, in ms. */
+const FOLLOWS_AFTER = 120;
+
+/** Where each document was left: how far down, in px, or the heading that a link asked for. */
+const places = new WeakMap<OpenDocument, number | string>();
+
+export function MarkdownPreview() {
+  const document = activeMarkdown.value;
+  return document ? <Article key={document.id} document={document} /> : null;
+}
+
+function Article({ document }: { document: OpenDocument }) {
+  const article = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const element = article.current!;
+    const scroller = element.parentElement!;
+    const show = () => showHtml(element, renderMarkdownToHtml(document.read()));
+    show();
+    const place = places.get(document);
+    if (typeof place === 'string') goToHeading(element, place);
+    else scroller.scrollTop = place ?? 0;
+
+    const remember = () => places.set(document, scroller.scrollTop);
+    scroller.addEventListener('scroll', remember);
+    let shown = document.edits.peek();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = effect(() => {
+      if (document.edits.value === shown) return;
+      shown = document.edits.value;
+      clearTimeout(timer);
+      timer = setTimeout(show, FOLLOWS_AFTER);
+    });
+    return () => {
+      stop();
+      clearTimeout(timer);
+      scroller.removeEventListener('scroll', remember);
+    };
+  }, [document]);
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the links in it take the keyboard themselves
+    <article ref={article} class="markdown" onClick={(event) => follow(event, document)} />
+  );
+}
+
+/** Puts new blocks in place of those that differ: the others keep their pictures and what is selected in them. */
+function showHtml(article: HTMLElement, html: string): void {
+  const template = document.createElement('template');
+  template.innerHTML = html;
+  const [before, after] = [[...article.children], [...template.content.children]];
+  const most = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < most && before[start]!.isEqualNode(after[start]!)) start++;
+  let end = 0;
+  while (end < most - start && before.at(-1 - end)!.isEqualNode(after.at(-1 - end)!)) end++;
+  const next = before[before.length - end] ?? null;
+  for (const gone of before.slice(start, before.length - end)) gone.remove();
+  for (const come of after.slice(start, after.length - end)) article.insertBefore(come, next);
+}
+
+function follow(event: TargetedMouseEvent<HTMLElement>, document: OpenDocument): void {
+  const link = (event.target as Element).closest('a[href]');
+  const address = link?.getAttribute('href')?.trim();
+  if (!address) return;
+  event.preventDefault();
+  if (address.startsWith('#')) return goToHeading(event.currentTarget, address);
+  const target = new URL(address, addressIn(folder.peek(), document.path));
+  if (target.host === FOLDER) void openLinked(target);
+  else void openOutside(target.href);
+}
+
+const FOLDER = 'folder';
+/** The path of a file in the open folder as that of an address, so that others can be read relative to it. */
+const addressIn = (root: string, path: string) =>
+  `http://${FOLDER}/${relativePath(root, path).split('/').map(encodeURIComponent).join('/')}`;
+
+/** Whoever reads goes on reading: another Markdown file shows as a preview too. */
+async function openLinked({ pathname, hash }: URL): Promise<void> {
+  const opened = await openFileByPath(`${folder.peek()}${decodeURI(pathname)}`);
+  if (!opened) return;
+  if (isMarkdownPath(opened.path)) {
+    if (hash) places.set(opened, hash);
+    setMode('preview', opened);
+  }
+  focusEditor();
+}
+
+async function openOutside(url: string): Promise<void> {
+  const answer = await desktopIDE.openExternalUrl({ kind: 'url', url });
+  if (!answer.ok) showFailure(answer.message);
+}
+
+/** Headings are named by their words, those of the same name counted. */
+function goToHeading(article: HTMLElement, anchor: string): void {
+  const wanted = nameOf(decodeURIComponent(anchor.slice(1)));
+  const seen = new Map<string, number>();
+  for (const heading of article.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
+    const name = nameOf(heading.textContent ?? '');
+    const times = seen.get(name) ?? 0;
+    seen.set(name, times + 1);
+    if ((times ? `${name}-${times}` : name) === wanted) return heading.scrollIntoView();
+  }
+}
+
+const nameOf = (text: string): string =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}\p{Pc}\- ]/gu, '')
+    .replaceAll(' ', '-');
