@@ -88,6 +88,7 @@ test('what is typed at once goes into the terminal, not into the open file', asy
   await page.keyboard.type('echo ear"ly"');
   await page.keyboard.press('Enter');
   await shows(/early/);
+  expect((await screen().innerText()).split('ear"ly"'), 'shown once').toHaveLength(2);
   await expect.poll(() => page.locator('#editorArea .view-lines').textContent()).toBe('');
 });
 

@@ -53,6 +53,9 @@ export async function loadScreens(): Promise<void> {
 /** A shell that ends sooner, in ms, and with nothing typed into it, could not start. */
 const AT_ONCE = 2000;
 
+/** A shell that has shown nothing by then, in ms, gets what was typed all the same. */
+const UNTIL_IT_READS = 1500;
+
 /** A program that was typed in runs by then, in ms. */
 const UNTIL_IT_RUNS = 400;
 
@@ -70,8 +73,10 @@ export function createSession(sessionId: string, profile: string): Session {
   let isTypedInto = false;
   let isBusy = false;
   let look: number | undefined;
-  /** Typed before there was a shell. */
-  const unsent: string[] = [];
+  /** Typed before the shell reads: it would show twice. */
+  const unsent: { data: string; isBinary: boolean }[] = [];
+  /** The shell has shown its prompt, or takes long to. */
+  let isReading = false;
 
   function start(): void {
     run = ++lastRun;
@@ -80,10 +85,18 @@ export function createSession(sessionId: string, profile: string): Session {
     isRunning.value = true;
     desktopIDE.startTerminal({ sessionId, profile, run });
     desktopIDE.resizeTerminal({ sessionId, ...size });
-    for (const data of unsent.splice(0)) send(data, false);
+    isReading = false;
+    const started = run;
+    setTimeout(() => run === started && read(), UNTIL_IT_READS);
+  }
+
+  function read(): void {
+    isReading = true;
+    for (const { data, isBinary } of unsent.splice(0)) send(data, isBinary);
   }
 
   function send(data: string, isBinary: boolean): void {
+    if (!isReading) return void unsent.push({ data, isBinary });
     desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
     if (!data.includes('\r')) return;
     clearTimeout(look);
@@ -113,7 +126,7 @@ export function createSession(sessionId: string, profile: string): Session {
     run: () => run,
     type(text) {
       if (isRunning.peek()) onInput(text, false);
-      else unsent.push(text);
+      else unsent.push({ data: text, isBinary: false });
     },
     focus() {
       screen?.focus();
@@ -133,7 +146,10 @@ export function createSession(sessionId: string, profile: string): Session {
       if (wantsFocus && held?.isInUse) screen.focus();
       wantsFocus = false;
     },
-    show: (output) => screen?.write(output),
+    show(output) {
+      if (!isReading) read();
+      return screen?.write(output);
+    },
     onShellEnd() {
       isRunning.value = false;
       isBusy = false;

@@ -40,26 +40,36 @@ export function followFocus(): void {
     // By then whoever took it away has given the focus to something else, or has not.
     if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
   });
+  later.observe(document.body, { childList: true, subtree: true });
 }
 
 /** After an element has lost the focus to nothing. One that is still there was left on purpose. */
 function comeBack(lost: HTMLElement): void {
-  const isLost = document.activeElement === document.body && !canHaveFocus(lost);
-  if (!isLost || document.querySelector(':modal')) return;
-  goTo(lastPart && !lastPart.checkVisibility() ? origins.get(lastPart) : last);
+  if (canHaveFocus(lost) || isSettled()) return;
+  later.observe(document.body, { childList: true, subtree: true });
 }
+
+/** Where nothing can take the focus yet, as while a folder opens, what comes first does. */
+const later = new MutationObserver(() => isSettled() && later.disconnect());
+
+const isSettled = (): boolean =>
+  document.activeElement !== document.body ||
+  document.querySelector(':modal') !== null ||
+  goTo(lastPart && !lastPart.checkVisibility() ? origins.get(lastPart) : last);
 
 const canHaveFocus = (element: Element) => element.checkVisibility() && !element.matches(':disabled');
 
-/** Where that is gone, to where one types around it, or else in the text. */
-function goTo(place: Place | undefined): void {
+/** Where that is gone, to where one types around it, or else in the text; tells whether there was anything. */
+function goTo(place: Place | undefined): boolean {
   const homes = [place?.around, document].flatMap((around) => [
     ...(around?.querySelectorAll<HTMLElement>(TEXT) ?? []),
     ...(around?.querySelectorAll<HTMLElement>(HOMES) ?? []),
   ]);
+  const to = [...(place ? [place.element] : []), ...homes].find(canHaveFocus);
   isGoingBack = true;
-  [...(place ? [place.element] : []), ...homes].find(canHaveFocus)?.focus();
+  to?.focus();
   isGoingBack = false;
+  return to !== undefined;
 }
 
 /** Takes the keyboard to a control, given by its selector, or back from there; tells whether it went there. */
