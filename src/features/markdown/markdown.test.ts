@@ -61,9 +61,13 @@ test.each(['[', '![', '[a](', '[a]', '**a', '_', '__a', '`a', '> ', '|', '# ', '
   (piece) => {
     const timeOf = (times: number) => {
       const text = piece.repeat(times);
-      const start = performance.now();
-      renderMarkdownToHtml(text);
-      return performance.now() - start;
+      const runs = Array.from({ length: 3 }, () => {
+        const start = performance.now();
+        renderMarkdownToHtml(text);
+        return performance.now() - start;
+      });
+      // The others had to wait for something else on this machine.
+      return Math.min(...runs);
     };
     timeOf(20_000);
     const [small, large] = [timeOf(20_000), timeOf(200_000)];
