@@ -73,3 +73,16 @@ test('a file is replaced only when asked for, and only the one that was named', 
   await page.getByRole('button', { name: 'Replace' }).click();
   expect(await answer).toEqual({ ok: true, filePath: join(home.documents, 'notes.md') });
 });
+
+test('a name typed over the suggested one keeps its ending until it gets another', async () => {
+  const { page } = app;
+  const answer = page.evaluate(() => window.desktopIDE.pickSaveFile({ defaultName: 'Untitled-1.txt' }));
+  const path = page.getByRole('combobox', { name: 'Path' });
+  await path.waitFor();
+  await page.keyboard.type('list');
+  expect(await path.inputValue()).toMatch(/[\\/]list\.txt$/);
+  await page.keyboard.type('.css');
+  expect(await path.inputValue()).toMatch(/[\\/]list\.css$/);
+  await path.press('Escape');
+  expect(await answer).toMatchObject({ ok: false });
+});

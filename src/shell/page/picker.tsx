@@ -86,7 +86,10 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     const rows = list.rows.peek();
     return pick !== 'save' && isListed && !isWhole && rows.length === 1 ? rows[0] : undefined;
   };
-  const type = (written: string) => {
+  const type = (input: string) => {
+    // Whoever types a point before the suggested ending begins another one.
+    const ending = /\.[^.]+$/.exec(view.value.name)?.[0];
+    const written = ending && input.endsWith(`.${ending}`) ? input.slice(0, -ending.length) : input;
     // Whoever types a whole path behind the folder that stands there means that path.
     const behind = written.startsWith(folder) ? written.slice(folder.length) : '';
     const value = /^(?:[/~]|[a-z]:\\)/i.test(behind) ? behind : written;
