@@ -46,11 +46,11 @@ function follow(target: EventTarget | null, wait: number): void {
 }
 
 /** Where the pointer was last seen: what comes to lie under one that rests was not pointed at. */
-let seenAt = '';
+let seenAt: string | undefined;
 function hasMoved({ screenX, screenY }: PointerEvent): boolean {
   const before = seenAt;
   seenAt = `${screenX} ${screenY}`;
-  return seenAt !== before;
+  return before !== undefined && seenAt !== before;
 }
 
 export function installTips(): void {

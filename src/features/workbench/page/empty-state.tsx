@@ -47,7 +47,9 @@ export function EmptyState() {
               onClick={() => void run(shortcut)}
             >
               <span>{shortcut.label}</span>
-              <kbd class="key">{shortcut.chord ?? chordShown(shortcut.command)}</kbd>
+              <kbd class={shortcut.chord ? 'key' : 'key empty-state-chord'}>
+                {shortcut.chord ?? chordShown(shortcut.command)}
+              </kbd>
             </button>
           </li>
         ))}
