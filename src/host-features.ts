@@ -16,6 +16,8 @@ import { registerExternalPages } from './features/links/host/register.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
 import { registerImport } from './features/preferences/host/import.ts';
 import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
+import { createPolicy } from './features/preview/host/policy.ts';
+import { registerPreview } from './features/preview/host/register.ts';
 import { registerReports } from './features/reports/host/register.ts';
 import { createReports } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
@@ -58,8 +60,14 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
     onEnd,
   });
 
-  registerShell({ bridge, shell, docs: config.endpoints.docs });
-  registerSettings({ bridge, settings });
+  const previews = createPolicy(config.backendOrigin, settings);
+  registerShell({
+    bridge,
+    shell,
+    docs: config.endpoints.docs,
+    mayShow: (address) => !previews.shouldBlockLivePreviewUrl(address),
+  });
+  registerSettings({ bridge, settings, clean: previews.sanitizeLivePreviewSettings });
   registerImport({ bridge, shell, appData: config.system.appData });
   const secrets = openSecrets(userData, shell.keychain);
   registerSecrets({ bridge, secrets, keychain: shell.keychain, fromEnvironment: credentials });
@@ -72,6 +80,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerChanges({ bridge, userData, hasUnsavedElsewhere });
   registerAgent({ bridge, config, platform, reports, telemetry });
   registerTerminals({ bridge });
+  registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });
   registerReports({ bridge, reports });
   registerHealth({ bridge, config, platform, settings });
 

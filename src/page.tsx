@@ -19,6 +19,7 @@ import { installExplorer } from './features/explorer/page/install.tsx';
 import { installHandoff } from './features/handoff/page/install.ts';
 import { installHealth } from './features/health/page/health-footer.tsx';
 import { installMarkdown } from './features/markdown/page/install.tsx';
+import { installPreview } from './features/preview/page/install.tsx';
 import { installQuickOpen } from './features/quick-open/page/install.ts';
 import { watchPageFailures } from './features/reports/page/failures.ts';
 import { installSecrets } from './features/secrets/page/install.ts';
@@ -62,6 +63,7 @@ const features: readonly (() => unknown)[] = [
   installExplorer,
   installQuickOpen,
   installMarkdown,
+  installPreview,
   installComposer,
   installHandoff,
   installWorkspace,

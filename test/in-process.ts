@@ -28,6 +28,8 @@ export interface HostOptions {
   readonly home?: Home;
   /** What the environment says beyond the home, for example the platform's address in `KUV_IDE_APP_URL`. */
   readonly env?: Record<string, string>;
+  /** For what pages load over HTTP, like files of the folder; the test ends it. */
+  readonly server?: PageServer;
 }
 
 export interface Host {
@@ -63,7 +65,12 @@ afterAll(() => {
   for (const home of homes) home.remove();
 });
 
-export async function openHost({ files, home = makeHome(files), env }: HostOptions = {}): Promise<Host> {
+export async function openHost({
+  files,
+  home = makeHome(files),
+  env,
+  server,
+}: HostOptions = {}): Promise<Host> {
   homes.add(home);
   Object.assign(process.env, home.env);
   vi.resetModules();
@@ -78,8 +85,8 @@ export async function openHost({ files, home = makeHome(files), env }: HostOptio
     }),
     credentials: new Map(),
     folder: home.userData,
-    // Only a host that opens windows by itself asks it for anything.
-    server: {} as PageServer,
+    // Without windows the host itself asks it for nothing.
+    server: server ?? ({} as PageServer),
     onEnd() {},
   });
   const cuts = new Set<() => void>();

@@ -7,6 +7,7 @@ import { handoffChannels } from '../features/handoff/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
 import { linkChannels } from '../features/links/channels.ts';
 import { settingsChannels } from '../features/preferences/channels.ts';
+import { previewChannels } from '../features/preview/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
 import { secretChannels } from '../features/secrets/channels.ts';
 import { terminalChannels } from '../features/terminal/channels.ts';
@@ -24,6 +25,7 @@ export const table = {
   ...handoffChannels,
   ...healthChannels,
   ...linkChannels,
+  ...previewChannels,
   ...reportChannels,
   ...secretChannels,
   ...settingsChannels,

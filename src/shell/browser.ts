@@ -12,9 +12,10 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isJsonObject, type JsonObject, parseJson, recordOf } from '../json.ts';
 import { openPipe, type Pipe } from './pipe.ts';
 
 const LINUX = [
@@ -178,24 +179,42 @@ function isInUse(profile: string): boolean {
 }
 
 /** The windows are no browser: nothing offers to translate a page, or to keep what is typed into a field. */
+const PREFERENCES: JsonObject = {
+  credentials_enable_service: false,
+  profile: {
+    password_manager_enabled: false,
+    // A page in a frame of the workbench keeps who is signed in there, as it would in a window of its own.
+    cookie_controls_mode: 0,
+    block_third_party_cookies: false,
+    default_content_setting_values: { legacy_cookie_access: 1 },
+  },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  // Dark, as the window is until its page has painted.
+  browser: { theme: { color_scheme2: 2 } },
+  // On Linux the toolkit's own, below.
+  extensions: { theme: { system_theme: 1 } },
+};
+
 function prepareProfile(profile: string): void {
-  const settings = join(profile, 'Default', 'Preferences');
-  if (existsSync(settings)) return;
-  mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 });
-  writeFileSync(
-    settings,
-    JSON.stringify({
-      credentials_enable_service: false,
-      profile: { password_manager_enabled: false },
-      autofill: { profile_enabled: false, credit_card_enabled: false },
-      translate: { enabled: false },
-      // Dark, as the window is until its page has painted.
-      browser: { theme: { color_scheme2: 2 } },
-      // On Linux the toolkit's own, below.
-      extensions: { theme: { system_theme: 1 } },
-    }),
-  );
+  const file = join(profile, 'Default', 'Preferences');
+  const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  const wanted = JSON.stringify(withAll(recordOf(parseJson(text)), PREFERENCES));
+  if (wanted === text) return;
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  writeFileSync(file, wanted);
 }
+
+/** What the engine has added to them stays. */
+const withAll = (kept: JsonObject, wanted: JsonObject): JsonObject => ({
+  ...kept,
+  ...Object.fromEntries(
+    Object.entries(wanted).map(([name, value]) => [
+      name,
+      isJsonObject(value) ? withAll(recordOf(kept[name]), value) : value,
+    ]),
+  ),
+});
 
 const DARK = { 'gtk-3.0': 'Adwaita/gtk-contained-dark.css', 'gtk-4.0': 'Default/Default-dark.css' };
 const SURFACES = 'window, .background, .view, iconview, textview, textview text, headerbar, .titlebar';

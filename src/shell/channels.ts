@@ -11,6 +11,11 @@ export const shellChannels = {
     'ide:watch-web-view',
     'as is',
   ),
+  /** False where the page has to load the address again itself. */
+  reloadWebView: request<{ readonly view: string }, { readonly reloaded: boolean }>(
+    'ide:reload-web-view',
+    'as is',
+  ),
   onWebView: push<WebViewEvent>('ide:web-view', 'as is'),
 };
 
@@ -19,6 +24,9 @@ export type WebViewEvent = { readonly view: string } & (
   | { readonly kind: 'started' | 'stopped' }
   | { readonly kind: 'moved'; readonly address: string }
   | { readonly kind: 'titled'; readonly title: string }
-  /** `code` is the browser engines' own: -102 for a refused connection, -3 for a page that was left early. */
+  /**
+   * `code` is the browser engines' own: -102 for a refused connection, -3 for a page that was left early, -20 for one
+   * that may not show.
+   */
   | { readonly kind: 'failed'; readonly code: number; readonly address: string }
 );

@@ -142,7 +142,8 @@ export function openShell(options: ShellOptions): Shell {
     keychain: openKeychain(),
 
     printToPdf: (html) => printToPdf(html, program === 'none' ? undefined : program),
-    watchWebView: (window, view, tell) => windows.watchWebView(window, view, tell),
+    watchWebView: (window, view, watcher) => windows.watchWebView(window, view, watcher),
+    reloadWebView: (window, view) => windows.reloadWebView(window, view),
     capture: async (window, region) => Buffer.from(await windows.capture(window, region), 'base64'),
   };
 }

@@ -4,6 +4,7 @@
  */
 import type { WebViewEvent } from './channels.ts';
 import type { Pipe } from './pipe.ts';
+import type { FrameWatcher } from './shell.ts';
 
 /** The codes that browser engines use for these; what is not listed is a general failure. */
 const ERROR_CODES: Readonly<Record<string, number>> = {
@@ -23,17 +24,18 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
 };
 const FAILED = -2;
 
-type Tell = (event: WebViewEvent) => void;
 type Told = WebViewEvent extends infer E ? (E extends WebViewEvent ? Omit<E, 'view'> : never) : never;
 
 export interface Frames {
   /** Tells about the frame of this name in the page that `session` drives. */
-  watch(session: string, name: string, tell: Tell): Promise<void>;
+  watch(session: string, name: string, watcher: FrameWatcher): Promise<void>;
+  /** False while it shows no page from elsewhere. */
+  reload(session: string, name: string): Promise<boolean>;
 }
 
 export function watchFrames(pipe: Pipe): Frames {
   /** By the engine's own id of the frame. */
-  const watched = new Map<string, { readonly view: string; readonly tell: Tell }>();
+  const watched = new Map<string, FrameWatcher & { readonly page: string; readonly view: string }>();
   /** Frames with a page from elsewhere, which has a session of its own. */
   const sessions = new Map<string, string>();
   const listening = new Set<string>();
@@ -69,6 +71,17 @@ export function watchFrames(pipe: Pipe): Frames {
     if (frame && responseErrorReason) {
       const code = ERROR_CODES[responseErrorReason] ?? FAILED;
       frame.tell({ view: frame.view, kind: 'failed', code, address: request.url });
+    }
+    if (frame && !frame.mayShow(request.url)) {
+      await pipe
+        .send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }, session)
+        .catch(() => {});
+      return frame.tell({
+        view: frame.view,
+        kind: 'failed',
+        code: ERROR_CODES.BlockedByClient!,
+        address: request.url,
+      });
     }
     const headers = paused.responseHeaders ?? [];
     const isForbidden = headers.some((header) => withoutFraming(header)[0] !== header);
@@ -129,12 +142,19 @@ export function watchFrames(pipe: Pipe): Frames {
   });
 
   return {
-    async watch(session, name, tell) {
+    async watch(session, name, watcher) {
       const { frameTree } = await pipe.send('Page.getFrameTree', undefined, session);
       const found = frameTree.childFrames?.find(({ frame }) => frame.name === name);
       if (!found) throw new Error('There is no such frame.');
       await listen(session);
-      watched.set(found.frame.id, { view: name, tell });
+      watched.set(found.frame.id, { page: session, view: name, ...watcher });
+    },
+    async reload(session, name) {
+      const [frameId = ''] =
+        [...watched].find(([, { page, view }]) => page === session && view === name) ?? [];
+      const own = sessions.get(frameId);
+      if (own) await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, own);
+      return own !== undefined;
     },
   };
 }

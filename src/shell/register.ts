@@ -10,9 +10,11 @@ interface ShellHost {
   readonly shell: Shell;
   /** Address of the documentation. */
   readonly docs: string;
+  /** Whether a frame of the workbench may show an address. */
+  readonly mayShow: (address: string) => boolean;
 }
 
-export function registerShell({ bridge, shell, docs }: ShellHost): void {
+export function registerShell({ bridge, shell, docs, mayShow }: ShellHost): void {
   const { handle, listen, push } = bridge;
 
   // What the bridge's own end in the page notes down reaches that page's developer log this way.
@@ -45,7 +47,13 @@ export function registerShell({ bridge, shell, docs }: ShellHost): void {
   });
 
   handle(shellChannels.watchWebView, async ({ view }, window) => ({
-    watched: await shell.watchWebView(window, view, (event) => push(window, shellChannels.onWebView, event)),
+    watched: await shell.watchWebView(window, view, {
+      tell: (event) => push(window, shellChannels.onWebView, event),
+      mayShow,
+    }),
+  }));
+  handle(shellChannels.reloadWebView, async ({ view }, window) => ({
+    reloaded: await shell.reloadWebView(window, view),
   }));
 
   handle(shellChannels.openDocs, async () => {

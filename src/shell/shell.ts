@@ -37,12 +37,20 @@ export interface Shell {
   /** An A4 document without margins, backgrounds included. */
   printToPdf(html: string): Promise<Buffer>;
   /**
-   * Tells about a frame in which a window's page shows another page, and lets pages in that forbid framing.
-   * False in an ordinary browser, where nothing can be told.
+   * Watches a frame in which a window's page shows other pages, and lets pages in that forbid framing. False in an
+   * ordinary browser, where nothing can be told.
    */
-  watchWebView(window: PageWindow, view: string, tell: (event: WebViewEvent) => void): Promise<boolean>;
+  watchWebView(window: PageWindow, view: string, watcher: FrameWatcher): Promise<boolean>;
+  /** Loads a watched frame's page again, which stays where it was scrolled to; false where that cannot be done. */
+  reloadWebView(window: PageWindow, view: string): Promise<boolean>;
   /** A PNG of part of a window, measured in the page's own pixels. */
   capture(window: PageWindow, region: Region): Promise<Buffer>;
+}
+
+export interface FrameWatcher {
+  readonly tell: (event: WebViewEvent) => void;
+  /** A page that may not show fails to load, whoever leads there. */
+  readonly mayShow: (address: string) => boolean;
 }
 
 /** Secrets under a key that the system's keychain holds. Nothing touches the keychain before the first call. */

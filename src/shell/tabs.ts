@@ -27,6 +27,7 @@ export function openTabs(
     show: async () => {},
     capture: () => Promise.reject(new Error('Pictures of the workbench need its own window.')),
     watchWebView: async () => false,
+    reloadWebView: async () => false,
     end: async () => {},
   };
 }

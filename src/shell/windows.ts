@@ -37,6 +37,7 @@ export interface Windows {
   /** A PNG, as base64. */
   capture(window: PageWindow, region: Region): Promise<string>;
   readonly watchWebView: Shell['watchWebView'];
+  readonly reloadWebView: Shell['reloadWebView'];
   readonly invitation: Shell['invitation'];
   end(): Promise<void>;
 }
@@ -265,12 +266,14 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
         const clip = { ...region, scale: 1 };
         return (await pipe.send('Page.captureScreenshot', { format: 'png', clip }, session)).data;
       }),
-    watchWebView: (page, view, tell) =>
+    watchWebView: (page, view, watcher) =>
       withWindow(page, async ({ session }, pipe) => {
         frames ??= watchFrames(pipe);
-        await frames.watch(session, view, tell);
+        await frames.watch(session, view, watcher);
         return true;
       }),
+    reloadWebView: (page, view) =>
+      withWindow(page, async ({ session }) => (await frames?.reload(session, view)) ?? false),
     invitation: () => '',
     async end() {
       const browser = await started.catch(() => undefined);

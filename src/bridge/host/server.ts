@@ -5,7 +5,13 @@
  */
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import { createReadStream, readFileSync, statSync } from 'node:fs';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingMessage,
+  type RequestListener,
+  type Server,
+  type ServerResponse,
+} from 'node:http';
 import { extname, join, normalize, sep } from 'node:path';
 import { type Duplex, pipeline } from 'node:stream';
 
@@ -55,15 +61,20 @@ export interface PageServer {
   oneTimePath(): string;
   /** Takes the sockets of pages that hold the key. */
   onSocket(take: SocketTaker): void;
+  /** Another website on the same port, known only by a name that nobody can guess; a feature answers for it. */
+  openSite(answer: RequestListener): { readonly origin: string; close(): void };
   close(): void;
 }
 
 export async function startPageServer(pageFolder: string, userData: string): Promise<PageServer> {
   const key = randomBytes(24).toString('base64url');
   const oneTimePaths = new Set<string>();
+  const sites = new Map<string, RequestListener>();
   let takeSocket: SocketTaker = (_, socket) => socket.destroy();
 
   const server = createServer((request, response) => {
+    const site = sites.get(request.headers.host ?? '');
+    if (site) return site(request, response);
     const path = pathOf(request);
     if (request.headers.host === SPLASH_HOST) sendFile(pageFolder, '/splash.html', response);
     else if (!isOwnHost(request.headers.host, port)) refuse(response, 421);
@@ -92,6 +103,11 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
     },
     onSocket: (take) => {
       takeSocket = take;
+    },
+    openSite(answer) {
+      const host = `${randomBytes(18).toString('hex')}.localhost:${port}`;
+      sites.set(host, answer);
+      return { origin: `http://${host}`, close: () => void sites.delete(host) };
     },
     close() {
       server.close();

@@ -15,6 +15,15 @@ export interface Settings {
   /** So are edits that the workbench read from the prompt because the model named none. */
   readonly aiAutoApplyInferredEdits: boolean;
   readonly uiPreferences: UiPreferences;
+  readonly livePreview: LivePreviewSettings;
+}
+
+/** How the live preview was left; only its width comes back. */
+export interface LivePreviewSettings {
+  readonly open: boolean;
+  readonly url: string;
+  /** In px. */
+  readonly width: number;
 }
 
 export interface EditorPreferences {
@@ -50,6 +59,7 @@ export const DEFAULT_SETTINGS: Settings = {
     showAgentTitleBarInLayout: true,
     primarySidebarVisible: true,
   },
+  livePreview: { open: false, url: '', width: 420 },
 };
 
 /** Texts of which only some mean anything, by the name of their field. */
@@ -67,6 +77,7 @@ export function readSettings(stored: unknown, base: Settings = DEFAULT_SETTINGS)
     keybindings: isJsonObject(record.keybindings) ? readKeybindings(record.keybindings) : base.keybindings,
     editorPreferences: overlay(base.editorPreferences, recordOf(record.editorPreferences)),
     uiPreferences: overlay(base.uiPreferences, recordOf(record.uiPreferences)),
+    livePreview: overlay(base.livePreview, recordOf(record.livePreview)),
   };
 }
 

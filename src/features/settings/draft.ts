@@ -39,7 +39,7 @@ export function readDraft({
   keybindings,
   editorPreferences,
   ...rest
-}: Draft): Omit<Settings, 'aiAutoApplyActions' | 'aiAutoApplyInferredEdits'> & { readonly problem: string } {
+}: Draft): Pick<Settings, keyof Draft> & { readonly problem: string } {
   const edited = Object.fromEntries(
     CHANGEABLE_BINDINGS.map(([name]) => [name, keybindings[name].trim() || DEFAULT_KEYBINDINGS[name]]),
   );

@@ -1,4 +1,4 @@
-/** Another page in a frame of the workbench: where it is, what it is called, why it does not load. */
+/** Other pages in a frame of the workbench: where it is, what the page is called, why it does not load. */
 import { desktopIDE } from '../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../channels.ts';
 
@@ -6,23 +6,34 @@ export interface WebView {
   /** An http or https address, or `about:blank`. */
   load(address: string): void;
   /** The page that is on show, wherever its links have led. */
-  reload(): void;
+  reload(): Promise<void>;
   readonly address: string;
   close(): void;
 }
 
+/** All that a page may do but one: it never takes the workbench's own place. */
+const ALLOWED =
+  'allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals ' +
+  'allow-downloads allow-pointer-lock allow-presentation allow-storage-access-by-user-activation';
+
 let lastView = 0;
 
 /**
- * Shows other pages in an `<iframe>` that stands in the document. In an ordinary browser `tell` hears only of
- * the beginning and the end of what `load` starts.
+ * Puts a frame into `place`. In an ordinary browser `tell` hears only of the beginning and the end of what `load`
+ * starts.
  */
 export async function openWebView(
-  frame: HTMLIFrameElement,
+  place: HTMLElement,
+  title: string,
   tell: (event: WebViewEvent) => void,
 ): Promise<WebView> {
   const view = `web-view-${++lastView}`;
-  frame.name = view;
+  const frame = document.createElement('iframe');
+  // The engine knows a frame by the name with which it came into the page.
+  Object.assign(frame, { name: view, title, allow: 'fullscreen; clipboard-write' });
+  frame.setAttribute('sandbox', ALLOWED);
+  place.append(frame);
+
   let address = 'about:blank';
   const hear = (event: WebViewEvent) => {
     if (event.view !== view) return;
@@ -31,8 +42,7 @@ export async function openWebView(
   };
   const stopListening = desktopIDE.onWebView(hear);
   const { watched } = await desktopIDE.watchWebView({ view });
-  const onLoad = () => hear({ view, kind: 'stopped' });
-  if (!watched) frame.addEventListener('load', onLoad);
+  if (!watched) frame.addEventListener('load', () => hear({ view, kind: 'stopped' }));
 
   const load = (next: string) => {
     if (!watched) {
@@ -43,13 +53,18 @@ export async function openWebView(
   };
   return {
     load,
-    reload: () => load(address),
+    async reload() {
+      // Put into the page anew it loads anew, also where the address names a place in the page; but the engine then
+      // knows it no more.
+      if (!watched) place.append(frame);
+      else if (!(await desktopIDE.reloadWebView({ view })).reloaded) load(address);
+    },
     get address() {
       return address;
     },
     close() {
       stopListening();
-      frame.removeEventListener('load', onLoad);
+      frame.remove();
     },
   };
 }

@@ -28,8 +28,19 @@ function Article({ document }: { document: OpenDocument }) {
   useLayoutEffect(() => {
     const element = article.current!;
     const scroller = element.parentElement!;
-    const show = () => showHtml(element, renderMarkdownToHtml(document.read()));
+    let site = '';
+    const show = () => {
+      const template = window.document.createElement('template');
+      template.innerHTML = renderMarkdownToHtml(document.read());
+      for (const image of template.content.querySelectorAll('img')) leadToFile(image, document, site);
+      showBlocks(element, [...template.content.children]);
+    };
     show();
+    void desktopIDE.serveFolder().then((answer) => {
+      if (!answer.ok || !element.isConnected) return;
+      site = answer.origin;
+      show();
+    });
     const place = places.get(document);
     if (typeof place === 'string') goToHeading(element, place);
     else scroller.scrollTop = place ?? 0;
@@ -57,10 +68,8 @@ function Article({ document }: { document: OpenDocument }) {
 }
 
 /** Puts new blocks in place of those that differ: the others keep their pictures and what is selected in them. */
-function showHtml(article: HTMLElement, html: string): void {
-  const template = document.createElement('template');
-  template.innerHTML = html;
-  const [before, after] = [[...article.children], [...template.content.children]];
+function showBlocks(article: HTMLElement, after: readonly Element[]): void {
+  const before = [...article.children];
   const most = Math.min(before.length, after.length);
   let start = 0;
   while (start < most && before[start]!.isEqualNode(after[start]!)) start++;
@@ -69,6 +78,16 @@ function showHtml(article: HTMLElement, html: string): void {
   const next = before[before.length - end] ?? null;
   for (const gone of before.slice(start, before.length - end)) gone.remove();
   for (const come of after.slice(start, after.length - end)) article.insertBefore(come, next);
+}
+
+/** A picture in the folder comes from where the host serves it, once that is known. */
+function leadToFile(image: HTMLImageElement, { path }: OpenDocument, site: string): void {
+  const address = image.getAttribute('src') ?? '';
+  const base = addressIn(folder.peek(), path);
+  const target = URL.canParse(address, base) ? new URL(address, base) : undefined;
+  if (target?.host !== FOLDER) return;
+  if (site) image.src = site + target.pathname;
+  else image.removeAttribute('src');
 }
 
 function follow(event: TargetedMouseEvent<HTMLElement>, document: OpenDocument): void {
@@ -99,7 +118,7 @@ async function openLinked({ pathname, hash }: URL): Promise<void> {
 }
 
 async function openOutside(url: string): Promise<void> {
-  const answer = await desktopIDE.openExternalUrl({ kind: 'url', url });
+  const answer = await desktopIDE.openPreviewUrl({ url });
   if (!answer.ok) showFailure(answer.message);
 }
 

@@ -48,11 +48,13 @@ export function sanitizeSettingsForRenderer(settings: StoredSettings): StoredSet
 interface SettingsHost {
   readonly bridge: Bridge;
   readonly settings: SettingsFile;
+  /** Takes out what no longer holds before a page reads them. */
+  readonly clean: (stored: StoredSettings) => StoredSettings;
 }
 
-export function registerSettings({ bridge, settings }: SettingsHost): void {
+export function registerSettings({ bridge, settings, clean }: SettingsHost): void {
   bridge.handle(settingsChannels.getSettings, () => ({
-    settings: sanitizeSettingsForRenderer(settings.read()),
+    settings: sanitizeSettingsForRenderer(clean(settings.read())),
   }));
   bridge.handle(settingsChannels.saveSettings, (payload) => {
     try {

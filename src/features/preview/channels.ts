@@ -1,0 +1,56 @@
+/** What the page asks about previews of the person's own project. */
+import { push, request } from '../../bridge/channel.ts';
+
+/** In each request `workspace` is the folder that the page shows; by default the host's open one. */
+interface InFolder {
+  readonly workspace?: string;
+}
+
+export interface PreviewProbeResult {
+  /** The address that answered, to be shown; else the one that was asked. */
+  readonly url: string;
+  readonly reachable: boolean;
+  /** It belongs to the platform, or leads there: never shown. */
+  readonly blocked?: boolean;
+  /** Also of a server that answers with an error of its own, which is not `reachable`. */
+  readonly statusCode?: number;
+  /** Why it is not reachable. */
+  readonly message?: string;
+}
+
+export interface PreviewPage {
+  readonly filePath: string;
+  /** A file address. */
+  readonly url: string;
+  /** Its scripts have to be built first: shown as a file it stays empty. */
+  readonly needsServer: boolean;
+}
+
+/** The open folder as a website for one window. */
+export interface FolderSite {
+  /** Where its files are served; nobody else knows the name. */
+  readonly origin: string;
+  /** The file address of the folder, without a slash at its end. */
+  readonly folderUrl: string;
+}
+
+export const previewChannels = {
+  isIdeBackendPreviewUrl: request<InFolder & { url: string }, { blocked: boolean }>(
+    'ide:is-ide-backend-preview-url',
+    'or empty',
+  ),
+  findWorkspacePreview: request<InFolder, PreviewPage>('ide:find-workspace-preview', 'or empty'),
+  resolveLivePreviewUrl: request<
+    InFolder & { filePath: string },
+    { url: string; fileUrl: string; needsServer: boolean }
+  >('ide:resolve-live-preview-url', 'or empty'),
+  probePreviewUrl: request<InFolder & { url?: string }, PreviewProbeResult>(
+    'ide:probe-preview-url',
+    'or empty',
+  ),
+  openPreviewUrl: request<InFolder & { url: string }, { url: string }>('ide:open-preview-url', 'or empty'),
+  openDevServerUrl: request<void, { url: string }>('ide:open-dev-server-url'),
+  serveFolder: request<void, FolderSite>('ide:serve-folder'),
+  /** A file that was asked for by the page on show, or missed there, is not what it was. */
+  onServedFilesChanged: push('ide:served-files-changed'),
+};

@@ -1,0 +1,43 @@
+/** The HTML files of a folder that can be previewed. */
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { PreviewPage } from '../channels.ts';
+
+const WORKSPACE_PREVIEW_HTML_CANDIDATES: readonly string[] = [
+  'index.html',
+  'public/index.html',
+  'dist/index.html',
+  'build/index.html',
+  'www/index.html',
+  'src/index.html',
+];
+
+export const isHtmlPath = (path: string): boolean => /\.html?$/i.test(path);
+
+export const isFile = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
+/** The page that a folder is most likely previewed by; undefined when it has none. */
+export function findWorkspacePreviewHtml(workspace: string): PreviewPage | undefined {
+  const known = WORKSPACE_PREVIEW_HTML_CANDIDATES.map((name) => join(workspace, name)).find(isFile);
+  const found = known ?? htmlFilesIn(workspace).find(isFile);
+  return found === undefined ? undefined : { filePath: found, ...previewOf(found) };
+}
+
+function htmlFilesIn(folder: string): string[] {
+  const isIndex = (name: string) => /^index\.html?$/i.test(name);
+  const names = statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder) : [];
+  return names
+    .filter(isHtmlPath)
+    .sort((a, b) => Number(isIndex(b)) - Number(isIndex(a)) || a.localeCompare(b))
+    .map((name) => join(folder, name));
+}
+
+/** What bundlers have in their pages, and no browser can read. */
+const UNBUILT =
+  /<script\b[^>]*\bsrc\s*=\s*["']?(?:\/src\/|[^"'\s>]*\.(?:tsx?|jsx|vue|svelte)\b)|%PUBLIC_URL%/i;
+
+export const previewOf = (file: string): Omit<PreviewPage, 'filePath'> => ({
+  url: pathToFileURL(file).href,
+  needsServer: UNBUILT.test(readFileSync(file, 'utf8')),
+});

@@ -1,0 +1,180 @@
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createServer, get, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, expect, test, vi } from 'vitest';
+import { makeHome } from '../../../../test/home.ts';
+import { type HostOptions, openHost } from '../../../../test/in-process.ts';
+import { startPageServer } from '../../../bridge/host/server.ts';
+
+const ends: (() => unknown)[] = [];
+afterAll(() => {
+  for (const end of ends) end();
+});
+
+const PLATFORM = 'http://127.0.0.1:8765';
+
+async function open(files: Record<string, string>, options: Partial<HostOptions> = {}) {
+  const host = await openHost({ files, env: { KUV_IDE_APP_URL: PLATFORM }, ...options });
+  const { desktopIDE } = await host.openWindow(async () => ({}));
+  const folder = join(host.home.folder, 'w');
+  await desktopIDE.openWorkspace({ folderPath: folder });
+  return { host, desktopIDE, folder };
+}
+
+async function listen(answer: RequestListener, host = '127.0.0.1'): Promise<number> {
+  const server = createServer(answer);
+  await new Promise<void>((resolve) => server.listen(0, host, resolve));
+  ends.push(() => server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+test('the platform is never a preview, and port 8000 only of a project that serves there', async () => {
+  const { desktopIDE, host } = await open({
+    'w/a.txt': '',
+    'l/artisan': '',
+    'l/composer.json': '',
+    'l/public/x': '',
+  });
+  const isBlocked = async (url: string, workspace?: string) =>
+    (await desktopIDE.isIdeBackendPreviewUrl({ url, ...(workspace && { workspace }) })).blocked;
+  expect(await isBlocked(`${PLATFORM}/x`)).toBe(true);
+  expect(await isBlocked('http://127.0.0.1:8766')).toBe(false);
+  expect(await isBlocked('http://LOCALHOST:8000/')).toBe(true);
+  expect(await isBlocked('http://localhost:8000/', join(host.home.folder, 'l'))).toBe(false);
+  expect(await isBlocked('file:///x')).toBe(false);
+});
+
+test('an address that is blocked by now leaves the settings', async () => {
+  const { desktopIDE, host } = await open({ 'w/a.txt': '' });
+  await desktopIDE.saveSettings({
+    settings: { livePreview: { open: true, url: `${PLATFORM}/`, width: 500 } },
+  });
+  const { settings } = await desktopIDE.getSettings();
+  expect(settings?.livePreview).toEqual({ open: true, url: '', width: 500 });
+  expect(readFileSync(join(host.home.userData, 'ide-settings.json'), 'utf8')).not.toContain(PLATFORM);
+});
+
+test.each([
+  [['b/index.html', 'www/index.html', 'a.html'], 'www/index.html'],
+  [['About.html', 'index.HTM'], 'index.HTM'],
+  [['b.html', 'A.htm'], 'A.htm'],
+])('of %j the folder is previewed by %s', async (names, name) => {
+  const { desktopIDE, folder } = await open(Object.fromEntries(names.map((each) => [`w/${each}`, ''])));
+  expect((await desktopIDE.findWorkspacePreview({})).filePath).toBe(join(folder, name));
+});
+
+test('a page whose scripts have to be built first is known as such', async () => {
+  const page = '<script type="module" src="/src/main.js"></script>';
+  const { desktopIDE } = await open({ 'w/index.html': page, 'w/b.html': '<script src="b.js"></script>' });
+  expect(await desktopIDE.findWorkspacePreview({})).toMatchObject({ ok: true, needsServer: true });
+  expect(await desktopIDE.resolveLivePreviewUrl({ filePath: 'b.html' })).toMatchObject({
+    needsServer: false,
+  });
+});
+
+test('only HTML files of the folder can be previewed or opened', async () => {
+  const { desktopIDE, folder, host } = await open({ 'w/a.txt': '', 'x.html': '' });
+  const refusals = [
+    await desktopIDE.resolveLivePreviewUrl({ filePath: 'a.txt' }),
+    await desktopIDE.resolveLivePreviewUrl({ filePath: join(host.home.folder, 'x.html') }),
+    await desktopIDE.openPreviewUrl({ url: pathToFileURL(folder).href }),
+    await desktopIDE.openPreviewUrl({ url: pathToFileURL(join(host.home.folder, 'x.html')).href }),
+    await desktopIDE.openPreviewUrl({ url: 'javascript:alert(1)' }),
+    await desktopIDE.openPreviewUrl({ url: PLATFORM }),
+  ];
+  expect(refusals.map(({ message }) => message)).toEqual([
+    'Live Preview supports .html files for local open.',
+    'Path outside active workspace',
+    'Operation not allowed at workspace root',
+    'Path outside active workspace',
+    'Only http(s) or file preview URLs can be opened.',
+    'That preview URL cannot be opened in the browser.',
+  ]);
+});
+
+test('a server is asked as the address was typed, and completed only where that is missing', async () => {
+  const { desktopIDE } = await open({ 'w/a.txt': '' });
+  const port = await listen(({ url, method }, response) => {
+    if (url === '/broken') response.writeHead(500);
+    else if (url === '/strict') response.writeHead(method === 'HEAD' ? 500 : 200);
+    else if (url === '/away') response.writeHead(302, { location: '/further' });
+    else if (url === '/further') response.writeHead(302, { location: `${PLATFORM}/secret` });
+    else if (!['/', '/login', '/docs/index.html'].includes(url!)) response.writeHead(404);
+    response.end();
+  });
+  const at = `http://localhost:${port}`;
+  const probe = async (path: string) => {
+    const { ok: _, ...result } = await desktopIDE.probePreviewUrl({ url: at + path });
+    return result;
+  };
+  expect(await probe('/login')).toEqual({ url: `${at}/login`, reachable: true, statusCode: 200 });
+  expect(await probe('/docs')).toEqual({ url: `${at}/docs/index.html`, reachable: true, statusCode: 200 });
+  expect(await probe('/gone')).toEqual({ url: `${at}/gone`, reachable: true, statusCode: 404 });
+  expect(await probe('/strict')).toMatchObject({ reachable: true, statusCode: 200 });
+  expect(await probe('/broken')).toMatchObject({ reachable: false, message: 'Server not reachable' });
+  expect(await probe('/away')).toMatchObject({ reachable: false, blocked: true });
+});
+
+test('a server that listens at the other address of this machine is found', async () => {
+  const { desktopIDE } = await open({ 'w/a.txt': '' });
+  const url = `http://localhost:${await listen((_, response) => response.end(), '::1')}/`;
+  expect(await desktopIDE.probePreviewUrl({ url })).toMatchObject({ url, reachable: true });
+  const nobody = await desktopIDE.probePreviewUrl({ url: 'http://localhost:9/' });
+  expect(nobody).toMatchObject({ ok: true, reachable: false, message: 'Connection refused' });
+});
+
+test('the folder is a website for its window alone', async () => {
+  const home = makeHome({
+    'secret.txt': 'secret',
+    'w/index.html': '<h1>Hi</h1>',
+    'w/a b/film.mp4': '0123456789',
+    'w/a b/index.html': 'below',
+    'w/.env': 'KEY=1',
+    'w/.git/config': 'token',
+  });
+  symlinkSync(join(home.folder, 'secret.txt'), join(home.folder, 'w', 'out.txt'));
+  symlinkSync(join(home.folder, 'w', '.env'), join(home.folder, 'w', 'env.txt'));
+  const server = await startPageServer(home.folder, home.userData);
+  ends.push(server.close);
+  const { desktopIDE, folder } = await open({}, { home, server });
+  const { origin = '', folderUrl } = await desktopIDE.serveFolder();
+  expect(folderUrl).toBe(pathToFileURL(folder).href);
+
+  const load = (path: string, headers = {}, host = new URL(origin).host) =>
+    new Promise<string>((resolve) => {
+      const options = { host: '127.0.0.1', port: server.port, path, headers: { host, ...headers } };
+      get(options, async (response) => {
+        let body = '';
+        for await (const part of response) body += part;
+        const { 'content-type': type, location = '' } = response.headers;
+        resolve([response.statusCode, location || type, response.statusCode! < 300 && body].join(' '));
+      });
+    });
+  expect(await load('/')).toBe('200 text/html; charset=utf-8 <h1>Hi</h1>');
+  expect(await load('/a%20b')).toBe('302 /a%20b/ false');
+  expect(await load('/a%20b/')).toBe('200 text/html; charset=utf-8 below');
+  expect(await load('/a%20b/film.mp4', { range: 'bytes=2-4' })).toBe('206 video/mp4 234');
+  for (const path of [
+    '/out.txt',
+    '/.env',
+    '/env.txt',
+    '/.git/config',
+    '/../secret.txt',
+    '/%2e%2e%2fsecret.txt',
+    '/%00',
+    '/no',
+  ])
+    expect(await load(path), path).toMatch(/^404 /);
+  expect(await load('/a%20b/', {}, `localhost:${server.port}`)).toMatch(/^404 /);
+  expect(await load('/', {}, `guess.localhost:${server.port}`)).toMatch(/^421 /);
+
+  const hears = vi.fn();
+  desktopIDE.onServedFilesChanged(hears);
+  writeFileSync(join(folder, 'unused.css'), 'a');
+  await load('/', { 'sec-fetch-dest': 'iframe', 'sec-fetch-site': 'cross-site' });
+  await load('/missing.css');
+  writeFileSync(join(folder, 'missing.css'), 'a');
+  await expect.poll(() => hears.mock.calls.length).toBe(1);
+});

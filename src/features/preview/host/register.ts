@@ -1,0 +1,136 @@
+/** Answers what the page asks about previews, and serves the open folder's own pages to it. */
+import { resolve } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import type { PageServer } from '../../../bridge/host/server.ts';
+import type { Shell } from '../../../shell/shell.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { onFilesChange } from '../../workspace/host/open-files.ts';
+import { previewChannels } from '../channels.ts';
+import { findWorkspacePreviewHtml, isFile, isHtmlPath, previewOf } from './page-files.ts';
+import type { PreviewPolicy } from './policy.ts';
+import { openSite } from './site.ts';
+
+interface PreviewHost {
+  readonly bridge: Bridge;
+  readonly shell: Pick<Shell, 'openPath'>;
+  readonly server: Pick<PageServer, 'openSite'>;
+  readonly policy: PreviewPolicy;
+  readonly devServerUrl: string;
+}
+
+export function registerPreview({ bridge, shell, server, policy, devServerUrl }: PreviewHost): void {
+  const { handle } = bridge;
+  const folderOf = ({ workspace }: { workspace?: string }) => workspace || activeWorkspace();
+
+  handle(previewChannels.isIdeBackendPreviewUrl, ({ url, workspace }) => ({
+    blocked: policy.shouldBlockLivePreviewUrl(url ?? '', workspace),
+  }));
+
+  handle(
+    previewChannels.findWorkspacePreview,
+    (request) => {
+      const folder = folderOf(request);
+      const found = folder && findWorkspacePreviewHtml(folder);
+      if (!found) throw new Refusal('No HTML preview file found in this workspace.');
+      requireWorkspacePath(found.filePath);
+      return found;
+    },
+    'Could not find workspace preview.',
+  );
+
+  handle(
+    previewChannels.resolveLivePreviewUrl,
+    (request) => {
+      if (!request.filePath) throw new Refusal('No file path for preview.');
+      const file = resolve(folderOf(request), request.filePath);
+      requireWorkspacePath(file);
+      if (!isFile(file)) throw new Refusal('Preview file not found on disk.');
+      if (!isHtmlPath(file)) throw new Refusal('Live Preview supports .html files for local open.');
+      const { url, needsServer } = previewOf(file);
+      return { url, fileUrl: url, needsServer };
+    },
+    'Could not resolve preview URL.',
+  );
+
+  handle(previewChannels.probePreviewUrl, async ({ url: given, workspace }) => {
+    const url = given?.trim() || devServerUrl;
+    const isBlocked = (address: string) => policy.shouldBlockLivePreviewUrl(address, workspace);
+    if (!URL.canParse(url)) throw new Refusal('Invalid preview URL.', { url, reachable: false });
+    if (!/^https?:$/.test(new URL(url).protocol)) {
+      throw new Refusal('URL must be http or https.', { url, reachable: false });
+    }
+    const { probe } = await import('./probe.ts');
+    const result = isBlocked(url) ? { url, reachable: false, blocked: true } : await probe(url, isBlocked);
+    const message = "Use your project's local dev server — not the IDE platform host.";
+    return result.blocked ? { ...result, message } : result;
+  });
+
+  handle(
+    previewChannels.openPreviewUrl,
+    async ({ url, workspace }) => {
+      const address = addressToOpen(url?.trim() ?? '', (one) =>
+        policy.shouldBlockLivePreviewUrl(one, workspace),
+      );
+      await shell.openPath(address).catch((error: Error) => {
+        throw new Refusal(error.message || 'Could not open preview in browser.');
+      });
+      return { url: address };
+    },
+    'Could not open preview in browser.',
+  );
+
+  handle(previewChannels.openDevServerUrl, async () => {
+    await shell.openPath(devServerUrl).catch((error: Error) => {
+      throw new Refusal(error.message);
+    });
+    return { url: devServerUrl };
+  });
+
+  serveFolders({ bridge, server });
+}
+
+function addressToOpen(address: string, isBlocked: (address: string) => boolean): string {
+  if (!address) throw new Refusal('Missing preview URL.');
+  if (!URL.canParse(address)) throw new Refusal('Invalid preview URL.');
+  const url = new URL(address);
+  if (url.protocol === 'file:') {
+    const file = requireWorkspacePath(fileURLToPath(url), { allowRoot: false });
+    if (!isFile(file)) throw new Refusal('Preview file not found.');
+    return pathToFileURL(file).href;
+  }
+  if (!/^https?:$/.test(url.protocol)) throw new Refusal('Only http(s) or file preview URLs can be opened.');
+  if (isBlocked(address)) throw new Refusal('That preview URL cannot be opened in the browser.');
+  return url.href;
+}
+
+/** Each window has a site of its own for the open folder, and hears when a file of the page on show changes. */
+function serveFolders({ bridge, server }: Pick<PreviewHost, 'bridge' | 'server'>): void {
+  const sites = new Map<PageWindow, ReturnType<typeof openFor>>();
+  const openFor = (root: string) => {
+    const site = openSite(root);
+    return { root, ...site, ...server.openSite(site.answer), folderUrl: pathToFileURL(root).href };
+  };
+
+  bridge.handle(previewChannels.serveFolder, (_, window) => {
+    const root = activeWorkspace();
+    if (!root) throw new Refusal('Open a folder first');
+    const before = sites.get(window);
+    if (before?.root === root) return { origin: before.origin, folderUrl: before.folderUrl };
+    before?.close();
+    const site = openFor(root);
+    sites.set(window, site);
+    window.onClosed(() => {
+      site.close();
+      if (sites.get(window) === site) sites.delete(window);
+    });
+    return { origin: site.origin, folderUrl: site.folderUrl };
+  });
+
+  onFilesChange(({ folders }) => {
+    for (const [window, site] of sites) {
+      if (site.hasChanged(folders)) bridge.push(window, previewChannels.onServedFilesChanged, undefined);
+    }
+  });
+}

@@ -1,0 +1,67 @@
+/** Puts the live preview beside the editors, and its button above them. */
+import { effect } from '@preact/signals';
+import { Eye } from 'lucide-preact';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { IconButton } from '../../../ui/controls.tsx';
+import { lazy } from '../../../ui/lazy.tsx';
+import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
+import { addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import {
+  followWidth,
+  forget,
+  hearFiles,
+  isOpen,
+  openDevServer,
+  openDevServerInBrowser,
+  toggle,
+  width,
+} from './preview.ts';
+
+export function installPreview(): void {
+  addCommands(
+    {
+      id: 'toggle-live-preview',
+      label: 'Toggle Live Preview',
+      enabled: () => folder.value !== '',
+      run: toggle,
+    },
+    {
+      id: 'open-dev-server-preview',
+      label: 'Open dev server in Live Preview',
+      enabled: () => folder.value !== '',
+      run: openDevServer,
+    },
+    {
+      id: 'open-dev-server-browser',
+      label: 'Open dev server in system browser',
+      run: openDevServerInBrowser,
+    },
+  );
+  addEditorAction({ id: 'live-preview', label: 'Live Preview', order: 20, view: ToggleButton });
+  addSidePanel({
+    id: 'live-preview',
+    label: 'Live Preview',
+    order: 10,
+    view: lazy(async () => (await import('./panel.tsx')).PreviewPanel),
+    isOpen,
+    width,
+  });
+  followWidth();
+  desktopIDE.onServedFilesChanged(hearFiles);
+  effect(() => {
+    if (folder.value !== undefined) forget();
+  });
+}
+
+/** Without an open folder there is no place for it. */
+const ToggleButton = () =>
+  folder.value ? (
+    <IconButton
+      icon={Eye}
+      label="Toggle Live Preview"
+      chord={chordText('toggle-live-preview')}
+      aria-pressed={isOpen.value}
+      onClick={() => runCommand('toggle-live-preview')}
+    />
+  ) : null;

@@ -1,0 +1,193 @@
+/** The live preview's panel: its address, the frame with the page, and in words why there is none. */
+import './panel.css';
+import { effect } from '@preact/signals';
+import { Copy, ExternalLink, RotateCw, X } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { openWebView } from '../../../shell/page/web-view.ts';
+import { copyText } from '../../../ui/clipboard.ts';
+import { IconButton } from '../../../ui/controls.tsx';
+import { showStatus } from '../../status/page/status.ts';
+import {
+  defaultUrl,
+  footText,
+  hear,
+  hide,
+  isLoading,
+  loadDefaultUrl,
+  navigate,
+  openInSystemBrowser,
+  order,
+  type Problem,
+  problem,
+  reloadCurrent,
+  typed,
+} from './preview.ts';
+
+export function PreviewPanel() {
+  const [pageWidth, setPageWidth] = useState(0);
+  useEffect(() => void loadDefaultUrl(), []);
+  return (
+    <div class="preview">
+      <header class="preview-head">
+        <h2>Live Preview</h2>
+        <IconButton icon={RotateCw} label="Refresh" size={15} onClick={() => reloadCurrent()} />
+        <IconButton
+          icon={ExternalLink}
+          label="Open in system browser"
+          size={15}
+          onClick={openInSystemBrowser}
+        />
+        <IconButton icon={X} label="Close preview" onClick={hide} />
+      </header>
+      <form
+        class="preview-address"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void navigate(typed.peek());
+        }}
+      >
+        <input
+          aria-label="Address"
+          spellcheck={false}
+          autocomplete="off"
+          placeholder={defaultUrl.value}
+          value={typed.value}
+          onInput={(event) => (typed.value = event.currentTarget.value)}
+          onFocus={(event) => event.currentTarget.select()}
+        />
+        <button type="submit">Go</button>
+      </form>
+      <div class="preview-page">
+        {isLoading.value && <div class="preview-loading" role="progressbar" aria-label="Loading" />}
+        <Page onWidth={setPageWidth} />
+        {problem.value && <Nothing why={problem.value} />}
+      </div>
+      <footer class="preview-foot">
+        <span role="status">{footText.value}</span>
+        {!problem.value && <span class="preview-width">{pageWidth} px wide</span>}
+      </footer>
+    </div>
+  );
+}
+
+/** The frame stays as long as the panel does; what it is to show comes as an order. */
+function Page({ onWidth }: { onWidth: (px: number) => void }) {
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = place.current!;
+    const observer = new ResizeObserver(() => onWidth(element.clientWidth));
+    observer.observe(element);
+    let stop = () => {};
+    let isGone = false;
+    const opening = openWebView(element, 'Preview', hear).then((view) => {
+      if (isGone) return view.close();
+      const end = effect(() => {
+        const { address, isAnew } = order.value;
+        if (isAnew || (address === view.address && address !== 'about:blank')) void view.reload();
+        else view.load(address);
+      });
+      stop = () => {
+        end();
+        view.close();
+      };
+    });
+    opening.catch(reportError);
+    return () => {
+      isGone = true;
+      observer.disconnect();
+      stop();
+    };
+  }, [onWidth]);
+  return <div ref={place} class="preview-frame" hidden={problem.value !== undefined} />;
+}
+
+function Nothing({ why }: { why: Problem }) {
+  return (
+    <div class="preview-nothing" data-selectable>
+      <h3>Preview not loaded</h3>
+      <Reason why={why} />
+      <p class="preview-hint">
+        Default preview URL: {defaultUrl.value} — e.g. Vite :5173, Next :3000, or your API port
+      </p>
+    </div>
+  );
+}
+
+const Start = ({ command }: { command: string }) => (
+  <div class="preview-command">
+    <code>{command}</code>
+    <IconButton
+      icon={Copy}
+      size={14}
+      label="Copy"
+      onClick={async () => showStatus((await copyText(command)) ? 'Copied' : 'Clipboard copy failed')}
+    />
+  </div>
+);
+
+function Reason({ why }: { why: Problem }): ComponentChildren {
+  const go = <b>Go</b>;
+  const start = <Start command="npm run dev" />;
+  switch (why.kind) {
+    case 'empty':
+      return (
+        <>
+          <p>Start your project's dev server (any stack), then press {go} or ↻ Refresh.</p>
+          {start}
+        </>
+      );
+    case 'blocked':
+      return (
+        <>
+          <p>
+            Live Preview is for <b>your project</b>, not the IDE service host.
+          </p>
+          <p>
+            Start your project's dev server (e.g. <code>npm run dev</code>), enter its URL above (such as{' '}
+            <code>http://localhost:5173</code>), then press {go}.
+          </p>
+          <p>
+            Or open an <code>index.html</code> file in your workspace and toggle preview again.
+          </p>
+        </>
+      );
+    case 'unreachable':
+      return (
+        <>
+          <p>
+            Cannot reach <b>{why.url}</b> ({why.reason}). Start your project's dev server, enter its URL
+            above, then press {go}.
+          </p>
+          {start}
+        </>
+      );
+    case 'refused':
+      return (
+        <>
+          <p>
+            Nothing is listening at <b>{why.url}</b>. Start your project's dev server (e.g.{' '}
+            <code>npm run dev</code>, <code>yarn dev</code>, <code>pnpm dev</code>), then press {go} or ↻.
+          </p>
+          {start}
+        </>
+      );
+    case 'nothing':
+      return (
+        <>
+          <p>
+            No HTML file preview and nothing is running at <b>{why.url}</b>.
+          </p>
+          <p>
+            Open <code>login.html</code> / <code>index.html</code> and toggle preview again, or start a dev
+            server (<code>npm run dev</code>) and press {go}.
+          </p>
+          {start}
+        </>
+      );
+    case 'failed':
+      return <p>Could not load preview (error {why.code}). Check the URL and try again.</p>;
+    case 'other':
+      return <p>{why.text}</p>;
+  }
+}

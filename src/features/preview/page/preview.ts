@@ -1,0 +1,312 @@
+/**
+ * The live preview: a page of the open folder, or what the project's development server shows. Here is what it shows
+ * and why not; the panel draws it. Of two navigations the newer decides.
+ */
+import { effect, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import type { WebViewEvent } from '../../../shell/channels.ts';
+import { activeDocument, saveDocument } from '../../editor/page/documents.ts';
+import { saveSettings, settings } from '../../preferences/page/settings.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
+import { createExtent } from '../../workbench/page/extent.ts';
+import { windowSize } from '../../workbench/page/layout.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import type { FolderSite } from '../channels.ts';
+
+export const isOpen = signal(false);
+/** Where the project's server is expected. */
+export const defaultUrl = signal('http://localhost:5173');
+/** The address on show or tried last; of a page of the folder its file address. */
+const currentUrl = signal('');
+/** What stands in the address field. */
+export const typed = signal('');
+/** The line at the foot of the panel. */
+export const footText = signal('Ready');
+export const isLoading = signal(false);
+/** Why no page shows. */
+export const problem = signal<Problem | undefined>({ kind: 'empty' });
+/** What the frame is to show; another object for each order. */
+export const order = signal<Order>({ address: 'about:blank' });
+
+export type Problem =
+  | { readonly kind: 'empty' | 'blocked' }
+  | { readonly kind: 'unreachable'; readonly url: string; readonly reason: string }
+  | { readonly kind: 'refused' | 'nothing'; readonly url: string }
+  | { readonly kind: 'failed'; readonly code: number }
+  | { readonly kind: 'other'; readonly text: string };
+
+export interface Order {
+  readonly address: string;
+  /** The page on show, wherever its links have led, loads again instead. */
+  readonly isAnew?: boolean;
+}
+
+const MIN_WIDTH = 280;
+const MAX_WIDTH_RATIO = 0.72;
+export const width = createExtent({
+  start: settings.peek().livePreview.width,
+  least: MIN_WIDTH,
+  most: () => Math.floor(windowSize.value.width * MAX_WIDTH_RATIO),
+  keep: () => keep(),
+});
+
+const isFileUrl = (address: string) => /^file:/i.test(address);
+const isHtmlPath = (path: string) => /\.html?$/i.test(path);
+const inFolder = () => ({ workspace: folder.peek() });
+
+// ---- opening
+
+export async function toggle(): Promise<void> {
+  if (isOpen.peek()) hide();
+  else await openBestPreview();
+}
+
+export function hide(): void {
+  lastTurn++;
+  isOpen.value = isLoading.value = false;
+  keep();
+}
+
+function show(): void {
+  isOpen.value = true;
+  keep();
+}
+
+/** The HTML file in the editor, else the folder's own page, else the development server where one runs. */
+async function openBestPreview(): Promise<void> {
+  show();
+  const turn = ++lastTurn;
+  const own = (await openPageInEditor()) ?? (await desktopIDE.findWorkspacePreview(inFolder()));
+  if (turn !== lastTurn) return;
+  if (own.ok && !own.needsServer) return navigate(own.url);
+  const url = await loadDefaultUrl();
+  const answer = await desktopIDE.probePreviewUrl({ ...inFolder(), url });
+  if (turn !== lastTurn) return;
+  if (answer.ok && answer.reachable) return navigate(url, { isSilent: true });
+  typed.value = '';
+  fail({ kind: 'nothing', url }, 'No preview target');
+}
+
+async function openPageInEditor() {
+  const document = activeDocument.peek();
+  if (!document || document.isUntitled || !isHtmlPath(document.path)) return undefined;
+  // Where that fails, the page shows as it was last saved.
+  if (document.isDirty) await saveDocument(document);
+  const answer = await desktopIDE.resolveLivePreviewUrl({ ...inFolder(), filePath: document.path });
+  if (!answer.ok) showFailure(answer.message, 'Could not open local HTML preview.');
+  return answer;
+}
+
+export async function openDevServer(): Promise<void> {
+  show();
+  await navigate(await loadDefaultUrl());
+}
+
+export async function openDevServerInBrowser(): Promise<void> {
+  const answer = await desktopIDE.openDevServerUrl();
+  if (!answer.ok) showFailure(answer.message);
+}
+
+export async function loadDefaultUrl(): Promise<string> {
+  const answer = await desktopIDE.getBuildInfo().catch(() => undefined);
+  if (answer?.ok) defaultUrl.value = answer.info.devServerUrl;
+  return defaultUrl.peek();
+}
+
+// ---- going somewhere
+
+let lastTurn = 0;
+
+/** Shows an address as it was typed; without one, that on show or the default. */
+export async function navigate(given: string, { isSilent = false } = {}): Promise<void> {
+  const turn = ++lastTurn;
+  const notice = (text: string) => {
+    if (!isSilent) showStatus(text);
+  };
+  const address = complete(given.trim() || currentUrl.peek() || defaultUrl.peek());
+  if (!/^(https?|file):/i.test(address)) return notice('Preview URL must be http, https, or file');
+  footText.value = 'Loading…';
+  isLoading.value = true;
+
+  const { shown, frame, refusal } = await (isFileUrl(address) ? findFile(address) : findServer(address));
+  if (turn !== lastTurn) return;
+  isLoading.value = false;
+  keep();
+  if (refusal) {
+    currentUrl.value = typed.value = refusal.problem.kind === 'blocked' ? '' : address;
+    fail(refusal.problem, refusal.foot);
+    return notice(refusal.notice);
+  }
+  currentUrl.value = typed.value = shown;
+  problem.value = undefined;
+  order.value = { address: frame };
+  notice(`Live preview: ${shown}`);
+}
+
+/** A bare host is one of the web; an address that the engine cannot read is tried as it stands. */
+function complete(text: string): string {
+  const address = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text) ? text : `http://${text}`;
+  return URL.canParse(address) ? new URL(address).href : address;
+}
+
+interface Way {
+  /** As the person knows it, and as the frame loads it. */
+  readonly shown: string;
+  readonly frame: string;
+  readonly refusal?: { readonly problem: Problem; readonly foot: string; readonly notice: string };
+}
+
+const BLOCKED = { kind: 'blocked' } as const;
+
+async function findServer(url: string): Promise<Way> {
+  const answer = await desktopIDE.probePreviewUrl({ ...inFolder(), url });
+  const way = { shown: answer.url ?? url, frame: answer.url ?? url };
+  // A server that answers with an error of its own has something to tell.
+  if (answer.ok && !answer.blocked && (answer.reachable || answer.statusCode)) return way;
+  if (!answer.ok) {
+    const { message } = answer;
+    return {
+      ...way,
+      refusal: { problem: { kind: 'other', text: message }, foot: 'Could not load preview', notice: message },
+    };
+  }
+  if (answer.blocked) {
+    const notice = "Live Preview: enter your project's local dev server URL";
+    return { ...way, refusal: { problem: BLOCKED, foot: 'Preview blocked — use your project URL', notice } };
+  }
+  const reason = answer.message || 'Connection refused';
+  const notice = `Live Preview: server not running at ${url}`;
+  return {
+    ...way,
+    refusal: { problem: { kind: 'unreachable', url, reason }, foot: 'Server not reachable', notice },
+  };
+}
+
+/** The open folder as the host serves it to this window. */
+let site: FolderSite | undefined;
+
+async function findFile(url: string): Promise<Way> {
+  const answer = await desktopIDE.serveFolder();
+  if (answer.ok) site = answer;
+  if (answer.ok && url.startsWith(`${answer.folderUrl}/`)) {
+    return { shown: url, frame: answer.origin + url.slice(answer.folderUrl.length) };
+  }
+  const text = answer.ok ? 'Live Preview shows pages of the open folder.' : answer.message;
+  return {
+    shown: url,
+    frame: url,
+    refusal: { problem: { kind: 'other', text }, foot: 'Could not load preview', notice: text },
+  };
+}
+
+/** A served page is told by its file address. */
+const asShown = (address: string): string =>
+  site && address.startsWith(`${site.origin}/`)
+    ? site.folderUrl + address.slice(site.origin.length)
+    : address;
+
+function fail(why: Problem, foot: string): void {
+  problem.value = why;
+  footText.value = foot;
+  order.value = { address: 'about:blank' };
+}
+
+/** Loads the page on show again. */
+export function reloadCurrent({ isSilent = false } = {}): void {
+  if (!isOpen.peek() || !currentUrl.peek()) return;
+  // What could not be shown may be there by now.
+  if (problem.peek()) return void navigate(currentUrl.peek(), { isSilent });
+  order.value = { address: order.peek().address, isAnew: true };
+  if (!isSilent) showStatus('Live preview refreshed');
+}
+
+export async function openInSystemBrowser(): Promise<void> {
+  const url = complete(currentUrl.peek() || typed.peek().trim() || defaultUrl.peek());
+  const answer = await desktopIDE.openPreviewUrl({ ...inFolder(), url });
+  if (!answer.ok) showFailure(answer.message, 'Could not open preview in browser');
+}
+
+// ---- what the frame tells
+
+export function hear(event: WebViewEvent): void {
+  if (event.kind === 'stopped') isLoading.value = false;
+  if (problem.peek()) return;
+  switch (event.kind) {
+    case 'started':
+      isLoading.value = true;
+      footText.value = 'Loading…';
+      break;
+    case 'moved':
+      if (event.address !== 'about:blank') follow(asShown(event.address));
+      break;
+    case 'stopped':
+      footText.value = currentUrl.peek() || 'Ready';
+      break;
+    case 'titled':
+      footText.value = event.title;
+      break;
+    case 'failed':
+      hearFailure(event.code, asShown(event.address));
+  }
+}
+
+/** Links have led on. What the person is typing stays. */
+function follow(address: string): void {
+  if (typed.peek() === currentUrl.peek()) typed.value = address;
+  currentUrl.value = address;
+}
+
+const ABORTED = -3;
+const MAY_NOT_SHOW = -20;
+const ERR_CONNECTION_REFUSED = -102;
+
+function hearFailure(code: number, url: string): void {
+  if (code === ABORTED) return;
+  if (code === MAY_NOT_SHOW) {
+    currentUrl.value = typed.value = '';
+    fail(BLOCKED, 'Preview blocked — use your project URL');
+    keep();
+  } else if (code === ERR_CONNECTION_REFUSED) {
+    fail({ kind: 'refused', url }, 'Connection refused — server not running');
+    showStatus('Live Preview: start your dev server first');
+  } else fail({ kind: 'failed', code }, `Failed to load (${code})`);
+}
+
+// ---- staying true
+
+/** What another session or another window has left. */
+export const followWidth = (): void =>
+  void effect(() => {
+    const { width: kept } = settings.value.livePreview;
+    if (kept >= MIN_WIDTH) width.resize(kept);
+  });
+
+/** Another folder is another project. */
+export function forget(): void {
+  lastTurn++;
+  isOpen.value = isLoading.value = false;
+  currentUrl.value = typed.value = '';
+  site = undefined;
+  problem.value = { kind: 'empty' };
+  footText.value = 'Ready';
+  order.value = { address: 'about:blank' };
+}
+
+/** A file of the page on show has changed, whoever did it. */
+export function hearFiles(): void {
+  if (isFileUrl(currentUrl.peek())) reloadCurrent({ isSilent: true });
+}
+
+const KEEPS_AFTER = 400;
+let keeping: ReturnType<typeof setTimeout> | undefined;
+
+/** Keeps how the preview was left, once that has settled. */
+function keep(): void {
+  clearTimeout(keeping);
+  keeping = setTimeout(() => {
+    const url = currentUrl.peek() || defaultUrl.peek();
+    const livePreview = { open: isOpen.peek(), url, width: width.now.peek() };
+    // The next change tries again.
+    saveSettings({ livePreview }).catch(() => {});
+  }, KEEPS_AFTER);
+}
