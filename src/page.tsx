@@ -20,6 +20,7 @@ import { installHandoff } from './features/handoff/page/install.ts';
 import { installHealth } from './features/health/page/health-footer.tsx';
 import { installMarkdown } from './features/markdown/page/install.tsx';
 import { installPreview } from './features/preview/page/install.tsx';
+import { installProblems } from './features/problems/page/install.ts';
 import { installQuickOpen } from './features/quick-open/page/install.ts';
 import { watchPageFailures } from './features/reports/page/failures.ts';
 import { installSecrets } from './features/secrets/page/install.ts';
@@ -60,6 +61,7 @@ const features: readonly (() => unknown)[] = [
   // Before the editors: those let go of what they keep once they have agreed that the window closes.
   installTerminals,
   installEditor,
+  installProblems,
   installExplorer,
   installQuickOpen,
   installMarkdown,

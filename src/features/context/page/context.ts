@@ -1,5 +1,6 @@
 /** What the agent is shown of the workspace beside a prompt. */
 
+import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { promptNeedsAgentBuildWebResearch, promptWantsWebSearch } from '../../prompt/needs.ts';
 import { readWish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -9,7 +10,7 @@ import { sanitizeContext } from '../redact.ts';
 import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
 import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from '../task-type.ts';
 import { type AiContextPayload, type ContextRun, type Draft, startDraft } from './draft.ts';
-import { addEditor, collectWorkspaceLintDiagnostics, documentsInView } from './editor.ts';
+import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, askForWeb } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
 import { likelyFiles } from './targets.ts';

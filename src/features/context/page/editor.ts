@@ -1,4 +1,4 @@
-/** What the agent is shown of the editor: open files, the selection, and what the editor complains about. */
+/** What the agent is shown of the editor: open files and the selection. */
 
 import { activeDocument, documents, type OpenDocument, splitDocument } from '../../editor/page/documents.ts';
 import type { CodeEditor } from '../../editor/page/editors.ts';
@@ -14,7 +14,6 @@ const MOST_OF_OPEN_FILE = 50_000;
 const MOST_OF_ACTIVE_FILE = 100_000;
 const MOST_OF_SELECTION = 20_000;
 const MOST_RANGES = 6;
-const MOST_PROBLEMS = 80;
 
 const nameOf = ({ path }: OpenDocument): string => relativePath(folder.peek(), path);
 
@@ -64,43 +63,6 @@ export function addMentionedSelection({ context }: Draft): void {
   const selection = editor && selectionIn(editor);
   if (selection?.text.trim()) context.current_selection = { ...selection, mentioned: true };
   else context.selection_mention_note = 'User mentioned @selection but no text is selected in the editor.';
-}
-
-export interface LintDiagnostic {
-  readonly path: string;
-  readonly line: number;
-  readonly column: number;
-  readonly end_line?: number;
-  readonly severity: 'error' | 'warning';
-  readonly message: string;
-  readonly source: string;
-}
-
-/** The errors and warnings that the editor marks in these documents. */
-export function collectWorkspaceLintDiagnostics(among: readonly OpenDocument[]): LintDiagnostic[] {
-  const { monaco } = editors.peek() ?? {};
-  if (!monaco) return [];
-  const { Error: error, Warning: warning } = monaco.MarkerSeverity;
-  const rows = new Map<string, LintDiagnostic>();
-  for (const model of monaco.editor.getModels()) {
-    const document = documentOf(model);
-    if (!document || !among.includes(document)) continue;
-    for (const marker of monaco.editor.getModelMarkers({ resource: model.uri })) {
-      if (marker.severity !== error && marker.severity !== warning) continue;
-      const row: LintDiagnostic = {
-        path: nameOf(document),
-        line: marker.startLineNumber,
-        column: marker.startColumn,
-        end_line: marker.endLineNumber,
-        severity: marker.severity === error ? 'error' : 'warning',
-        message: marker.message.slice(0, 400),
-        source: marker.source || marker.owner,
-      };
-      const key = `${row.path}:${row.line}:${row.message}`;
-      if (!rows.has(key)) rows.set(key, row);
-    }
-  }
-  return [...rows.values()].slice(0, MOST_PROBLEMS);
 }
 
 /** The documents in view first, then the other tabs. */

@@ -5,6 +5,9 @@ import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.
 import { findWorkspaceDirectory } from '../../composer/mentions.ts';
 import { mentionsOf, workspaceFolders } from '../../composer/page/mentions.ts';
 import { documents } from '../../editor/page/documents.ts';
+import type { LintDiagnostic } from '../../problems/diagnostic.ts';
+import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
+import { type Diagnostic, diagnostics } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
@@ -12,7 +15,7 @@ import { relativePath } from '../../workspace/paths.ts';
 import { flattenFileTree } from '../../workspace/tree.ts';
 import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
 import type { Draft } from './draft.ts';
-import { addMentionedSelection, collectWorkspaceLintDiagnostics } from './editor.ts';
+import { addMentionedSelection } from './editor.ts';
 import { placeOf, targetOf } from './targets.ts';
 
 const MOST_LABELS = 24;
@@ -20,6 +23,7 @@ const MOST_LISTED = 36;
 const MOST_FROM_FOLDER = 8;
 const MOST_SYMBOLS = 4;
 const MOST_TABS_CHECKED = 24;
+const MOST_REPORTS = 40;
 
 const nameOf = (path: string): string => relativePath(folder.peek(), path);
 
@@ -100,11 +104,22 @@ async function addDocs(draft: Draft): Promise<void> {
 }
 
 function addProblems({ context }: Draft): void {
-  const problems = collectWorkspaceLintDiagnostics(documents.peek().slice(0, MOST_TABS_CHECKED));
+  const marked = collectWorkspaceLintDiagnostics(documents.peek().slice(0, MOST_TABS_CHECKED));
+  const problems = marked.length ? marked : diagnostics.peek().slice(0, MOST_REPORTS).map(asProblem);
   context.problems_mention = true;
   context.lint_diagnostics = problems;
   if (!problems.length) context.problems_mention_note = 'No problems/diagnostics found.';
 }
+
+/** What the workbench itself has reported, in the form of a problem in a file. */
+const asProblem = ({ message }: Diagnostic): LintDiagnostic => ({
+  path: '(ide)',
+  line: 1,
+  column: 1,
+  severity: 'warning',
+  message: message.slice(0, 400),
+  source: 'ide',
+});
 
 async function addFolder(draft: Draft, path: string): Promise<void> {
   const found = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), path);

@@ -45,11 +45,9 @@ import 'monaco-editor/languages/definitions/vb/register.js';
 import 'monaco-editor/languages/definitions/xml/register.js';
 import 'monaco-editor/languages/definitions/yaml/register.js';
 import 'monaco-editor/languages/features/css/register.js';
-import CssWorker from 'monaco-editor/languages/features/css/css.worker.js?worker';
 import HtmlWorker from 'monaco-editor/languages/features/html/html.worker.js?worker';
 import { htmlDefaults } from 'monaco-editor/languages/features/html/register.js';
-import JsonWorker from 'monaco-editor/languages/features/json/json.worker.js?worker';
-import { jsonDefaults } from 'monaco-editor/languages/features/json/register.js';
+import 'monaco-editor/languages/features/json/register.js';
 import {
   JsxEmit,
   javascriptDefaults,
@@ -57,6 +55,8 @@ import {
   ScriptTarget,
   typescriptDefaults,
 } from 'monaco-editor/languages/features/typescript/register.js';
+import CssWorker from './css.worker.ts?worker';
+import JsonWorker from './json.worker.ts?worker';
 import TypeScriptWorker from './typescript.worker.ts?worker';
 
 export { monaco };
@@ -82,9 +82,6 @@ self.MonacoEnvironment = {
   },
 };
 
-/** What only a missing project causes in a file that is opened by itself: unknown modules, types and globals. */
-const PROJECT_ERRORS = [2307, 2503, 2580, 2582, 2584, 2591, 2593, 2732, 2792, 2875, 7016, 7026];
-
 for (const service of [javascriptDefaults, typescriptDefaults]) {
   service.setEagerModelSync(true);
   service.setCompilerOptions({
@@ -92,11 +89,9 @@ for (const service of [javascriptDefaults, typescriptDefaults]) {
     target: ScriptTarget.ESNext,
     module: ModuleKind.ESNext,
     jsx: JsxEmit.Preserve,
+    experimentalDecorators: true,
   });
-  service.setDiagnosticsOptions({ diagnosticCodesToIgnore: PROJECT_ERRORS });
 }
-
-jsonDefaults.setDiagnosticsOptions({ ...jsonDefaults.diagnosticsOptions, comments: 'ignore' });
 
 /** The files whose model has the address of an earlier name: by address, the name in a list of one. */
 export function nameFiles(names: Readonly<Record<string, [string]>>): void {

@@ -1,6 +1,7 @@
 /**
  * Checks JavaScript and TypeScript. The component's own worker takes the kind of a file from the address of its
- * model, which stays when the file gets another name; this one goes by the name.
+ * model, which stays when the file gets another name; this one goes by the name. It also knows that the files beside
+ * it are not there.
  */
 // @ts-expect-error the component brings no types for its workers
 import { TypeScriptWorker } from 'monaco-editor/languages/features/typescript/ts.worker.js';
@@ -9,4 +10,14 @@ const { getScriptKind } = TypeScriptWorker.prototype;
 TypeScriptWorker.prototype.getScriptKind = function (address: string): number {
   const name = this.getCompilationSettings().names?.[address]?.[0];
   return getScriptKind.call(this, name ?? address);
+};
+
+/** What only a missing project causes: unknown modules, types and globals. */
+const PROJECT_ERRORS = [2307, 2503, 2580, 2582, 2584, 2591, 2593, 2732, 2792, 2875, 7016, 7026];
+
+/** Where something is missing, other types are guesses: such a file is held to its syntax alone. */
+const { getSemanticDiagnostics } = TypeScriptWorker.prototype;
+TypeScriptWorker.prototype.getSemanticDiagnostics = async function (address: string): Promise<unknown[]> {
+  const errors: { code: number }[] = await getSemanticDiagnostics.call(this, address);
+  return errors.some(({ code }) => PROJECT_ERRORS.includes(code)) ? [] : errors;
 };

@@ -1,5 +1,5 @@
 /** What the line at the foot of the window says, and the developer log behind it. */
-import { signal } from '@preact/signals';
+import { type ReadonlySignal, signal } from '@preact/signals';
 import type { DevLogEntry } from '../../../bridge/channels.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
@@ -21,13 +21,35 @@ export function showStatus(text: string, hold = HOLD): void {
   if (hold > 0) timer = setTimeout(() => (statusText.value = IDLE), hold);
 }
 
+/** A failure that the workbench has told of. */
+export interface Diagnostic {
+  /** Milliseconds since the epoch; no two have the same. */
+  readonly ts: number;
+  readonly message: string;
+}
+
+const MOST_DIAGNOSTICS = 80;
+const failures = signal<readonly Diagnostic[]>([]);
+/** What has failed since the page was loaded, the newest first: "Problems" lists it. */
+export const diagnostics: ReadonlySignal<readonly Diagnostic[]> = failures;
+
+function pushDiagnostic(message: string): void {
+  const ts = Math.max(Date.now(), (failures.peek()[0]?.ts ?? 0) + 1);
+  failures.value = [{ ts, message }, ...failures.peek()].slice(0, MOST_DIAGNOSTICS);
+}
+
 /** A reason that goes before it has been read helps nobody: ms for each letter. */
 const READING = 50;
 
-/** Says why something failed, in words fit for the user; the text may come from anywhere. */
+/**
+ * Says why something failed, in words fit for the user; the text may come from anywhere. `fallback` names what
+ * failed ("Save failed"): it stands in for a missing reason, and before the reason in the list of what has failed.
+ */
 export function showFailure(error: unknown, fallback?: string, hold?: number): void {
   const text = error instanceof Error ? error.message : String(error ?? '');
   const reason = sanitizeUserFacingMessage(text, fallback ? { fallback } : {});
+  const what = fallback?.replace(/[.:]$/, '');
+  pushDiagnostic(what && !reason.startsWith(what) ? `${what}: ${reason}` : reason);
   showStatus(reason, hold ?? Math.max(HOLD, reason.length * READING));
 }
 

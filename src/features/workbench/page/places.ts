@@ -30,6 +30,8 @@ export interface SidebarSection extends Place {
 
 /** A tab of the bottom panel. */
 export interface PanelTab extends Place {
+  /** A number beside the label; 0 shows none. */
+  readonly badge?: ReadonlySignal<number>;
   /** Controls at the right end of the tab row while the tab shows. */
   readonly actions?: ComponentType;
 }

@@ -243,7 +243,7 @@ function BottomPanel() {
       />
       <header class="panel-bar">
         <div class="panel-tabs" role="tablist" aria-label="Panel">
-          {tabs.map(({ id, label }) => (
+          {tabs.map(({ id, label, badge }) => (
             <button
               key={id}
               type="button"
@@ -251,9 +251,11 @@ function BottomPanel() {
               class="panel-tab"
               data-term-tab={id}
               aria-selected={id === shown}
+              aria-label={badge?.value ? `${label}, ${badge.value}` : label}
               onClick={() => showPanel(id)}
             >
               {label}
+              {badge && badge.value > 0 && <span class="panel-badge">{badge.value}</span>}
             </button>
           ))}
         </div>
