@@ -69,8 +69,9 @@ const features: readonly (() => unknown)[] = [
   installComposer,
   installHandoff,
   installWorkspace,
-  installChat,
   installAgent,
+  // After the agent: its work in a folder ends before the folder's chats are put away.
+  installChat,
 ];
 
 /** A feature that takes longer than this, in ms, comes in when it is ready. */

@@ -147,7 +147,7 @@ it('keeps on its turn what the agent wants to change', async () => {
     const review = async () => {
       proposal.value = { ...proposal.peek()!, state: 'applied' };
     };
-    proposal.value = { state: 'open', files, review };
+    proposal.value = { state: 'open', files, actions: [], review };
     column.begin('and the next');
   });
   const card = page.getByRole('region', { name: '2 proposed file changes' });
@@ -177,7 +177,7 @@ it('keeps a transcript as text and makes it anew', async () => {
   await settled();
   const before = await texts();
   const [kept, stranger] = await page.evaluate(() => {
-    const markup = column.writeTranscript(column.activeChat.peek().bubbles.peek());
+    const markup = column.activeChat.peek().bubbles.peek().map(column.writeBubble).join('');
     column.activeChat.value = column.newChat(column.readTranscript(markup));
     return [markup, column.readTranscript('<div onclick="x">old</div>').length];
   });

@@ -2,6 +2,7 @@
 import { accountChannels } from '../features/account/channels.ts';
 import { agentChannels } from '../features/agent/channels.ts';
 import { changesChannels } from '../features/changes/channels.ts';
+import { chatChannels } from '../features/chat/channels.ts';
 import { editorChannels } from '../features/editor/channels.ts';
 import { handoffChannels } from '../features/handoff/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
@@ -21,6 +22,7 @@ export const table = {
   ...accountChannels,
   ...agentChannels,
   ...changesChannels,
+  ...chatChannels,
   ...editorChannels,
   ...handoffChannels,
   ...healthChannels,

@@ -83,10 +83,7 @@ export interface Facts {
 }
 
 /** A check that still holds, one older than the last change, one that failed. */
-const SIGNS = ['holds', 'old', 'failed', 'none'] as const;
-type Sign = (typeof SIGNS)[number];
-
-export const readSign = (text = ''): Sign => SIGNS.find((sign) => sign === text) ?? 'none';
+type Sign = 'holds' | 'old' | 'failed' | 'none';
 
 /** `notes` tell what else the person has to know: what was left alone, and why. */
 export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {

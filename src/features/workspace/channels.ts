@@ -97,15 +97,6 @@ export const fileChannels = {
     'as is',
   ),
   deleteEntry: request<{ targetPath: string }>('ide:delete-entry', 'as is'),
-  /** `folderPath` need not be the open folder; by default it is. */
-  readWorkspaceChatTabs: request<{ folderPath?: string }, { payload: object | null }>(
-    'ide:read-workspace-chat-tabs',
-    'or empty',
-  ),
-  writeWorkspaceChatTabs: request<{ folderPath?: string; data: object }>(
-    'ide:write-workspace-chat-tabs',
-    'or empty',
-  ),
 };
 
 export const workspaceChannels = {

@@ -27,7 +27,8 @@ import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
 import { getRepairedFileMutationActions } from '../../changes/repair.ts';
-import type { ProposedFile } from '../../chat/page/turn.ts';
+import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
+import type { ProposedFile, Turn } from '../../chat/page/turn.ts';
 import { model } from '../../composer/page/composer.ts';
 import { targetOf } from '../../context/page/targets.ts';
 import { documentAt } from '../../editor/page/documents.ts';
@@ -37,7 +38,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { contextFor } from './request.ts';
-import type { Run } from './run.ts';
+import { Run } from './run.ts';
 
 /** Takes what the agent has sent: as actions, else in the text of its reply, else the edit that the prompt spells out. */
 export async function landChanges(run: Run, reply: string): Promise<void> {
@@ -187,27 +188,46 @@ async function whyNoFolder(run: Run): Promise<string> {
 function account(run: Run, actions: readonly FileActionRecord[], result: AiApplyResult): void {
   const { batch: id, applied, changedFiles: files } = result;
   const { batches } = run.turn;
-  if (applied) batches.value = [...batches.peek(), { id, actions, files, at: Date.now(), isUndone: false }];
+  if (!applied) return;
+  const batch = { id, actions, files, isBegun: actions.every(isBegun), at: Date.now(), isUndone: false };
+  batches.value = [...batches.peek(), batch];
 }
 
 // ---- on the way to the review
 
 /** The turn's own card, from which the changes can be reviewed for as long as it stands there. */
 async function offerReview(run: Run, decisions: readonly Decision[]): Promise<void> {
-  const { proposal } = run.turn;
   const actions = decisions.map(({ action }) => action);
-  const review = async (): Promise<void> => {
-    if (!run.canChangeFiles) offerAgentMode(run.turn, run.prompt);
-    const obstacle = run.canChangeFiles && (await whyNoFolder(run));
-    if (obstacle) return showStatus(obstacle);
-    const applyInferred = settings.peek().aiAutoApplyInferredEdits;
-    const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
-    if (!result?.applied) return;
-    account(run, actions, result);
-    proposal.value = { ...proposal.peek()!, state: 'applied' };
-  };
   const files = await filesOf(decisions);
-  proposal.value = { state: 'open', files, review };
+  run.turn.proposal.value = { state: 'open', files, actions, review: () => reviewOffer(run, actions) };
+}
+
+async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
+  const { proposal } = run.turn;
+  if (!run.canChangeFiles) offerAgentMode(run.turn, run.prompt);
+  const obstacle = run.canChangeFiles && (await whyNoFolder(run));
+  if (obstacle) return showStatus(obstacle);
+  const applyInferred = settings.peek().aiAutoApplyInferredEdits;
+  const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
+  if (!result?.applied) return;
+  account(run, actions, result);
+  proposal.value = { ...proposal.peek()!, state: 'applied' };
+}
+
+/** A turn that comes back with its chat can be reviewed as before: what its own prompt allows still decides. */
+export function reviveTurn(turn: Turn): void {
+  const { prompt, mode = 'agent', mayChangeFiles } = turn;
+  let made: Run | undefined;
+  const run = () => {
+    made ??= new Run(
+      { prompt, mode, images: [], isReadOnly: !mayChangeFiles, earlier: promptsIn(bubblesBefore(turn)) },
+      turn,
+    );
+    return made;
+  };
+  turn.findChanges.value = () => reviewWhatWasSaid(run());
+  const offer = turn.proposal.peek();
+  if (offer) turn.proposal.value = { ...offer, review: () => reviewOffer(run(), offer.actions) };
 }
 
 /** An edit that the agent did not send itself. */

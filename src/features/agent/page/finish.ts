@@ -4,6 +4,7 @@
  */
 import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
+import { pushAiHistory } from '../../chat/page/history.ts';
 import { activeDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
@@ -12,7 +13,6 @@ import { insteadOfWords, NO_REPLY, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, followUpOffer } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
 import { landChanges, reviewWhatWasSaid } from './changes.ts';
-import { pushAiHistory } from './history.ts';
 import { showLatencyNotice } from './latency.ts';
 import { offerAgentMode } from './local-answers.ts';
 import type { Run } from './run.ts';
@@ -21,6 +21,11 @@ let finishing: Promise<unknown> = Promise.resolve();
 /** Resolves once all turns that are over have said their last word: the next one reads what they wrote. */
 export const earlierTurnsAreDone = (): Promise<unknown> => finishing;
 
+/** Work on a turn whose run is over. */
+export function finish(work: Promise<unknown>): void {
+  finishing = Promise.allSettled([finishing, work]);
+}
+
 export function finishTurn(run: Run, event: AgentFinalEvent): void {
   const words = wordsOf(event, run.turn.raw.peek());
   run.actions = event.actions.filter(isAiFileMutationAction);
@@ -28,7 +33,7 @@ export function finishTurn(run: Run, event: AgentFinalEvent): void {
   run.end('finished');
   // A folder may have to be picked first, and the words tell for what. Else nothing is said of files before they are there.
   if (!run.folder) run.say(words);
-  finishing = Promise.allSettled([finishing, complete(run, words, event)]);
+  finish(complete(run, words, event));
 }
 
 /** The agent has stopped talking before it came to a last word. */

@@ -1,12 +1,13 @@
 /** Gives the composer's prompts to the agent, and follows what happens around its runs. */
+import { onTurnRead } from '../../chat/page/kept-transcript.ts';
 import { onSend, onStop } from '../../composer/page/composer.ts';
 import { addComposerItem, addOverlay } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
 import { letGo, watchNetwork } from './attempts.ts';
-import { isPickingFolder, offerWhatIsLeft } from './changes.ts';
+import { isPickingFolder, offerWhatIsLeft, reviveTurn } from './changes.ts';
 import { endWork, stop } from './control.ts';
 import { listenToAgent } from './events.ts';
-import { followHistory } from './history.ts';
+import { earlierTurnsAreDone, finish } from './finish.ts';
 import { HoldBanner } from './hold-banner.tsx';
 import { PromptQueue } from './prompt-queue.tsx';
 import { takeBack } from './queue.ts';
@@ -15,15 +16,15 @@ import { onRunEnd } from './run.ts';
 import { send, sendNext } from './send.ts';
 
 export function installAgent(): void {
-  followHistory();
   listenToAgent();
+  onTurnRead(reviveTurn);
   onSend(send);
   onStop((status) => {
     letGo();
     stop(status);
   });
   onRunEnd((run, how) => {
-    if (how !== 'finished') void offerWhatIsLeft(run);
+    if (how !== 'finished') finish(offerWhatIsLeft(run));
     if (how !== 'stopped') setTimeout(sendNext);
   });
   beforeFolderChange(leaveFolder);
@@ -39,9 +40,10 @@ export function installAgent(): void {
 }
 
 /** Runs and waiting prompts belong to the folder that they began in; what was written for it is not lost. */
-function leaveFolder(): void {
+async function leaveFolder(): Promise<void> {
   if (isPickingFolder()) return;
   endWork();
   letGo();
   takeBack();
+  await earlierTurnsAreDone();
 }

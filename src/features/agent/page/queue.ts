@@ -1,11 +1,13 @@
 /** Prompts that wait for the run before them; not kept when the page goes. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { promptText } from '../../composer/page/composer.ts';
+import { activeChat, type Chat } from '../../chat/page/chats.ts';
 import { showStatus } from '../../status/page/status.ts';
 
 export interface QueuedPrompt {
   readonly id: string;
   readonly text: string;
+  /** Where it was written. */
+  readonly chat: Chat;
   /** When it was queued, in ms since the epoch. */
   readonly ts: number;
 }
@@ -20,7 +22,7 @@ export function enqueueAiPrompt(prompt: string): void {
   const text = prompt.trim();
   if (!text) return;
   const ts = Date.now();
-  waiting.value = [...waiting.peek(), { id: `qp-${ts}-${++lastId}`, text, ts }];
+  waiting.value = [...waiting.peek(), { id: `qp-${ts}-${++lastId}`, text, chat: activeChat.peek(), ts }];
   const count = waiting.peek().length;
   showStatus(
     count === 1 ? 'Prompt queued. It will run after current response.' : `Prompt queued (${count} waiting).`,
@@ -32,13 +34,16 @@ export function removeQueuedPrompt(id: string): void {
   showStatus('Removed queued prompt');
 }
 
-/** Puts waiting prompts back into the prompt box, before what is being written there; all without an id. */
+/** Puts waiting prompts back where they were written, before what is being written there; all without an id. */
 export function takeBack(id?: string): void {
   const isMeant = (prompt: QueuedPrompt) => id === undefined || prompt.id === id;
   const taken = waiting.peek().filter(isMeant);
   if (!taken.length) return;
   waiting.value = waiting.peek().filter((prompt) => !isMeant(prompt));
-  promptText.value = [...taken.map(({ text }) => text), promptText.peek()].filter(Boolean).join('\n\n');
+  for (const { text, chat } of taken.toReversed()) {
+    chat.draft.value = [text, chat.draft.peek()].filter(Boolean).join('\n\n');
+  }
+  if (id) activeChat.value = taken[0]!.chat;
 }
 
 export function clearQueue(): void {
@@ -57,10 +62,10 @@ export function moveAiPromptQueueItem(from: number, to: number): boolean {
 }
 
 /** The next prompt, off the list. */
-export function takeQueuedPrompt(): string | undefined {
+export function takeQueuedPrompt(): QueuedPrompt | undefined {
   const [next, ...rest] = waiting.peek();
   if (!next) return undefined;
   waiting.value = rest;
   showStatus(rest.length ? `Running queued prompt (${rest.length} left)...` : 'Running queued prompt...');
-  return next.text;
+  return next;
 }

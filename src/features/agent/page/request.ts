@@ -1,4 +1,6 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
+import { bubblesBefore } from '../../chat/page/chats.ts';
+import type { Turn } from '../../chat/page/turn.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
@@ -9,8 +11,7 @@ import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
 import type { Tree } from '../../workspace/tree.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from '../ask-output.ts';
 import { messageFor } from '../message.ts';
-import type { AgentRequest } from '../protocol.ts';
-import { priorTurns } from './history.ts';
+import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
 import type { Run } from './run.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
@@ -23,7 +24,7 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
     hadImages,
     hasWebPage: hasFile(latestTree.peek(), /^(?:index\.html|style\.css)$/i),
   });
-  const history = isAskQavRunPrompt(prompt) ? [] : priorTurns();
+  const history = isAskQavRunPrompt(prompt) ? [] : priorTurns(run.turn);
   const context = await contextFor(run).catch(() => {
     run.note('Context capture failed; continuing with minimal context.');
     return minimalContext(run);
@@ -33,6 +34,20 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
   if (keptBack) run.note(keptBack.text, 'done');
   return { message, context, history, agent: model.peek() };
 }
+
+/** How many exchanges go with a request. */
+const MOST_SENT = 10;
+
+/** The last exchanges before a turn in its own chat, oldest first. */
+const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
+  bubblesBefore(turn)
+    .flatMap((bubble) => (bubble.kind === 'agent' && bubble.turn.prompt ? bubble.turn : []))
+    .filter(({ raw }) => raw.peek())
+    .slice(-MOST_SENT)
+    .flatMap(({ prompt, reply }): ChatHistoryTurn[] => [
+      { role: 'user', text: prompt },
+      { role: 'model', text: reply.peek() },
+    ]);
 
 const hasFile = (tree: Tree, name: RegExp): boolean =>
   tree.some((node) => (node.isDirectory ? hasFile(node.children ?? [], name) : name.test(node.name)));

@@ -93,6 +93,7 @@ export class Run {
       turn ??
       startTurn({
         prompt,
+        mode,
         mayChangeFiles: this.canChangeFiles,
         tidy: (reply) => sanitizeAskQavAssistantReply(reply, prompt),
       });

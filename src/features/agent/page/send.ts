@@ -4,7 +4,8 @@
  */
 
 import { account } from '../../account/page/account.ts';
-import { activeChat, addNotice, addTurn } from '../../chat/page/chats.ts';
+import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
+import { pushAiHistory } from '../../chat/page/history.ts';
 import { demoRunning, mode, promptText } from '../../composer/page/composer.ts';
 import {
   attachedImages,
@@ -21,7 +22,6 @@ import { isDebugScaffoldRequest } from '../ask-output.ts';
 import { hold, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
-import { pushAiHistory } from './history.ts';
 import { answerWithSignIn, answerWithSwitchToAgent } from './local-answers.ts';
 import { enqueueAiPrompt, queuedPrompts, takeQueuedPrompt } from './queue.ts';
 import { buildRequest } from './request.ts';
@@ -30,6 +30,8 @@ import { currentRun, Run } from './run.ts';
 export interface SendOptions {
   /** It was written earlier: what stands in the composer belongs to the next prompt. */
   readonly fromQueue?: boolean;
+  /** Where it was written; by default the chat on show. */
+  readonly chat?: Chat;
   /** The run may change no file, whatever the mode. */
   readonly forceReadOnly?: boolean;
 }
@@ -56,15 +58,16 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   if (refusedByMode(text)) return;
   if (listed.length && !images.length) return refuseImages(text);
 
+  const chat = options.chat && chats.peek().includes(options.chat) ? options.chat : activeChat.peek();
   const run = new Run({
     prompt: text || DEFAULT_IMAGE_PROMPT,
     images,
     mode: mode.peek(),
     isReadOnly: options.forceReadOnly ?? false,
-    earlier: earlierPrompts(),
+    earlier: promptsIn(chat.bubbles.peek()),
   });
   run.begin();
-  addTurn(run.prompt, run.turn, { images });
+  addTurn(run.prompt, run.turn, { images, chat });
   emptyComposer();
   if (listed.length) clearAiAttachedImages();
 
@@ -82,7 +85,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
 /** Sends the prompt that waits longest. A held request is to be decided on first: the next would replace it. */
 export function sendNext(): void {
   const next = !currentRun.peek() && !hold.peek() && takeQueuedPrompt();
-  if (next) void send(next, { fromQueue: true });
+  if (next) void send(next.text, { fromQueue: true, chat: next.chat });
 }
 
 // ---- while another run is active
@@ -127,14 +130,6 @@ function refuseImages(text: string): void {
     'The image did not attach correctly. Remove it using the × on the preview chip, then attach again (PNG, JPEG, GIF, or WebP under 2 MB).',
   );
 }
-
-/** Those of the chat on show, the newest first. */
-const earlierPrompts = (): string[] =>
-  activeChat
-    .peek()
-    .bubbles.peek()
-    .flatMap((bubble) => (bubble.kind === 'user' ? bubble.text : []))
-    .toReversed();
 
 /** Elsewhere the files tell what "the app" is. */
 const isFolderEmpty = (): boolean => !folder.peek() || !latestTree.peek().length;

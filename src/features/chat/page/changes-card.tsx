@@ -3,7 +3,6 @@ import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
-import { isBegun } from '../../changes/decide.ts';
 import { canUndo, undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -29,7 +28,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
   const told = standing.length ? standing : batches;
   const files = byFile(told.flatMap((batch) => batch.files));
   // An empty file that was only begun is no change.
-  const changed = byFile(told.flatMap((batch) => (batch.actions.every(isBegun) ? [] : batch.files))).length;
+  const changed = byFile(told.flatMap((batch) => (batch.isBegun ? [] : batch.files))).length;
   const changes = changed ? count(changed) : 'begun, empty';
   const what = standing.length ? (changed ? `Applied ${changes}` : 'Begun, empty') : `Undone: ${changes}`;
   const undo = async () => {

@@ -1,12 +1,16 @@
 /** The chats of the AI column: what each holds, and the one that is on show. */
-import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
+import { batch, computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { type AttachedImage, aiAttachedImageDataUrl } from '../../composer/images.ts';
 import { showDraft } from '../../composer/page/composer.ts';
 import { type Turn, toldTurn } from './turn.ts';
 
 export interface Chat {
-  /** What it is about, in the words of its first prompt. */
+  /** Tells it from the others on this page. */
+  readonly id: number;
+  /** Given by the person, else in the words of its first prompt. */
   readonly title: ReadonlySignal<string>;
+  /** The title that the person gave; empty for none. */
+  readonly name: Signal<string>;
   /** Oldest first. */
   readonly bubbles: Signal<readonly Bubble[]>;
   /** The prompt that is being written. */
@@ -41,31 +45,85 @@ export interface AgentBubble {
   readonly turn: Turn;
 }
 
-export function newChat(bubbles: readonly Bubble[] = []): Chat {
-  const all = signal(bubbles);
-  const title = computed(() => {
-    const first = all.value.find((bubble) => bubble.kind === 'user');
-    return first?.text.replace(/\s+/g, ' ') || 'New chat';
-  });
-  return { title, bubbles: all, draft: signal('') };
+let lastId = 0;
+const nextId = (): number => ++lastId;
+
+interface ChatStart {
+  readonly name?: string;
+  readonly draft?: string;
+  /** Its title until its first prompt is there. */
+  readonly title?: string;
 }
 
-/** The chat on show: another one in its place switches the column and the prompt box. */
-export const activeChat = signal(newChat());
-activeChat.subscribe(({ draft }) => showDraft(draft));
+export function newChat(
+  bubbles: readonly Bubble[] = [],
+  { name = '', draft = '', title: before = NEW_CHAT }: ChatStart = {},
+): Chat {
+  const all = signal(bubbles);
+  const given = signal(name);
+  const title = computed(() => {
+    const first = all.value.find((bubble) => bubble.kind === 'user');
+    return given.value || shortTitle(first?.text ?? '') || before;
+  });
+  return { id: nextId(), title, name: given, bubbles: all, draft: signal(draft) };
+}
 
-/** The turn that its newest reply belongs to. */
-export const latestTurn = computed(
-  () => activeChat.value.bubbles.value.findLast((bubble) => bubble.kind === 'agent')?.turn,
-);
+const NEW_CHAT = 'New chat';
+const LONGEST_TITLE = 28;
+
+/** A prompt as the title of its chat: one line, cut. */
+function shortTitle(prompt: string): string {
+  const line = prompt.trim().replace(/\s+/g, ' ');
+  return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line;
+}
 
 /** Whether new text keeps the end in view: as long as the person has not scrolled away from it. */
 export const followsEnd = signal(true);
 
-// ---- adding to a chat
+/** The chat on show: another one in its place switches the column and the prompt box. A new one gets a tab. */
+export const activeChat = signal(newChat());
 
-let lastId = 0;
-const nextId = (): number => ++lastId;
+const MOST_TABS = 10;
+const tabs = signal<readonly Chat[]>([]);
+/** All that have a tab, oldest first. */
+export const chats: ReadonlySignal<readonly Chat[]> = tabs;
+
+activeChat.subscribe((chat) => {
+  showDraft(chat.draft);
+  followsEnd.value = true;
+  if (!tabs.peek().includes(chat)) showTabs([...tabs.peek(), chat], chat);
+});
+
+/** Puts these chats in the place of all. Of too many the oldest go, but none that is on show or at work. */
+export function showTabs(all: readonly Chat[], shown = activeChat.peek()): void {
+  const spare = all.length - MOST_TABS;
+  batch(() => {
+    tabs.value = all.filter((chat, at) => at >= spare || chat === shown || isAtWork(chat));
+    activeChat.value = shown;
+  });
+}
+
+const turnOf = ({ bubbles }: Chat): Turn | undefined =>
+  bubbles.value.findLast((bubble) => bubble.kind === 'agent')?.turn;
+
+/** The agent works on its newest prompt. */
+export const isAtWork = (chat: Chat): boolean => turnOf(chat)?.isLive.value ?? false;
+
+/** The turn that the newest reply on show belongs to. */
+export const latestTurn = computed(() => turnOf(activeChat.value));
+
+/** What stands before a turn in its chat. */
+export function bubblesBefore(turn: Turn): readonly Bubble[] {
+  const isIt = (bubble: Bubble) => bubble.kind === 'agent' && bubble.turn === turn;
+  const all = tabs.peek().map(({ bubbles }) => bubbles.peek());
+  return all.flatMap((bubbles) => bubbles.slice(0, Math.max(0, bubbles.findIndex(isIt))));
+}
+
+/** The prompts among bubbles, the newest first. */
+export const promptsIn = (bubbles: readonly Bubble[]): string[] =>
+  bubbles.flatMap((bubble) => (bubble.kind === 'user' ? bubble.text : [])).toReversed();
+
+// ---- adding to a chat
 
 export const agentBubble = (turn: Turn): AgentBubble => ({ id: nextId(), kind: 'agent', turn });
 export const noticeBubble = (text: string): NoticeBubble => ({ id: nextId(), kind: 'notice', text });
@@ -103,6 +161,12 @@ export function addTurn(
   add(chat, userBubble(prompt.trim(), images.flatMap(shownImage)), agentBubble(turn));
   return turn;
 }
+
+/** A prompt and its answer, as far as there are any, from when no more was kept of them. */
+export const exchange = (prompt: string, answer: string): Bubble[] => [
+  ...(prompt.trim() ? [userBubble(prompt.trim())] : []),
+  ...(answer.trim() ? [agentBubble(toldTurn(answer, [], { prompt, mayChangeFiles: false }))] : []),
+];
 
 /** Shows why a prompt was not taken. */
 export const addNotice = (prompt: string, text: string): void =>

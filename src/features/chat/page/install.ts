@@ -1,12 +1,16 @@
 import { onUndone } from '../../changes/page/apply.ts';
-import { activeChat } from './chats.ts';
+import { chats } from './chats.ts';
 import { followAltKey } from './file-link.tsx';
+import { followHistory } from './history.ts';
+import { installKeeping } from './keeping.ts';
 import { noteUndone } from './turn.ts';
 
 export function installChat(): void {
   followAltKey();
+  followHistory();
+  installKeeping();
   onUndone((batch, result) => {
-    for (const bubble of activeChat.peek().bubbles.peek()) {
+    for (const bubble of chats.peek().flatMap(({ bubbles }) => bubbles.peek())) {
       if (bubble.kind === 'agent') noteUndone(bubble.turn, batch, result);
     }
   });

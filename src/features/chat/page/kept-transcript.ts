@@ -1,58 +1,89 @@
 /**
- * A transcript as the text in which it is kept with its chat: markup that holds each bubble's own text, from which
- * the bubbles are made anew. It is parsed into a document that shows and runs nothing, never put into the page.
+ * A transcript as the text in which it is kept with its chat: an article for each bubble, with the bubble's own text
+ * and as JSON what else it needs to be made anew. It is parsed into a document that shows and runs nothing, never
+ * put into the page.
  */
-import { isJsonObject } from '../../../json.ts';
-import { readSign } from '../facts.ts';
+import { computed, type ReadonlySignal } from '@preact/signals';
+import { isJsonObject, parseJson } from '../../../json.ts';
+import { commandsIn } from '../facts.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, userBubble } from './chats.ts';
-import { toldTurn, type WrittenBatch } from './turn.ts';
+import { type Proposal, type Turn, toldTurn } from './turn.ts';
 
-export function writeTranscript(bubbles: readonly Bubble[]): string {
+/** What is kept of a turn beside its words. */
+interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles'> {
+  readonly mode: Turn['mode'] | null;
+  /** What was written stands in its files; here it is enough to name them, for Undo. */
+  readonly batches: ReturnType<Turn['batches']['peek']>;
+  readonly proposal: Omit<Proposal, 'review'> | null;
+  /** How its commands ended. */
+  readonly commands: ReturnType<Turn['log']['peek']>;
+  readonly notes: readonly string[];
+  readonly failure: string;
+  /** The agent was at work on it. */
+  readonly isOpen: boolean;
+}
+
+const NOT_FINISHED = 'The agent had not finished when this was kept.';
+
+const written = new WeakMap<Bubble, ReadonlySignal<string>>();
+
+/** Written anew only when the bubble reads otherwise. */
+export function writeBubble(bubble: Bubble): string {
+  const markup = written.get(bubble) ?? computed(() => markupOf(bubble));
+  written.set(bubble, markup);
+  return markup.value;
+}
+
+function markupOf(bubble: Bubble): string {
   const { body } = document.implementation.createHTMLDocument();
-  const add = (parent: Element, tag: string, text = '') => {
+  const addTo = (parent: Element, tag: string, text = '') => {
     const element = body.ownerDocument.createElement(tag);
-    element.textContent = text;
+    // As the parser gives it back: what is read is written the same again.
+    element.textContent = text.replace(/\r\n?/g, '\n').replaceAll('\0', '');
     parent.append(element);
     return element;
   };
-  const addArticle = (
-    kind: Bubble['kind'],
-    text: string,
-    inner: (article: HTMLElement) => void = () => {},
-  ) => {
-    const article = add(body, 'article');
-    article.dataset.kind = kind;
-    inner(article);
-    add(article, 'p', text);
-  };
-  for (const bubble of bubbles) {
-    switch (bubble.kind) {
-      case 'agent': {
-        const { reply, lines, facts, failure, batches } = bubble.turn;
-        addArticle('agent', reply.peek(), (article) => {
-          for (const line of lines.peek()) add(article, 'li', line);
-          const done = facts.peek();
-          if (done) add(article, 'footer', done.text).dataset.sign = done.sign;
-          if (batches.peek().length) article.dataset.batches = JSON.stringify(batches.peek().map(keptBatch));
-        });
-        if (failure.peek()) addArticle('notice', failure.peek());
-        break;
-      }
-      case 'user':
-        addArticle('user', bubble.text, (article) => {
-          for (const { address, name } of bubble.images) {
-            const image = add(article, 'img');
-            image.setAttribute('src', address);
-            image.setAttribute('alt', name);
-          }
-        });
-        break;
-      case 'notice':
-        addArticle('notice', bubble.text);
+  const article = addTo(body, 'article');
+  const add = (tag: string, text = '') => addTo(article, tag, text);
+  article.dataset.kind = bubble.kind;
+  if (bubble.kind === 'agent') {
+    for (const line of bubble.turn.lines.value) add('li', line);
+    add('p', bubble.turn.reply.value);
+    add('code', JSON.stringify(keptTurn(bubble.turn)));
+  } else add('p', bubble.text);
+  if (bubble.kind === 'user') {
+    for (const { address, name } of bubble.images) {
+      const image = add('img');
+      image.setAttribute('src', address);
+      image.setAttribute('alt', name);
     }
   }
   return body.innerHTML;
 }
+
+function keptTurn(turn: Turn): KeptTurn {
+  const { prompt, mode = null, mayChangeFiles, log, batches, proposal, notes, failure } = turn;
+  const offer = proposal.value;
+  const isOpen = turn.isLive.value || turn.isLanding.value || failure.value === NOT_FINISHED;
+  return {
+    prompt,
+    mode,
+    mayChangeFiles,
+    batches: batches.value.map((batch) => ({ ...batch, actions: [] })),
+    proposal: offer && { ...offer, actions: offer.state === 'applied' ? [] : offer.actions },
+    commands: log.value.filter((row) => commandsIn([row]).length > 0).map((row) => ({ ...row, output: '' })),
+    notes: notes.value,
+    failure: isOpen ? '' : failure.value,
+    isOpen,
+  };
+}
+
+/** A kept transcript, cut between its bubbles. */
+export const piecesOf = (markup: string): string[] => markup.split(/(?=<article)/).filter(Boolean);
+
+/** Brings turns back to life: what their buttons do is the agent's to know. */
+let revive: (turn: Turn) => void = () => {};
+export const onTurnRead = (run: typeof revive): void => void (revive = run);
 
 /** The bubbles of a kept transcript; none when the text is no such thing. */
 export function readTranscript(markup: string): Bubble[] {
@@ -60,14 +91,8 @@ export function readTranscript(markup: string): Bubble[] {
   return [...body.querySelectorAll<HTMLElement>(':scope > article')].flatMap((article): Bubble[] => {
     const text = article.querySelector('p')?.textContent ?? '';
     switch (article.dataset.kind) {
-      case 'agent': {
-        const lines = [...article.querySelectorAll('li')].map((line) => line.textContent);
-        const done = article.querySelector('footer');
-        const facts = done && { text: done.textContent, sign: readSign(done.dataset.sign) };
-        const turn = toldTurn(text, lines, facts);
-        turn.batches.value = readBatches(article.dataset.batches);
-        return [agentBubble(turn)];
-      }
+      case 'agent':
+        return [agentBubble(readTurn(article, text))];
       case 'user': {
         const images = [...article.querySelectorAll('img')].flatMap((image) =>
           shownImage({ dataUrl: image.getAttribute('src') ?? '', name: image.alt }),
@@ -82,25 +107,24 @@ export function readTranscript(markup: string): Bubble[] {
   });
 }
 
-/** What was written stands in its files; here it is enough to name them, for Undo. */
-const keptBatch = ({ id, files, isUndone }: WrittenBatch) => ({ id, files, isUndone });
+function readTurn(article: HTMLElement, reply: string): Turn {
+  const lines = [...article.querySelectorAll('li')].map((line) => line.textContent);
+  const kept = readKept(article.querySelector('code')?.textContent ?? '');
+  if (!kept) return toldTurn(reply, lines);
+  const { prompt, mode, mayChangeFiles, batches, proposal, commands, notes, failure, isOpen } = kept;
+  const turn = toldTurn(reply, lines, { prompt, mayChangeFiles, ...(mode && { mode }) });
+  turn.batches.value = batches;
+  turn.log.value = commands;
+  turn.notes.value = notes;
+  turn.failure.value = isOpen ? NOT_FINISHED : failure;
+  if (proposal) turn.proposal.value = { ...proposal, review: async () => {} };
+  if (prompt) revive(turn);
+  return turn;
+}
 
-function readBatches(json = '[]'): WrittenBatch[] {
-  try {
-    const batches: unknown = JSON.parse(json);
-    return (Array.isArray(batches) ? batches.filter(isJsonObject) : []).map(({ id, files, isUndone }) => ({
-      id: String(id),
-      files: (Array.isArray(files) ? files.filter(isJsonObject) : []).map(({ path, name, plus, minus }) => ({
-        path: String(path),
-        name: String(name),
-        plus: Number(plus),
-        minus: Number(minus),
-      })),
-      actions: [],
-      at: 0,
-      isUndone: isUndone === true,
-    }));
-  } catch {
-    return [];
-  }
+function readKept(json: string): KeptTurn | undefined {
+  const kept = parseJson(json);
+  const isWhole =
+    isJsonObject(kept) && [kept.batches, kept.commands, kept.notes].every((list) => Array.isArray(list));
+  return isWhole ? (kept as unknown as KeptTurn) : undefined;
 }

@@ -4,6 +4,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
 import { activeChat, type Bubble, followsEnd, type UserBubble } from './chats.ts';
+import { isLoadingChats } from './keeping.ts';
 import { Reply } from './reply.tsx';
 
 export function Transcript() {
@@ -16,7 +17,7 @@ export function Transcript() {
       <div id="aiChatThread" role="log" aria-label="Chat" ref={content}>
         {bubbles.map(viewOf)}
       </div>
-      {!bubbles.length && <Introduction />}
+      {!bubbles.length && !isLoadingChats.value && <Introduction />}
     </div>
   );
 }

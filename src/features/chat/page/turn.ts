@@ -5,7 +5,7 @@
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import type { ChangedFile, FileActionRecord } from '../../changes/actions.ts';
 import type { UndoResult } from '../../changes/channels.ts';
-import { isBegun } from '../../changes/decide.ts';
+import type { ComposerMode } from '../../prompt/modes.ts';
 import { readWish } from '../../prompt/wish.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { commandsIn, type Deeds, type Facts, factsOf } from '../facts.ts';
@@ -51,7 +51,9 @@ export interface Turn extends Asked {
 
 /** What is settled before the agent hears of the prompt. */
 export interface Asked {
+  /** Empty for an answer of the page's own. */
   readonly prompt: string;
+  readonly mode?: ComposerMode;
   /** It may change files; in other modes nobody expects it. */
   readonly mayChangeFiles: boolean;
   /** Takes out of the reply what has no place in this turn. */
@@ -61,8 +63,10 @@ export interface Asked {
 /** Changes that were written together and can be taken back together. */
 export interface WrittenBatch {
   readonly id: string;
-  /** As they were written. */
+  /** As they were written; none once they were kept with their chat. */
   readonly actions: readonly FileActionRecord[];
+  /** Empty files alone, which count as no change. */
+  readonly isBegun: boolean;
   readonly files: readonly ChangedFile[];
   /** In ms since the epoch. */
   readonly at: number;
@@ -72,6 +76,7 @@ export interface WrittenBatch {
 export interface Proposal {
   readonly state: 'open' | 'applied' | 'dismissed';
   readonly files: readonly ProposedFile[];
+  readonly actions: readonly FileActionRecord[];
   /** Lets the person choose what is written; ends when the review has ended. */
   readonly review: () => Promise<unknown>;
 }
@@ -104,24 +109,21 @@ export function startTurn(asked: Asked): Turn {
   return { ...turn, reply, lines, facts };
 }
 
-/** A turn that no run has made: an answer of the page's own, or one that was kept. */
-export function toldTurn(reply: string, lines: readonly string[] = [], facts: Facts | null = null): Turn {
-  const record = { ...emptyRecord(), raw: signal(reply), isLive: signal(false) };
-  return {
-    prompt: '',
-    mayChangeFiles: false,
-    ...record,
-    reply: record.raw,
-    lines: signal(lines),
-    facts: signal(facts),
-  };
+/** A turn whose words are all said, so that they need no shaping: an answer of the page's own, or one that was kept. */
+export function toldTurn(reply: string, lines: readonly string[] = [], asked: Asked = NOT_ASKED): Turn {
+  const turn = { ...asked, ...emptyRecord(), raw: signal(reply), isLive: signal(false) };
+  const isTold = computed(() => asked.mayChangeFiles && !readWish(asked.prompt).isSmallTalk);
+  const facts = computed(() => (isTold.value ? factsOf(deedsOf(turn), notesOf(turn)) : null));
+  return { ...turn, reply: turn.raw, lines: signal(lines), facts };
 }
+
+const NOT_ASKED: Asked = { prompt: '', mayChangeFiles: false };
 
 type Done = Pick<Turn, 'log' | 'batches' | 'proposal' | 'actions' | 'isLanding' | 'notes'>;
 
 /** What it has really done so far. */
 export function deedsOf({ log, batches, proposal, actions, isLanding }: Done): Deeds {
-  const changes = batches.value.filter((batch) => !batch.actions.every(isBegun));
+  const changes = batches.value.filter((batch) => !batch.isBegun);
   const proposed = new Set(proposal.value?.files.map(({ path }) => path)).size;
   return {
     commands: commandsIn(log.value),
@@ -137,7 +139,7 @@ export function deedsOf({ log, batches, proposal, actions, isLanding }: Done): D
 
 const notesOf = ({ batches, notes }: Done): string[] => [
   ...batches.value
-    .filter((batch) => !batch.isUndone && batch.actions.every(isBegun))
+    .filter((batch) => !batch.isUndone && batch.isBegun)
     .flatMap((batch) => batch.files.map(({ name }) => `${name} begun, empty`)),
   ...notes.value,
 ];

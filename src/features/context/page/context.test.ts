@@ -6,7 +6,6 @@ import { signal } from '@preact/signals';
 import { afterAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
 import type { RequestChannel } from '../../../bridge/channel.ts';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { openUserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../../workspace/channels.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { registerFiles } from '../../workspace/host/file-handlers.ts';
@@ -50,7 +49,6 @@ registerFiles({
     listen() {},
     pushToAll() {},
   } as unknown as Bridge,
-  userData: openUserData(join(home, 'user-data')),
 });
 
 host.handlers.set('getActiveWorkspace', () => ({ workspace: folder }));

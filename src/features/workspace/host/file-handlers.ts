@@ -3,8 +3,7 @@ import { mkdirSync, renameSync, statSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
-import type { UserData } from '../../userdata/host/userdata.ts';
+import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
 import { activeWorkspace } from './active.ts';
 import { destinationOf, entryAt, entryPath, requireWorkspacePath } from './guard.ts';
@@ -36,7 +35,7 @@ const picked = new WeakMap<PageWindow, string>();
 export const rememberPickedFile = (window: PageWindow, path: string): void =>
   void picked.set(window, resolve(path));
 
-export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
+export function registerFiles({ bridge }: { bridge: Bridge }): void {
   const { handle } = bridge;
   followOpenFolder();
   onFilesChange((change) => bridge.pushToAll(fileChannels.onFilesChanged, change));
@@ -115,26 +114,6 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     await rm(target, { recursive: true }).catch(refuse(target));
     openFiles().touch(target);
     for (const run of deletedFollowers) run(place);
-    return {};
-  });
-
-  const chatTabsFile = (folder: string) => join(userData.workspaceFolder(folder), 'chat-tabs.json');
-
-  handle(fileChannels.readWorkspaceChatTabs, ({ folderPath }) => {
-    const folder = folderPath?.trim() || activeWorkspace();
-    const payload = folder ? readJsonFile<unknown>(chatTabsFile(folder), null) : null;
-    return { payload: typeof payload === 'object' ? payload : null };
-  });
-
-  handle(fileChannels.writeWorkspaceChatTabs, ({ folderPath, data }) => {
-    const folder = folderPath?.trim() || activeWorkspace();
-    if (!folder) throw new Refusal('Missing workspace path');
-    if (!data || typeof data !== 'object') throw new Refusal('Missing chat tab payload');
-    try {
-      writeJsonFile(chatTabsFile(folder), data);
-    } catch {
-      throw new Refusal('Could not write workspace chat tabs.');
-    }
     return {};
   });
 }

@@ -48,7 +48,7 @@ async function ask<P, A>(channel: RequestChannel<P, A>, payload: P, from = windo
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'workspace-')));
 const userData = openUserData(join(home, 'user-data'));
 const showSaveDialog = vi.fn();
-registerFiles({ bridge, userData });
+registerFiles({ bridge });
 registerWorkspace({
   bridge,
   userData,
@@ -240,17 +240,6 @@ describe('entries', () => {
     expect(existsSync(at('deep')) || existsSync(at('out'))).toBe(false);
     expect(existsSync(join(home, 'outside.txt'))).toBe(true);
     expect(await remove(folder)).toMatchObject({ message: 'Operation not allowed at workspace root' });
-  });
-});
-
-describe('chat tabs', () => {
-  it('come back for the folder that they were written for, also when another is open', async () => {
-    const data = { sessions: [] };
-    await ask(fileChannels.writeWorkspaceChatTabs, { data });
-    openWorkspace(home);
-    expect((await ask(fileChannels.readWorkspaceChatTabs, {})).payload).toBeNull();
-    expect((await ask(fileChannels.readWorkspaceChatTabs, { folderPath: folder })).payload).toEqual(data);
-    expect(existsSync(at('.kuv_ide'))).toBe(false);
   });
 });
 

@@ -21,7 +21,7 @@ type Leaving = (change: FolderChange) => unknown;
 const leaving: Leaving[] = [];
 let changing: Promise<void> = Promise.resolve();
 
-/** Runs, and is waited for, before another folder takes the place of the open one. */
+/** Runs before another folder takes the place of the open one, once those that were registered earlier are done. */
 export const beforeFolderChange = (run: Leaving): void => void leaving.push(run);
 
 /**
@@ -32,7 +32,10 @@ export function adoptFolder(path: string, { isNewProject = false } = {}): Promis
   changing = changing.then(async () => {
     const change = { from: current.peek(), to: path, isNewProject };
     if (change.from === path) return;
-    await Promise.allSettled(leaving.map(async (run) => run(change)));
+    for (const run of leaving)
+      await Promise.resolve(change)
+        .then(run)
+        .catch(() => {});
     current.value = path;
   });
   return changing;

@@ -1,11 +1,7 @@
-/**
- * The finished exchanges of each folder, newest first: what the agent is reminded of with the next prompt, and
- * what the chat's history shows. Kept in the browser's storage under the folder's key.
- */
+/** The finished exchanges of each folder, newest first. Kept in the browser's storage under the folder's key. */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
-import type { ChatHistoryTurn } from '../protocol.ts';
 
 export interface AiHistoryEntry {
   /** When the exchange was recorded, in ms since the epoch; names the entry. */
@@ -20,8 +16,6 @@ export interface AiHistoryEntry {
 
 const PREFIX = 'kuv_ide_ai_history_';
 const MOST_ENTRIES = 30;
-/** How many exchanges go with a request. */
-const MOST_SENT = 10;
 
 const entries = signal<readonly AiHistoryEntry[]>([]);
 /** Those of the open folder. */
@@ -43,17 +37,6 @@ export function pushAiHistory(prompt: string, response: string, of = folder.peek
   const earlier = isBehind ? entries.peek() : stored;
   saveAiHistory([entry, ...earlier], of);
 }
-
-/** The exchanges that a request carries, oldest first. */
-export const priorTurns = (): ChatHistoryTurn[] =>
-  entries
-    .peek()
-    .slice(0, MOST_SENT)
-    .toReversed()
-    .flatMap(({ prompt, response }): ChatHistoryTurn[] => [
-      { role: 'user', text: prompt },
-      { role: 'model', text: response },
-    ]);
 
 export const followHistory = (): unknown =>
   effect(() => {

@@ -1,0 +1,21 @@
+/** What the page may ask about the chats that are kept for a folder. */
+import { push, request } from '../../bridge/channel.ts';
+import type { ChatTabsChange, ChatTabsPayload } from './kept-chats.ts';
+
+export const chatChannels = {
+  /**
+   * Null where nothing was ever kept. Only one chat comes with its transcript: the one with the id, by default the one
+   * that was on show.
+   */
+  readWorkspaceChatTabs: request<
+    { readonly folderPath: string; readonly id?: string },
+    { payload: ChatTabsPayload | null }
+  >('ide:read-workspace-chat-tabs', 'or empty'),
+  /** `refused` are the chats that another window has changed meanwhile. */
+  writeWorkspaceChatTabs: request<
+    { readonly folderPath: string; readonly data: ChatTabsChange },
+    { refused: readonly string[] }
+  >('ide:write-workspace-chat-tabs', 'or empty'),
+  /** Another window has changed what is kept for the folder. */
+  onChatTabsChanged: push<{ readonly folderPath: string }>('ide:chat-tabs-changed', 'as is'),
+};

@@ -1,0 +1,106 @@
+/**
+ * Keeps the chats of each folder in `chat-tabs.json`, in its private folder. What is small against that file is added
+ * to another one beside it, so that typing writes no more than what was typed.
+ */
+import { appendFileSync, existsSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { parseJson } from '../../../json.ts';
+import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { chatChannels } from '../channels.ts';
+import { type ChatTabsChange, type ChatTabsPayload, changeChats, readChats } from '../kept-chats.ts';
+
+export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
+  /** The one that was used last. */
+  let open: ChatsFile | undefined;
+  const fileOf = (folder: string): ChatsFile => {
+    if (!folder) throw new Refusal('Missing workspace path');
+    const path = join(userData.workspaceFolder(folder), 'chat-tabs.json');
+    if (open?.path !== path) open = openChatsFile(path);
+    return open;
+  };
+
+  bridge.handle(
+    chatChannels.readWorkspaceChatTabs,
+    ({ folderPath, id }) => {
+      const { payload } = fileOf(folderPath);
+      if (!payload) return { payload };
+      const { sessions } = payload;
+      const active = (sessions.find((session) => session.id === payload.active) ?? sessions.at(-1))?.id ?? '';
+      const withText = id ?? active;
+      const rows = sessions.map((row) => (row.id === withText ? row : { ...row, outputHtml: '' }));
+      return { payload: { active, sessions: rows } };
+    },
+    'Could not read workspace chat tabs.',
+  );
+
+  bridge.handle(
+    chatChannels.writeWorkspaceChatTabs,
+    ({ folderPath, data }, from) => {
+      const refused = fileOf(folderPath).change(data);
+      for (const window of bridge.windows()) {
+        if (window !== from) bridge.push(window, chatChannels.onChatTabsChanged, { folderPath });
+      }
+      return { refused };
+    },
+    'Could not write workspace chat tabs.',
+  );
+}
+
+interface ChatsFile {
+  readonly path: string;
+  /** Null while nothing was ever kept. */
+  readonly payload: ChatTabsPayload | null;
+  /** Gives back what was refused. Fails, and changes nothing, when the disk does not take it. */
+  change(change: ChatTabsChange): readonly string[];
+}
+
+/** The file is written anew once the changes beside it have this part of its size. */
+const MOST_BESIDE = 1 / 4;
+
+function openChatsFile(path: string): ChatsFile {
+  const beside = path.replace(/json$/, 'changes');
+  let payload = readChats(readJsonFile<unknown>(path, null));
+  let size = 0;
+  let added = 0;
+
+  const writeWhole = (whole: ChatTabsPayload) => {
+    writeJsonFile(path, whole);
+    rmSync(beside, { force: true });
+    size = statSync(path).size;
+    added = 0;
+  };
+  if (existsSync(beside)) {
+    const changes = readChanges(beside);
+    payload = changes.reduce((all, change) => changeChats(all, change).payload, payload ?? NOTHING);
+    writeWhole(payload);
+  }
+
+  return {
+    path,
+    get payload() {
+      return payload;
+    },
+    change(change) {
+      const { payload: next, refused } = changeChats(payload ?? NOTHING, change);
+      const line = `${JSON.stringify(change)}\n`;
+      if (added + line.length > size * MOST_BESIDE) writeWhole(next);
+      else {
+        appendFileSync(beside, line);
+        added += line.length;
+      }
+      payload = next;
+      return refused;
+    },
+  };
+}
+
+const NOTHING: ChatTabsPayload = { active: '', sessions: [] };
+
+/** A kill may have left half a line at the end. */
+const readChanges = (file: string): ChatTabsChange[] =>
+  readFileSync(file, 'utf8')
+    .split('\n')
+    .slice(0, -1)
+    .flatMap((line) => (parseJson(line) as ChatTabsChange | undefined) ?? []);

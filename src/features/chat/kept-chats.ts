@@ -1,0 +1,115 @@
+/**
+ * The chats that are kept for a folder, and how several windows change them. Each window sends what it has changed and
+ * what stood there before, as far as it knows. Where another window was faster nothing is taken, so neither loses a word.
+ */
+import { isJsonObject } from '../../json.ts';
+
+export interface ChatSessionRecord {
+  readonly id: string;
+  readonly title: string;
+  /** The person has given the title. */
+  readonly isNamed: boolean;
+  /** The transcript, see `page/kept-transcript.ts`. */
+  readonly outputHtml: string;
+  /** When the transcript was changed, in ms since the epoch; a fraction tells two windows apart. */
+  readonly savedAt: number;
+  readonly promptDraft: string;
+  /** The last exchange, beside a transcript of an earlier version. */
+  readonly lastUserMessage?: string;
+  readonly latestAiResponse?: string;
+}
+
+export interface ChatTabsPayload {
+  /** Id of the chat on show. */
+  readonly active: string;
+  /** Oldest first. */
+  readonly sessions: readonly ChatSessionRecord[];
+}
+
+/** What is left out stays as it is. */
+export interface ChatChange {
+  readonly id: string;
+  readonly title?: { readonly text: string; readonly isGiven: boolean };
+  readonly draft?: { readonly before: string; readonly text: string };
+  readonly transcript?: {
+    /** The `savedAt` that is known; null for a new chat. */
+    readonly before: number | null;
+    readonly savedAt: number;
+    /** So many characters stay, then comes the rest. */
+    readonly keep: number;
+    readonly rest: string;
+  };
+}
+
+export interface ChatTabsChange {
+  readonly active: string;
+  readonly changed: readonly ChatChange[];
+  /** Ids of chats that were closed. */
+  readonly closed: readonly string[];
+}
+
+interface Changed {
+  readonly payload: ChatTabsPayload;
+  /** Ids of chats that another window has changed or closed meanwhile. */
+  readonly refused: readonly string[];
+}
+
+export function changeChats(
+  { sessions }: ChatTabsPayload,
+  { active, changed, closed }: ChatTabsChange,
+): Changed {
+  const all = new Map(sessions.map((session) => [session.id, session]));
+  const refused: string[] = [];
+  for (const change of changed) {
+    const next = changeChat(all.get(change.id), change);
+    if (next) all.set(change.id, next);
+    else refused.push(change.id);
+  }
+  for (const id of closed) all.delete(id);
+  return { payload: { active, sessions: [...all.values()] }, refused };
+}
+
+function changeChat(
+  session: ChatSessionRecord | undefined,
+  { id, title, draft, transcript }: ChatChange,
+): ChatSessionRecord | undefined {
+  if (!session && transcript?.before !== null) return undefined;
+  if (session && transcript && transcript.before !== session.savedAt) return undefined;
+  const there = session?.promptDraft ?? '';
+  if (draft && there.trim() && there !== draft.before) return undefined;
+  return {
+    id,
+    title: title?.text ?? session?.title ?? '',
+    isNamed: title?.isGiven ?? session?.isNamed ?? false,
+    outputHtml: transcript
+      ? (session?.outputHtml ?? '').slice(0, transcript.keep) + transcript.rest
+      : session!.outputHtml,
+    savedAt: transcript?.savedAt ?? session!.savedAt,
+    promptDraft: draft?.text ?? there,
+  };
+}
+
+/** What a file holds, without chats that say nothing; null where nothing was ever kept. */
+export function readChats(stored: unknown): ChatTabsPayload | null {
+  if (!isJsonObject(stored) || !Array.isArray(stored.sessions)) return null;
+  const text = (value: unknown) => (typeof value === 'string' ? value : '');
+  const sessions = stored.sessions.filter(isJsonObject).map(
+    (raw, at): ChatSessionRecord => ({
+      id: text(raw.id) || `c0-${at}`,
+      title: text(raw.title) || 'Chat',
+      isNamed: raw.isNamed === true,
+      outputHtml: text(raw.outputHtml),
+      savedAt: Number(raw.savedAt) || 0,
+      promptDraft: text(raw.promptDraft),
+      ...(raw.savedAt
+        ? {}
+        : { lastUserMessage: text(raw.lastUserMessage), latestAiResponse: text(raw.latestAiResponse) }),
+    }),
+  );
+  return { active: text(stored.active), sessions: sessions.filter(hasContent) };
+}
+
+const hasContent = (session: ChatSessionRecord): boolean =>
+  [session.outputHtml, session.promptDraft, session.lastUserMessage, session.latestAiResponse].some((text) =>
+    text?.trim(),
+  );

@@ -1,0 +1,167 @@
+/** Chats as a person leaves and finds them, with the real host; in every test something comes in between. */
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Host, openHost } from '../../../../test/in-process.ts';
+
+vi.mock('../../changes/page/review-dialog.tsx', () => ({ askWhatToApply: async () => 'all' }));
+
+const load = async () => {
+  const page = {
+    ...(await import('./chats.ts')),
+    ...(await import('./keeping.ts')),
+    ...(await import('./turn.ts')),
+    ...(await import('./history.ts')),
+    ...(await import('../../agent/page/run.ts')),
+    ...(await import('../../agent/page/changes.ts')),
+    ...(await import('../../changes/page/apply.ts')),
+    ...(await import('../../composer/page/composer.ts')),
+    ...(await import('../../workspace/page/opening.ts')),
+    ...(await import('../../workspace/page/folder.ts')),
+  };
+  page.installUndo();
+  (await import('../../agent/page/install.tsx')).installAgent();
+  (await import('./install.ts')).installChat();
+  return page;
+};
+type Page = Awaited<ReturnType<typeof load>> & Awaited<ReturnType<Host['openWindow']>>;
+
+let host: Host;
+let page: Page;
+const at = (path: string) => join(host.home.folder, path);
+
+async function open(name: string, window = page) {
+  await window.desktopIDE.openWorkspace({ folderPath: at(name) });
+  await expect.poll(() => window.folder.peek()).toBe(at(name));
+  await expect.poll(() => window.isLoadingChats.peek()).toBe(false);
+}
+
+/** The program is gone from one moment to the next, page and host. */
+async function startAgain(name: string) {
+  page.kill();
+  host.kill();
+  host = await openHost({ home: host.home });
+  page = await host.openWindow(load);
+  await open(name);
+}
+
+const onDisk = async () => {
+  const answer = await page.desktopIDE.readWorkspaceChatTabs({ folderPath: page.folder.peek() });
+  return (answer.ok && answer.payload?.sessions) || [];
+};
+/** What stands in the chats reaches the host now. */
+async function keep() {
+  dispatchEvent(new Event('pagehide'));
+  await onDisk().catch(() => {});
+}
+
+/** What a chat says, a line for each bubble, and behind it the unsent prompt. */
+const told = ({ bubbles, draft }: Page['activeChat']['value']) => [
+  ...bubbles
+    .peek()
+    .map((bubble) =>
+      bubble.kind === 'agent' ? bubble.turn.reply.peek() || bubble.turn.failure.peek() : bubble.text,
+    ),
+  `> ${draft.peek()}`,
+];
+const shown = (window = page) => told(window.activeChat.peek());
+
+beforeEach(async () => {
+  localStorage.clear();
+  host = await openHost({ files: { 'shop/a.txt': 'old\n', 'blog/b.txt': 'b' } });
+  page = await host.openWindow(load);
+  await open('shop');
+  // The first time all modules are loaded.
+}, 30_000);
+afterEach(() => page.kill());
+
+test('a chat and its unsent prompt are there again after the host was killed', async () => {
+  const picture = { mime_type: 'image/png', data_base64: 'iVBORw0KGgo'.repeat(9), name: 'shop "1"' };
+  page.addTurn('What is\r\n<b>this</b>?', 'A `shop`.\n\n<article data-kind="user">', { images: [picture] });
+  page.addNotice('more', 'Not now.');
+  page.promptText.value = 'and th';
+  await keep();
+  page.promptText.value = 'and then';
+  const isSafe = async () => (await onDisk())[0]?.promptDraft;
+  await expect.poll(isSafe, { timeout: 1000 }).toBe('and then');
+  await startAgain('shop');
+  const all = ['What is\n<b>this</b>?', 'A `shop`.\n\n<article data-kind="user">', 'more', 'Not now.'];
+  expect(shown()).toEqual([...all, '> and then']);
+  expect(page.activeChat.peek().bubbles.peek()[0]).toMatchObject({ images: [{ name: 'shop "1"' }] });
+  page.addTurn('next', 'Yes.');
+  await keep();
+  await startAgain('shop');
+  expect(shown()).toEqual([...all, 'next', 'Yes.', '> and then']);
+});
+
+test('each folder has its own chats, and a blank one replaces none', async () => {
+  page.addTurn('in the shop', 'Yes.');
+  page.promptText.value = 'for the shop';
+  await open('blog');
+  expect(shown()).toEqual(['> ']);
+  page.promptText.value = 'for the blog';
+  await open('shop');
+  expect(shown()).toEqual(['in the shop', 'Yes.', '> for the shop']);
+  await open('blog');
+  expect(shown()).toEqual(['> for the blog']);
+});
+
+test('what is typed while the chats are on their way stays', async () => {
+  page.addTurn('in the shop', 'Yes.');
+  await keep();
+  page.close();
+  page = await host.openWindow(load);
+  page.onAsked(async (channel) => {
+    if (channel === 'ide:read-workspace-chat-tabs') page.promptText.value += 'typed early';
+  });
+  await open('shop');
+  expect(shown()).toEqual(['in the shop', 'Yes.', '> typed early']);
+});
+
+test('a change that waits for review can be reviewed after a restart, and taken back', async () => {
+  const run = new page.Run({
+    prompt: 'change a.txt, nothing else',
+    images: [],
+    mode: 'agent',
+    isReadOnly: false,
+    earlier: [],
+  });
+  run.begin();
+  page.addTurn(run.prompt, run.turn);
+  run.actions = [{ type: 'write_full_file', path: 'a.txt', content: 'new\n' }];
+  run.end('stopped');
+  await expect.poll(() => run.turn.proposal.peek()?.state).toBe('open');
+  await keep();
+  await startAgain('shop');
+  const turn = page.latestTurn.peek()!;
+  expect(turn.facts.peek()?.text).toBe('1 file to review');
+  await turn.proposal.peek()!.review();
+  expect(turn.proposal.peek()?.state).toBe('applied');
+  expect(turn.facts.peek()?.text).toBe('Changed 1 file · not verified');
+  await keep();
+  await startAgain('shop');
+  const again = page.latestTurn.peek()!;
+  await page.undoApply(again.batches.peek()[0]!.id);
+  expect(again.facts.peek()?.text).toBe('Changes undone');
+});
+
+test('a run that the end of the program has cut short says so', async () => {
+  page.addTurn('go', page.startTurn({ prompt: 'go', mayChangeFiles: true }));
+  await keep();
+  await startAgain('shop');
+  expect(shown()).toEqual(['go', 'The agent had not finished when this was kept.', '> ']);
+});
+
+test('what the host cannot take waits in the page, and no picture with it', async () => {
+  page.addTurn('one', 'Yes.');
+  await keep();
+  host.kill();
+  const picture = { mime_type: 'image/png', data_base64: 'iVBORw0KGgo'.repeat(9) };
+  page.addTurn('two', 'No.', { images: [picture] });
+  page.promptText.value = 'typed without a host';
+  await keep();
+  expect(JSON.stringify({ ...localStorage })).not.toContain('iVBOR');
+  host = await openHost({ home: host.home });
+  page = await host.openWindow(load);
+  await open('shop');
+  expect(shown()).toEqual(['one', 'Yes.', 'two', 'No.', '> typed without a host']);
+});

@@ -1,0 +1,332 @@
+/**
+ * Keeps the chats of the open folder with the host while one works in them, and brings them back with the folder. Only
+ * what has changed is sent, and a transcript comes when its chat is shown. What the host cannot take waits in the
+ * browser's storage, without pictures.
+ */
+import { batch, effect, type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
+import { isJsonObject } from '../../../json.ts';
+import { writeText } from '../../../ui/storage.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
+import { readStored } from '../../workspace/page/storage.ts';
+import type { ChatChange, ChatSessionRecord, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
+import { activeChat, type Bubble, type Chat, chats, exchange, isAtWork, newChat, showTabs } from './chats.ts';
+import { aiHistory } from './history.ts';
+import { piecesOf, readTranscript, writeBubble } from './kept-transcript.ts';
+import { followTurn } from './turn.ts';
+
+/** What the host has of a chat. */
+interface Kept {
+  readonly id: string;
+  readonly title: string;
+  readonly draft: string;
+  readonly savedAt: number;
+  /** The text of each bubble; null while the transcript has not come. */
+  readonly pieces: readonly string[] | null;
+}
+
+const kept = new Map<Chat, Kept>();
+/** Id of the chat that was on show at the last save. */
+let keptActive = '';
+/** The folder that the chats are kept for; empty without one, and while others are on their way. */
+let home = '';
+
+const loading = signal(false);
+/** The folder's chats are on their way. */
+export const isLoadingChats: ReadonlySignal<boolean> = loading;
+
+export function installKeeping(): void {
+  effect(() => {
+    activeChat.value;
+    for (const chat of chats.value) {
+      chat.title.value;
+      chat.draft.value;
+      chat.bubbles.value.forEach(follow);
+    }
+    saveIn(SOON);
+  });
+  beforeFolderChange(async ({ from }) => {
+    await inTurn(send);
+    home = '';
+    kept.clear();
+    // What was begun without a folder goes on in the one that is opened next.
+    if (from) showTabs([], newChat());
+  });
+  effect(() => {
+    const opened = folder.value;
+    loading.value = opened !== '';
+    if (opened) void inTurn(() => bringBack(opened));
+  });
+  desktopIDE.onChatTabsChanged(({ folderPath }) => {
+    if (folderPath === home) void inTurn(followOthers);
+  });
+  addEventListener('pagehide', () => void send());
+}
+
+let last: Promise<unknown> = Promise.resolve();
+/** What is known of the host's chats changes in one step after another. */
+function inTurn(step: () => Promise<unknown>): Promise<unknown> {
+  last = last.then(step).catch(() => {});
+  return last;
+}
+
+// ---- keeping
+
+/** In ms: an unsent prompt is safe within a second. */
+const SOON = 400;
+/** What the agent does comes in many small steps, and what the host could not take is offered again. */
+const LATER = 3000;
+
+let timer: ReturnType<typeof setTimeout> | undefined;
+let due = 0;
+function saveIn(delay: number): void {
+  const at = performance.now() + delay;
+  if (timer && due <= at) return;
+  clearTimeout(timer);
+  timer = setTimeout(() => void inTurn(send), delay);
+  due = at;
+}
+
+const followed = new WeakSet<Bubble>();
+function follow(bubble: Bubble): void {
+  if (bubble.kind !== 'agent' || followed.has(bubble)) return;
+  followed.add(bubble);
+  followTurn(bubble.turn, () => saveIn(bubble.turn.isLive.peek() ? LATER : SOON));
+}
+
+async function send(): Promise<void> {
+  clearTimeout(timer);
+  timer = undefined;
+  const folderPath = home;
+  if (!folderPath) return;
+  const before = new Map(kept);
+  const data = takeChanges();
+  if (!data) return;
+  const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data }).catch(() => undefined);
+  if (answer?.ok) {
+    localStorage.removeItem(ownKey);
+    if (answer.refused.length) await goOnAsNew(answer.refused);
+    return;
+  }
+  setAside(folderPath, data);
+  kept.clear();
+  for (const [chat, its] of before) kept.set(chat, its);
+  if (hostIsThere.peek()) saveIn(LATER);
+}
+
+/** What the host does not have yet; from now on it counts as kept. */
+function takeChanges(): ChatTabsChange | undefined {
+  const open = chats.peek().filter((chat) => !isBlank(chat));
+  const changed = open.flatMap((chat) => {
+    const { now, change } = look(chat);
+    kept.set(chat, now);
+    return change ?? [];
+  });
+  const gone = [...kept.keys()].filter((chat) => !open.includes(chat));
+  const closed = gone.map((chat) => kept.get(chat)!.id);
+  for (const chat of gone) kept.delete(chat);
+  const active = kept.get(activeChat.peek())?.id ?? '';
+  if (!changed.length && !closed.length && active === keptActive) return undefined;
+  keptActive = active;
+  return { active, changed, closed };
+}
+
+/** There is nothing to keep of it. */
+const isBlank = (chat: Chat): boolean =>
+  kept.get(chat)?.pieces !== null && !chat.bubbles.peek().length && !chat.draft.peek().trim();
+
+/** The chat as it is now, and what the host does not have of that. */
+function look(chat: Chat): { readonly now: Kept; readonly change?: ChatChange } {
+  const before = kept.get(chat);
+  const id = before?.id ?? `c${Date.now()}-${chat.id}`;
+  const [title, draft] = [chat.title.peek(), chat.draft.peek()];
+  const old = before?.pieces ?? [];
+  const pieces = before?.pieces === null ? null : chat.bubbles.peek().map(writeBubble);
+  const same = countSame(old, pieces ?? []);
+  const isOther = !before || (pieces !== null && same < Math.max(old.length, pieces.length));
+  const savedAt = isOther ? Date.now() + Math.random() : before.savedAt;
+  const change: ChatChange = {
+    id,
+    ...(title !== before?.title && { title: { text: title, isGiven: chat.name.peek() !== '' } }),
+    ...(draft !== (before?.draft ?? '') && { draft: { before: before?.draft ?? '', text: draft } }),
+    ...(isOther && {
+      transcript: {
+        before: before?.savedAt ?? null,
+        savedAt,
+        keep: old.slice(0, same).join('').length,
+        rest: (pieces ?? []).slice(same).join(''),
+      },
+    }),
+  };
+  const now = { id, title, draft, savedAt, pieces };
+  return Object.keys(change).length > 1 ? { now, change } : { now };
+}
+
+function countSame(some: readonly string[], others: readonly string[]): number {
+  const at = some.findIndex((piece, index) => piece !== others[index]);
+  return at < 0 ? some.length : at;
+}
+
+// ---- coming back
+
+const readTabs = (folderPath: string, id?: string) =>
+  desktopIDE.readWorkspaceChatTabs({ folderPath, ...(id !== undefined && { id }) });
+
+async function bringBack(folderPath: string): Promise<void> {
+  await offerAgain(folderPath);
+  const answer = await readTabs(folderPath).catch(() => undefined);
+  if (folder.peek() !== folderPath) return;
+  batch(() => {
+    if (answer?.ok) showEarlier(answer.payload);
+    loading.value = false;
+  });
+  home = folderPath;
+  saveIn(SOON);
+}
+
+/** What was written while the chats were on their way stays. */
+function showEarlier(payload: ChatTabsPayload | null): void {
+  const begun = chats.peek().filter((chat) => !isBlank(chat));
+  const earlier = payload ? payload.sessions.map(chatOf) : chatsOfHistory();
+  const at = payload?.sessions.findIndex(({ id }) => id === payload.active) ?? -1;
+  if (payload && at >= 0) fill(earlier[at]!, payload.sessions[at]!);
+  const shown = earlier.at(at);
+  if (!shown) return;
+  const [typed] = begun;
+  if (begun.length === 1 && !typed!.bubbles.peek().length && !shown.draft.peek()) {
+    shown.draft.value = typed!.draft.peek();
+    showTabs(earlier, shown);
+  } else showTabs([...earlier, ...begun], begun.find((chat) => chat === activeChat.peek()) ?? shown);
+}
+
+/** A chat whose transcript comes when it is shown. */
+function chatOf({ id, title, isNamed, promptDraft: draft, savedAt }: ChatSessionRecord): Chat {
+  const chat = newChat([], { title, draft, ...(isNamed && { name: title }) });
+  kept.set(chat, { id, title, draft, savedAt, pieces: null });
+  return chat;
+}
+
+function fill(chat: Chat, session: ChatSessionRecord): void {
+  const { outputHtml, savedAt, lastUserMessage = '', latestAiResponse = '' } = session;
+  const before = kept.get(chat)!;
+  const pieces = piecesOf(outputHtml);
+  const same = countSame(before.pieces ?? [], pieces);
+  const rest = readTranscript(pieces.slice(same).join(''));
+  const isOurs = rest.length === pieces.length - same;
+  chat.bubbles.value = isOurs
+    ? [...chat.bubbles.peek().slice(0, same), ...rest]
+    : exchange(lastUserMessage, latestAiResponse);
+  kept.set(chat, { ...before, savedAt, pieces: isOurs ? pieces : [] });
+}
+
+const MOST_FROM_HISTORY = 8;
+
+/** For a folder whose chats were never kept. */
+const chatsOfHistory = (): Chat[] =>
+  aiHistory
+    .peek()
+    .filter(({ archived, prompt, response }) => !archived && (prompt.trim() || response.trim()))
+    .slice(0, MOST_FROM_HISTORY)
+    .toReversed()
+    .map(({ prompt, response, title: name }) => newChat(exchange(prompt, response), { name }));
+
+// ---- among tabs
+
+let wanted: Chat | undefined;
+
+/** Brings a chat to the front, with its transcript. */
+export async function showChat(chat: Chat): Promise<void> {
+  wanted = chat;
+  const isAsleep = () => kept.get(chat)?.pieces === null;
+  if (isAsleep()) await inTurn(() => wake(chat));
+  if (isAsleep()) showStatus('This chat could not be read. Try again in a moment.');
+  else if (wanted === chat && chats.peek().includes(chat)) activeChat.value = chat;
+}
+
+async function wake(chat: Chat): Promise<void> {
+  const before = kept.get(chat);
+  const answer = before && (await readTabs(home, before.id));
+  const session = answer?.ok && answer.payload?.sessions.find(({ id }) => id === before?.id);
+  if (session) fill(chat, session);
+}
+
+/** Its right neighbour takes its place on show, or its left one. */
+export async function closeChat(chat: Chat): Promise<void> {
+  const at = chats.peek().indexOf(chat);
+  if (chat === activeChat.peek()) await showChat(chats.peek()[at + 1] ?? chats.peek()[at - 1] ?? newChat());
+  if (chat !== activeChat.peek()) showTabs(chats.peek().filter((other) => other !== chat));
+}
+
+// ---- with other windows
+
+/** Takes up what others have changed, where nobody has written here since. */
+async function followOthers(): Promise<void> {
+  const folderPath = home;
+  const answer = await readTabs(folderPath, '');
+  if (!answer.ok || home !== folderPath) return;
+  const rows = new Map(answer.payload?.sessions.map((row) => [row.id, row]));
+  for (const [chat, before] of [...kept]) {
+    const row = rows.get(before.id);
+    rows.delete(before.id);
+    if (isAtWork(chat) || look(chat).change) continue;
+    if (!row) {
+      kept.delete(chat);
+      await closeChat(chat);
+    } else await takeUp(chat, before, row);
+  }
+  if (rows.size) showTabs([...chats.peek(), ...[...rows.values()].map(chatOf)]);
+}
+
+async function takeUp(chat: Chat, before: Kept, row: ChatSessionRecord): Promise<void> {
+  const { title, isNamed, promptDraft: draft, savedAt } = row;
+  if (isNamed) chat.name.value = title;
+  chat.draft.value = draft;
+  kept.set(chat, { ...before, title, draft });
+  if (savedAt !== before.savedAt && (before.pieces || title !== before.title)) await wake(chat);
+}
+
+/** Others have gone on with these chats, or closed them: what stands here goes on as chats of their own. */
+async function goOnAsNew(ids: readonly string[]): Promise<void> {
+  for (const [chat, { id }] of [...kept]) if (ids.includes(id)) kept.delete(chat);
+  await followOthers();
+  saveIn(SOON);
+}
+
+// ---- while the host takes nothing
+
+const PREFIX = 'kuv_ide_ai_chat_tabs_';
+const ownKey = PREFIX + crypto.randomUUID();
+
+function setAside(folderPath: string, data: ChatTabsChange): void {
+  const changed = data.changed.map(({ transcript, ...change }) => ({
+    ...change,
+    ...(transcript && { transcript: { ...transcript, rest: withoutPictures(transcript.rest) } }),
+  }));
+  writeText(ownKey, JSON.stringify({ folderPath, data: { ...data, changed } }));
+}
+
+const withoutPictures = (markup: string) => markup.replace(/<img src="[^"]*"/g, '<img src=""');
+
+/** Gives the host what earlier pages have set aside. */
+async function offerAgain(folderPath: string): Promise<void> {
+  for (const key of Object.keys(localStorage)) {
+    const stored = key.startsWith(PREFIX) && key !== ownKey && readStored(key);
+    if (!isJsonObject(stored) || stored.folderPath !== folderPath) continue;
+    const data = stored.data as ChatTabsChange;
+    const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data });
+    if (!answer.ok) continue;
+    const changed = data.changed.filter(({ id }) => answer.refused.includes(id)).map(asNew);
+    if (changed.length) {
+      await desktopIDE.writeWorkspaceChatTabs({ folderPath, data: { ...data, changed, closed: [] } });
+    }
+    localStorage.removeItem(key);
+  }
+}
+
+const asNew = ({ id, draft, transcript, ...change }: ChatChange): ChatChange => ({
+  ...change,
+  id: `${id}-${Date.now()}`,
+  ...(draft && { draft: { before: '', text: draft.text } }),
+  transcript: { before: null, savedAt: Date.now(), keep: 0, rest: transcript?.rest ?? '' },
+});
