@@ -11,6 +11,7 @@ export default defineConfig({
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts'],
           testTimeout: 30_000,
+          execArgv: ['--import', new URL('test/typescript-workers.js', import.meta.url).href],
           sequence: { groupOrder: 1 },
         },
       },

@@ -22,6 +22,7 @@ import { registerPreview } from './features/preview/host/register.ts';
 import { registerReports } from './features/reports/host/register.ts';
 import { createReports } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
+import { registerSearch } from './features/search/host/register.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
 import { registerTerminals } from './features/terminal/host/shells.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
@@ -80,6 +81,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   const { hasUnsavedElsewhere } = registerDrafts({ bridge, userData });
   registerChanges({ bridge, userData, hasUnsavedElsewhere });
   registerChatTabs({ bridge, userData });
+  registerSearch({ bridge, userData, hasUnsavedElsewhere });
   registerAgent({ bridge, config, platform, reports, telemetry });
   registerTerminals({ bridge });
   registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });

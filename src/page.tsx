@@ -23,6 +23,7 @@ import { installPreview } from './features/preview/page/install.tsx';
 import { installProblems } from './features/problems/page/install.ts';
 import { installQuickOpen } from './features/quick-open/page/install.ts';
 import { watchPageFailures } from './features/reports/page/failures.ts';
+import { installSearch } from './features/search/page/install.ts';
 import { installSecrets } from './features/secrets/page/install.ts';
 import { installSettings } from './features/settings/page/install.ts';
 import { DevLog, installDevLogKey } from './features/status/page/dev-log.tsx';
@@ -64,6 +65,7 @@ const features: readonly (() => unknown)[] = [
   installProblems,
   installExplorer,
   installQuickOpen,
+  installSearch,
   installMarkdown,
   installPreview,
   installComposer,

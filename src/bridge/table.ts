@@ -10,6 +10,7 @@ import { linkChannels } from '../features/links/channels.ts';
 import { settingsChannels } from '../features/preferences/channels.ts';
 import { previewChannels } from '../features/preview/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
+import { searchChannels } from '../features/search/channels.ts';
 import { secretChannels } from '../features/secrets/channels.ts';
 import { terminalChannels } from '../features/terminal/channels.ts';
 import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
@@ -29,6 +30,7 @@ export const table = {
   ...linkChannels,
   ...previewChannels,
   ...reportChannels,
+  ...searchChannels,
   ...secretChannels,
   ...settingsChannels,
   ...shellChannels,

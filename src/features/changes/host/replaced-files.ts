@@ -19,6 +19,9 @@ import {
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { atomicWriteUtf8FileSync, readJsonFile } from '../../userdata/host/atomic-write.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { onEntryMoved } from '../../workspace/host/file-handlers.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 
@@ -155,6 +158,19 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
       }
     },
   };
+}
+
+/** One store for each folder that is opened, in a place of that name beside the folder's other records. */
+export function keepReplacedFiles(userData: UserData, name: string): (workspace: string) => ReplacedFiles {
+  const stores = new Map<string, ReplacedFiles>();
+  const storeOf = (workspace: string) => {
+    const folder = join(userData.workspaceFolder(workspace), name);
+    const store = stores.get(folder) ?? openReplacedFiles(folder);
+    stores.set(folder, store);
+    return store;
+  };
+  onEntryMoved((from, to) => storeOf(activeWorkspace()).move(from, to));
+  return storeOf;
 }
 
 /** They sort by age, and none comes again after its batch has gone. */

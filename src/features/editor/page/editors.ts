@@ -241,6 +241,9 @@ async function showPlace(
         }
       : place;
   editor?.setSelection(range);
-  editor?.revealRangeInCenterIfOutsideViewport(range);
+  // With the first document the editor has only now got its size.
+  editor?.layout();
+  if ('lineNumber' in place) editor?.revealLineInCenter(place.lineNumber);
+  else editor?.revealRangeInCenterIfOutsideViewport(range);
   editor?.focus();
 }

@@ -8,7 +8,7 @@ import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../
 import { activeWorkspace } from './active.ts';
 import { destinationOf, entryAt, entryPath, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
-import { hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
+import { attempt, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
 
 export interface SavedFile {
   readonly path: string;
@@ -151,11 +151,3 @@ function createEntry({ parentPath, name: asked, type }: CreateEntryRequest): str
 const refuse = (path: string) => (error: unknown) => {
   throw refusalFor(error, path);
 };
-
-function attempt(path: string, change: () => void): void {
-  try {
-    change();
-  } catch (error) {
-    throw refusalFor(error, path);
-  }
-}

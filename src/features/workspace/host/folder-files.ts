@@ -16,6 +16,8 @@ export interface FolderFiles {
   list(folder: string): Promise<FolderEntry[]>;
   /** All that the list holds below a folder. */
   tree(folder: string): Promise<FileTree>;
+  /** The ordinary files below a folder, in the list's order, without what `isWanted` leaves out with all below it. */
+  files(folder: string, isWanted: (name: string, isDirectory: boolean) => boolean): Promise<FilePaths>;
   /** Something has changed, at this path if one is given: told with whatever else happens now. */
   touch(path?: string): void;
   /** Reads everything again. */
@@ -25,11 +27,19 @@ export interface FolderFiles {
   close(): void;
 }
 
+export interface FilePaths {
+  readonly paths: readonly string[];
+  /** There are more names than the list takes. */
+  readonly isCut: boolean;
+}
+
 /** Folders read at the same time: more would keep other requests from the disk. */
 const AT_ONCE = 4;
 const MOST_NAMES = 100_000;
 /** How long, in ms, whoever asks for all names waits for folders that are still being read. */
 const PATIENCE = 1000;
+/** The same for whoever looks through the files themselves, which takes its time anyway. */
+const LONG_PATIENCE = 10_000;
 /** How often, in ms, a folder that has gone is looked for. */
 const LOOK_FOR_ROOT = 1000;
 
@@ -61,6 +71,8 @@ interface Entry {
   readonly isDirectory: boolean;
   /** Opened by hand it shows where it leads; a list that followed it might never end. */
   readonly isLink: boolean;
+  /** No folder, link, pipe or device. */
+  readonly isFile: boolean;
 }
 
 interface Listing {
@@ -200,6 +212,16 @@ export function followFolder(
     });
   };
 
+  /** Waits until all folders are read; false when that takes too long. */
+  function settle(patience: number): Promise<boolean> {
+    hearing.flush();
+    const settled = async () => {
+      while (jobs.size) await Promise.all(jobs);
+      return true;
+    };
+    return Promise.race([settled(), sleep(patience, false, { ref: false })]);
+  }
+
   work(begin());
   void isOnNetwork(root).then((answer) => {
     isRemote = answer;
@@ -215,13 +237,22 @@ export function followFolder(
       return entries.map(({ name, isDirectory }) => ({ name, isDirectory, fullPath: join(folder, name) }));
     },
     async tree(folder) {
-      hearing.flush();
-      const settled = async () => {
-        while (jobs.size) await Promise.all(jobs);
-        return true;
-      };
-      const isComplete = await Promise.race([settled(), sleep(PATIENCE, false, { ref: false })]);
+      const isComplete = await settle(PATIENCE);
       return { tree: nodesIn(folder), isCut, isComplete };
+    },
+    async files(folder, isWanted) {
+      const isComplete = await settle(LONG_PATIENCE);
+      const paths: string[] = [];
+      const addFrom = (from: string) => {
+        const { entries = [], isListed } = known.get(from) ?? {};
+        for (const { name, isDirectory, isFile, isLink } of isListed ? entries : []) {
+          if (isLink || !isWanted(name, isDirectory)) continue;
+          if (isDirectory) addFrom(join(from, name));
+          else if (isFile) paths.push(join(from, name));
+        }
+      };
+      addFrom(folder);
+      return { paths, isCut: isCut || !isComplete };
     },
     touch(path) {
       let folder = path;
@@ -263,7 +294,8 @@ async function readEntries(folder: string): Promise<readonly Entry[]> {
       .map(async (entry) => {
         const { name } = entry;
         const isLink = entry.isSymbolicLink();
-        return { name, isDirectory: isLink ? await leadsToFolder(name) : entry.isDirectory(), isLink };
+        const isDirectory = isLink ? await leadsToFolder(name) : entry.isDirectory();
+        return { name, isDirectory, isLink, isFile: entry.isFile() };
       }),
   );
 }
@@ -274,8 +306,11 @@ const listedFolders = (folder: string, entries: readonly Entry[]): string[] =>
     .map(({ name }) => join(folder, name));
 
 function without(entries: readonly Entry[], others: readonly Entry[]): readonly Entry[] {
-  const kinds = new Map(others.map(({ name, isDirectory }) => [name, isDirectory]));
-  return entries.filter(({ name, isDirectory }) => kinds.get(name) !== isDirectory);
+  const known = new Map(others.map((entry) => [entry.name, entry]));
+  return entries.filter(({ name, isDirectory, isFile }) => {
+    const other = known.get(name);
+    return other?.isDirectory !== isDirectory || other.isFile !== isFile;
+  });
 }
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });

@@ -6,17 +6,7 @@ import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { describeFileError } from '../../messages/system-errors.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
-
-const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
-
-/** The text, a byte order mark included; undefined when the bytes are not UTF-8. */
-function decodeUtf8(bytes: Uint8Array): string | undefined {
-  try {
-    return utf8.decode(bytes);
-  } catch {
-    return undefined;
-  }
-}
+import { decodeUtf8 } from './utf8.ts';
 
 /** The whole text of a file; a `Refusal` says why there is none. */
 export async function readTextFile(path: string): Promise<string> {
@@ -70,4 +60,13 @@ export function refusalFor(error: unknown, path: string): unknown {
   if (!reason) return error;
   const missing = code === 'ENOENT' || code === 'ENOTDIR';
   return new Refusal(reason, missing ? { missing } : {});
+}
+
+/** Runs a change of a file; what fails is told in words. */
+export function attempt(path: string, change: () => void): void {
+  try {
+    change();
+  } catch (error) {
+    throw refusalFor(error, path);
+  }
 }

@@ -1,0 +1,78 @@
+/** Takes back what a batch of changes has done to files, as far as nobody has changed them since. */
+import { mkdirSync, rmdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { entryAt, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { attempt } from '../../workspace/host/text.ts';
+import { isWithin } from '../../workspace/paths.ts';
+import type { UndoResult } from '../channels.ts';
+import { type Batch, entryThere, putEntry, type ReplacedFile, type ReplacedFiles } from './replaced-files.ts';
+
+/** The batch changed it back by itself. */
+export const isVoid = ({ before, left }: ReplacedFile): boolean => left.at(-1) === before;
+
+interface TakenBack extends UndoResult {
+  /** What is not back yet, for another attempt. */
+  readonly waiting: readonly ReplacedFile[];
+}
+
+/** `evenChanged`: whatever stands in a file by now, unless it has unsaved text. */
+export function takeBack(
+  store: ReplacedFiles,
+  batch: Pick<Batch, 'id' | 'files'>,
+  isUnsaved: (path: string) => boolean,
+  { evenChanged = false } = {},
+): TakenBack {
+  const restored = new Set<string>();
+  const kept = new Set<string>();
+  const refused: { path: string; message: string }[] = [];
+  const waiting: ReplacedFile[] = [];
+  // Backwards, in case the batch changed one file under two names.
+  for (const file of batch.files.toReversed()) {
+    const { path, before, left } = file;
+    try {
+      requireWorkspacePath(path, { allowRoot: false });
+      const now = hashThere(path);
+      if (now === before && !isUnsaved(path)) continue;
+      if (now !== undefined && (evenChanged || left.includes(now)) && !isUnsaved(path)) {
+        attempt(path, () => restore(store, batch.id, file));
+        restored.add(path);
+      } else if (!isVoid(file)) {
+        kept.add(path);
+        waiting.unshift(file);
+      }
+    } catch (failure) {
+      refused.push({ path, message: failure instanceof Error ? failure.message : String(failure) });
+      waiting.unshift(file);
+    }
+  }
+  return { restored: [...restored].reverse(), kept: [...kept].reverse(), refused, waiting };
+}
+
+/** Undefined where something stands that is no file: it was not there when the batch ended. */
+function hashThere(path: string): string | undefined {
+  try {
+    return entryThere(path)?.hash ?? '';
+  } catch (failure) {
+    if (failure instanceof Refusal) return undefined;
+    throw failure;
+  }
+}
+
+function restore(store: ReplacedFiles, id: string, file: ReplacedFile): void {
+  const { path, newFolder } = file;
+  mkdirSync(dirname(path), { recursive: true });
+  const before = store.read(id, file);
+  // the mode is the batch's doing only where it took the file away
+  const mode = file.left.includes('') ? undefined : entryAt(path)?.mode;
+  putEntry(path, before && 'bytes' in before && mode ? { ...before, mode } : before);
+  if (file.before || !newFolder) return;
+  // the folders that were made for it, as far as nothing else is in them
+  for (let above = dirname(path); isWithin(newFolder, above); above = dirname(above)) {
+    try {
+      rmdirSync(above);
+    } catch {
+      return;
+    }
+  }
+}

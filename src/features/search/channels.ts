@@ -1,0 +1,106 @@
+/** What the page asks of the host to search through the open folder, and to replace there. */
+import { push, request } from '../../bridge/channel.ts';
+
+export interface ProjectSearchHit {
+  /** Absolute. */
+  readonly filePath: string;
+  /** 1-based. */
+  readonly lineNumber: number;
+  readonly preview: string;
+}
+
+interface SearchRequest {
+  /** Absolute path of the open folder. */
+  readonly folderPath: string;
+  readonly query: string;
+}
+
+export interface SearchResult {
+  readonly results: readonly ProjectSearchHit[];
+  /** How many files there are to search. */
+  readonly searchedFiles: number;
+  /** There are more files than the host's list takes. */
+  readonly isCut: boolean;
+}
+
+/** One line that will change. */
+export interface ReplacePreviewSnippet {
+  readonly lineNumber: number;
+  readonly before: string;
+}
+
+export interface ReplacePreviewFile {
+  readonly filePath: string;
+  /** How often the words stand in the file. */
+  readonly matches: number;
+  /** The first lines that hold them. */
+  readonly snippets: readonly ReplacePreviewSnippet[];
+}
+
+/** A file that holds the words and stays as it is, with the reason for the person. */
+export interface FileLeft {
+  readonly path: string;
+  readonly message: string;
+}
+
+export interface ReplacePreview {
+  /** The first of them. */
+  readonly files: readonly ReplacePreviewFile[];
+  readonly totalFiles: number;
+  readonly totalMatches: number;
+  readonly left: readonly FileLeft[];
+  readonly isCut: boolean;
+}
+
+export interface ReplaceRequest extends SearchRequest {
+  readonly replaceWith: string;
+  /** Files with text that nobody has saved: they stay as they are. */
+  readonly unsaved: readonly string[];
+}
+
+export interface ReplaceProgress {
+  /** Under this name the host keeps the earlier texts. */
+  readonly batch: string;
+  readonly changedFiles: number;
+  readonly changedMatches: number;
+}
+
+export interface ReplaceResult extends ReplaceProgress {
+  readonly left: readonly FileLeft[];
+  /** Why it ended before all files were through; empty when it did not. */
+  readonly problem: string;
+}
+
+export interface RestoreRequest {
+  readonly batch: string;
+  readonly unsaved: readonly string[];
+  /** Also files that somebody has changed since. */
+  readonly evenChanged: boolean;
+}
+
+export interface RestoreResult {
+  readonly restoredFiles: number;
+  /** Changed since, or with unsaved text: these stay as they are now. */
+  readonly kept: readonly string[];
+  readonly refused: readonly FileLeft[];
+}
+
+export const searchChannels = {
+  /** `search` comes back with the hits that are told before the answer. */
+  searchInFiles: request<SearchRequest & { readonly search: number }, SearchResult>(
+    'ide:search-in-files',
+    'or empty',
+  ),
+  onSearchHits: push<{ readonly search: number; readonly results: readonly ProjectSearchHit[] }>(
+    'ide:search-hits',
+    'as is',
+  ),
+  previewReplaceInFiles: request<Omit<ReplaceRequest, 'replaceWith'>, ReplacePreview>(
+    'ide:preview-replace-in-files',
+    'or empty',
+  ),
+  replaceInFiles: request<ReplaceRequest, ReplaceResult>('ide:replace-in-files', 'or empty'),
+  /** Told before the first file changes, and then as it goes on. */
+  onReplaceProgress: push<ReplaceProgress>('ide:replace-progress', 'as is'),
+  restoreFiles: request<RestoreRequest, RestoreResult>('ide:restore-files', 'or empty'),
+};

@@ -1,0 +1,84 @@
+/** The long work of search and replace, each a loop over many files. It runs in a thread of its own (`thread.ts`). */
+import { basename } from 'node:path';
+import type { FileLeft, ProjectSearchHit, ReplacePreview, ReplacePreviewFile } from '../channels.ts';
+import { countOf, linesWith, MOST_HITS } from '../matching.ts';
+import { isOtherTextWith, readBytes, textIn } from './reading.ts';
+
+export interface Job {
+  readonly paths: readonly string[];
+  readonly query: string;
+}
+
+const MAX_SEARCH_FILE_BYTES = 1.5 * 1024 * 1024;
+
+/** Lines that hold the words in any letter case, told file by file. */
+export function search({ paths, query }: Job, tell: (hits: readonly ProjectSearchHit[]) => void): void {
+  const mayHold = quickTest(query);
+  let left = MOST_HITS;
+  for (const filePath of paths) {
+    const bytes = readBytes(filePath, MAX_SEARCH_FILE_BYTES + 1);
+    if (!bytes || bytes.length > MAX_SEARCH_FILE_BYTES || !mayHold(bytes)) continue;
+    const lines = linesWith(textIn(bytes) ?? '', query, { most: left });
+    if (lines.length) tell(lines.map(({ lineNumber, text }) => ({ filePath, lineNumber, preview: text })));
+    left -= lines.length;
+    if (left === 0) return;
+  }
+}
+
+/** Most files do not hold the words, and reading them as text takes twice as long as this. */
+function quickTest(query: string): (bytes: Buffer) => boolean {
+  if (!/^[\0-\x7f]*$/.test(query)) return () => true;
+  const words = new RegExp(query.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&'), 'i');
+  return (bytes) => words.test(bytes.toString('latin1'));
+}
+
+export interface Found extends Omit<ReplacePreview, 'isCut'> {
+  /** Of all files that will change. */
+  readonly paths: readonly string[];
+}
+
+/** As much as the host keeps of what it has replaced. */
+const MOST_BYTES = 200 * 1024 * 1024;
+const MOST_FILES = 200;
+const MOST_SNIPPETS = 3;
+
+/** What a replacement of these very words will change, and which files that hold them it will leave alone. */
+export function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly string[] }): Found {
+  const isUnsaved = new Set(unsaved);
+  const files: ReplacePreviewFile[] = [];
+  const left: FileLeft[] = [];
+  const changing: string[] = [];
+  let totalMatches = 0;
+  for (const path of paths) {
+    const bytes = readBytes(path, MOST_BYTES + 1);
+    if (!bytes) continue;
+    const leave = (reason: string) => left.push({ path, message: `"${basename(path)}" ${reason}.` });
+    if (!bytes.includes(query)) {
+      if (isOtherTextWith(bytes, query) && textIn(bytes) === undefined) leave(NOT_UTF8);
+      continue;
+    }
+    if (bytes.length > MOST_BYTES) {
+      leave('is too large');
+      continue;
+    }
+    const text = textIn(bytes);
+    if (text === undefined) {
+      if (isOtherTextWith(bytes, query)) leave(NOT_UTF8);
+      continue;
+    }
+    if (isUnsaved.has(path)) {
+      leave('has unsaved changes');
+      continue;
+    }
+    const matches = countOf(text, query);
+    totalMatches += matches;
+    changing.push(path);
+    if (files.length === MOST_FILES) continue;
+    const lines = linesWith(text, query, { isExact: true, most: MOST_SNIPPETS });
+    const snippets = lines.map(({ lineNumber, text: before }) => ({ lineNumber, before }));
+    files.push({ filePath: path, matches, snippets });
+  }
+  return { files, totalFiles: changing.length, totalMatches, left, paths: changing };
+}
+
+const NOT_UTF8 = 'is not UTF-8 text';

@@ -1,0 +1,46 @@
+/** Reads many files one after another, as quickly as the system gives them. */
+import { closeSync, constants, openSync, readSync } from 'node:fs';
+import { decodeUtf8 } from '../../workspace/host/utf8.ts';
+
+/** Where something else stands by now than an ordinary file, a link or a pipe, it is not waited for. */
+const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
+/** A read that ends within a page has reached the file's end. */
+const PAGE = 4096;
+
+let buffer = Buffer.allocUnsafe(2 ** 21);
+
+/**
+ * The first `most` bytes of a file, until the next one is read; undefined when it cannot be read. Whoever wants whole
+ * files alone asks for one byte more than they may have.
+ */
+export function readBytes(path: string, most: number): Buffer | undefined {
+  let file: number | undefined;
+  try {
+    file = openSync(path, FLAGS);
+    let end = 0;
+    for (;;) {
+      const read = readSync(file, buffer, end, Math.min(buffer.length, most) - end, null);
+      end += read;
+      if (read === 0 || read % PAGE || end === most) return buffer.subarray(0, end);
+      if (end === buffer.length) buffer = Buffer.concat([buffer], buffer.length * 2);
+    }
+  } catch {
+    return undefined;
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}
+
+/** The text of a file; undefined for bytes that are not UTF-8, and for those that are no text at all. */
+export function textIn(bytes: Uint8Array): string | undefined {
+  return bytes.includes(0) ? undefined : decodeUtf8(bytes);
+}
+
+/** For bytes that are not UTF-8: whether they are text of another kind that holds the words. */
+export function isOtherTextWith(bytes: Buffer, query: string): boolean {
+  const wide = Buffer.from(query, 'utf16le');
+  const [first, second] = bytes;
+  if (first === 0xff && second === 0xfe) return bytes.includes(wide);
+  if (first === 0xfe && second === 0xff) return bytes.includes(wide.swap16());
+  return bytes.includes(Buffer.from(query, 'latin1')) && !bytes.includes(0);
+}

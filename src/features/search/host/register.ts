@@ -1,0 +1,75 @@
+/** Answers the search section: what stands where, what a replacement would change, and the way there and back. */
+import { resolve } from 'node:path';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { keepReplacedFiles } from '../../changes/host/replaced-files.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
+import { isSamePath } from '../../workspace/paths.ts';
+import { type ProjectSearchHit, searchChannels } from '../channels.ts';
+import { replaceIn, restore } from './replace.ts';
+import { findReplacementsBeside, searchBeside } from './thread.ts';
+
+interface SearchHost {
+  readonly bridge: Bridge;
+  readonly userData: UserData;
+  /** Whether text of a file that was never saved lies anywhere but in this window. */
+  readonly hasUnsavedElsewhere: (path: string, window: PageWindow) => boolean;
+}
+
+export function registerSearch({ bridge, userData, hasUnsavedElsewhere }: SearchHost): void {
+  const storeOf = keepReplacedFiles(userData, 'replaced-by-search');
+  const unsavedTest = (unsaved: readonly string[], window: PageWindow) => (path: string) =>
+    unsaved.some((open) => isSamePath(open, path)) || hasUnsavedElsewhere(path, window);
+
+  bridge.handle(searchChannels.searchInFiles, async ({ search, ...request }, window, signal) => {
+    const { query, paths, isCut } = await filesFor(request);
+    const results: ProjectSearchHit[] = [];
+    await searchBeside({ query, paths }, signal, (hits) => {
+      results.push(...hits);
+      bridge.push(window, searchChannels.onSearchHits, { search, results: hits });
+    });
+    return { results, searchedFiles: paths.length, isCut };
+  });
+
+  bridge.handle(searchChannels.previewReplaceInFiles, async ({ unsaved, ...request }, _, signal) => {
+    const { isCut, ...job } = await filesFor(request);
+    const { paths: _paths, ...preview } = await findReplacementsBeside({ ...job, unsaved }, signal);
+    return { ...preview, isCut };
+  });
+
+  bridge.handle(searchChannels.replaceInFiles, async (request, window, signal) => {
+    const { unsaved, replaceWith = '' } = request;
+    const { isCut: _, ...job } = await filesFor(request);
+    const found = await findReplacementsBeside({ ...job, unsaved }, signal);
+    const workspace = activeWorkspace();
+    const result = await replaceIn(storeOf(workspace), found.paths, {
+      query: job.query,
+      replaceWith,
+      isUnsaved: unsavedTest(unsaved, window),
+      tell: (progress) => bridge.deliver(window, searchChannels.onReplaceProgress, progress),
+      stops: () => {
+        if (activeWorkspace() !== workspace) return 'Another folder was opened.';
+        return signal.aborted ? 'The window was closed.' : '';
+      },
+    });
+    return { ...result, left: [...found.left, ...result.left] };
+  });
+
+  bridge.handle(searchChannels.restoreFiles, ({ batch, unsaved, evenChanged }, window) => {
+    if (!activeWorkspace()) throw new Refusal('Open a folder first');
+    const store = storeOf(activeWorkspace());
+    const found = store.batches().find(({ id }) => id === batch);
+    if (!found) throw new Refusal('The earlier texts of these files are no longer kept.');
+    return restore(store, found, { isUnsaved: unsavedTest(unsaved, window), evenChanged });
+  });
+}
+
+/** Nothing is looked for without words. */
+async function filesFor({ folderPath, query: typed }: { folderPath: string; query: string }) {
+  const query = typed?.trim() ?? '';
+  if (!folderPath || !query) return { query, paths: [], isCut: false };
+  requireWorkspacePath(folderPath);
+  return { query, ...(await collectFilesForSearch(resolve(folderPath))) };
+}

@@ -1,0 +1,138 @@
+/**
+ * Replaces words in many files, and puts the earlier texts back: a few files at a time, so that the host answers
+ * everybody else in between. Reading a file, keeping it and writing it is one uninterrupted step.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import type { Batch, ReplacedFile, ReplacedFiles } from '../../changes/host/replaced-files.ts';
+import { entryThere } from '../../changes/host/replaced-files.ts';
+import { takeBack } from '../../changes/host/take-back.ts';
+import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
+import { hashOf, refusalFor, writeTextFile } from '../../workspace/host/text.ts';
+import { basename } from '../../workspace/paths.ts';
+import type { FileLeft, ReplaceProgress, ReplaceResult, RestoreResult } from '../channels.ts';
+import { countOf } from '../matching.ts';
+import { textIn } from './reading.ts';
+
+const AT_ONCE = 16;
+/** How often, in ms, it is told how far the work is. */
+const PACE = 100;
+
+interface Replacing {
+  readonly query: string;
+  readonly replaceWith: string;
+  readonly isUnsaved: (path: string) => boolean;
+  /** The work goes on once this has ended. */
+  readonly tell: (progress: ReplaceProgress) => Promise<void>;
+  /** Why the work cannot go on; empty while it can. */
+  readonly stops: () => string;
+}
+
+export async function replaceIn(
+  store: ReplacedFiles,
+  paths: readonly string[],
+  { query, replaceWith, isUnsaved, tell, stops }: Replacing,
+): Promise<ReplaceResult> {
+  const batch = store.keep('', []);
+  const left: FileLeft[] = [];
+  let changedFiles = 0;
+  let changedMatches = 0;
+  let problem = '';
+  // From now on there is a way back, whatever happens.
+  await tell({ batch, changedFiles, changedMatches });
+
+  /** What is to become of a file; nothing where it no longer holds the words. */
+  function changeOf(path: string) {
+    try {
+      requireWorkspacePath(path, { allowRoot: false, byAgent: true });
+      const there = entryThere(path);
+      const text = there && 'bytes' in there ? textIn(there.bytes) : undefined;
+      const matches = text === undefined ? 0 : countOf(text, query);
+      if (!matches) return [];
+      if (isUnsaved(path)) throw new Refusal(`"${basename(path)}" has unsaved changes.`);
+      const after = text!.replaceAll(query, () => replaceWith);
+      return [{ path, there, left: hashOf(after), after, matches }];
+    } catch (failure) {
+      left.push({ path, message: reasonOf(failure, path) });
+      return [];
+    }
+  }
+
+  function change(group: readonly string[]): void {
+    const changes = group.flatMap(changeOf);
+    try {
+      if (changes.length) store.keep(batch, changes);
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      // There is no room for all of them; for some of them there may be.
+      if (group.length > 1) for (const path of group) change([path]);
+      else left.push({ path: group[0]!, message: failure.message });
+      return;
+    }
+    for (const { path, after, matches } of changes) {
+      try {
+        writeTextFile(path, after);
+        openFiles().touch(path);
+        changedFiles++;
+        changedMatches += matches;
+      } catch (failure) {
+        left.push({ path, message: reasonOf(failure, path) });
+      }
+    }
+  }
+
+  let toldAt = performance.now();
+  for (const group of groupsOf(paths)) {
+    problem = stops();
+    if (problem) break;
+    try {
+      change(group);
+    } catch (failure) {
+      problem = reasonOf(failure, group[0]!);
+      break;
+    }
+    if (performance.now() - toldAt > PACE) {
+      await tell({ batch, changedFiles, changedMatches });
+      toldAt = performance.now();
+    } else await nextTurn();
+  }
+  if (!changedFiles) store.settle(batch, []);
+  return { batch, changedFiles, changedMatches, left, problem };
+}
+
+interface Restoring {
+  readonly isUnsaved: (path: string) => boolean;
+  readonly evenChanged: boolean;
+}
+
+export async function restore(
+  store: ReplacedFiles,
+  { id, files }: Batch,
+  { isUnsaved, evenChanged }: Restoring,
+): Promise<RestoreResult> {
+  const waiting: ReplacedFile[] = [];
+  const kept: string[] = [];
+  const refused: FileLeft[] = [];
+  let restoredFiles = 0;
+  for (const group of groupsOf(files)) {
+    const result = takeBack(store, { id, files: group }, isUnsaved, { evenChanged });
+    for (const path of result.restored) openFiles().touch(path);
+    restoredFiles += result.restored.length;
+    kept.push(...result.kept);
+    refused.push(...result.refused);
+    waiting.push(...result.waiting);
+    await nextTurn();
+  }
+  store.settle(id, waiting);
+  return { restoredFiles, kept, refused };
+}
+
+function* groupsOf<T>(all: readonly T[]): Generator<readonly T[]> {
+  for (let start = 0; start < all.length; start += AT_ONCE) yield all.slice(start, start + AT_ONCE);
+}
+
+function reasonOf(failure: unknown, path: string): string {
+  const told = refusalFor(failure, path);
+  return told instanceof Error ? told.message : String(told);
+}

@@ -1,0 +1,175 @@
+/** Search and replace through the real host, on real files. */
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { type Host, openHost } from '../../../../test/in-process.ts';
+import type { DesktopIDE } from '../../../bridge/table.ts';
+
+let host: Host;
+let desktopIDE: DesktopIDE;
+let folderPath: string;
+const at = (path: string) => join(folderPath, path);
+const write = (path: string, data: string | Uint8Array) => {
+  mkdirSync(dirname(at(path)), { recursive: true });
+  writeFileSync(at(path), data);
+};
+const read = (path: string) => readFileSync(at(path), 'latin1');
+
+beforeEach(async () => {
+  host = await openHost({ files: { 'w/a.txt': 'Foo and foo\r\nfoo\r\n' } });
+  folderPath = join(host.home.folder, 'w');
+  ({ desktopIDE } = await host.openWindow(async () => ({})));
+});
+const open = () => desktopIDE.openWorkspace({ folderPath });
+
+describe('a search', () => {
+  test('finds lines in any letter case, in what people wrote alone', async () => {
+    write('src/deep/er/still/b.js', `x\n  FOO(bar); foo\n${'x'.repeat(400)}foo\n`);
+    write('node_modules/m/index.js', 'foo');
+    write('.env', 'foo');
+    write('photo.PNG', 'foo');
+    write('long.txt', `foo${'x'.repeat(1.5 * 1024 * 1024)}`);
+    write('binary', 'foo\0');
+    symlinkSync('a.txt', at('link.txt'));
+    await open();
+    const told: string[] = [];
+    desktopIDE.onSearchHits(({ search, results }) => told.push(`${search}: ${results.length}`));
+    const answer = await desktopIDE.searchInFiles({ folderPath, query: ' fOO ', search: 7 });
+    expect(answer).toMatchObject({ searchedFiles: 4, isCut: false });
+    expect(
+      answer.results?.map(({ filePath, lineNumber, preview }) => [filePath, lineNumber, preview]),
+    ).toEqual([
+      [at('src/deep/er/still/b.js'), 2, '  FOO(bar); foo'],
+      [at('src/deep/er/still/b.js'), 3, `${'x'.repeat(40)}foo`],
+      [at('a.txt'), 1, 'Foo and foo'],
+      [at('a.txt'), 2, 'foo'],
+    ]);
+    expect(told).toEqual(['7: 2', '7: 2']);
+  });
+
+  test('stops at 200 lines, and finds words of other scripts', async () => {
+    write('many.txt', 'Größe ΑΒΓ\n'.repeat(300));
+    await open();
+    for (const query of ['GRÖSSE', 'größe', 'αβγ']) {
+      const { results } = await desktopIDE.searchInFiles({ folderPath, query, search: 1 });
+      expect(results).toHaveLength(query === 'GRÖSSE' ? 0 : 200);
+    }
+  });
+
+  test('stays inside the open folder', async () => {
+    await open();
+    const answer = await desktopIDE.searchInFiles({ folderPath: host.home.folder, query: 'foo', search: 1 });
+    expect(answer).toMatchObject({ ok: false, message: 'Path outside active workspace' });
+  });
+});
+
+describe('a replacement', () => {
+  const replace = (query: string, replaceWith: string, unsaved: string[] = []) =>
+    desktopIDE.replaceInFiles({ folderPath, query, replaceWith, unsaved });
+  const restore = (batch = '', { evenChanged = false, unsaved = [] as string[] } = {}) =>
+    desktopIDE.restoreFiles({ batch, unsaved, evenChanged });
+
+  test('changes these very words, and its restore point brings back every byte', async () => {
+    const files = {
+      'a.txt': Buffer.from('Foo and foo\r\nfoo\r\n'),
+      'mark.js': Buffer.from('\uFEFFfoo;\rfoo;\n'),
+      'run.sh': Buffer.from('#!/bin/sh\nfoo'),
+      'latin.txt': Buffer.from('foo caf\xe9', 'latin1'),
+      'wide.txt': Buffer.from('\uFEFFfoo', 'utf16le'),
+      'data.db': Buffer.from('foo\0foo'),
+      'open.js': Buffer.from('foo'),
+    };
+    for (const [name, bytes] of Object.entries(files)) write(name, bytes);
+    chmodSync(at('run.sh'), 0o755);
+    symlinkSync('a.txt', at('link.txt'));
+    await open();
+    const unsaved = [at('open.js')];
+
+    const preview = await desktopIDE.previewReplaceInFiles({ folderPath, query: 'foo', unsaved });
+    expect(preview).toMatchObject({ totalFiles: 3, totalMatches: 5 });
+    expect(preview.files?.[0]).toEqual({
+      filePath: at('a.txt'),
+      matches: 2,
+      snippets: [
+        { lineNumber: 1, before: 'Foo and foo' },
+        { lineNumber: 2, before: 'foo' },
+      ],
+    });
+    const reasons = [
+      '"latin.txt" is not UTF-8 text.',
+      '"open.js" has unsaved changes.',
+      '"wide.txt" is not UTF-8 text.',
+    ];
+    expect(preview.left?.map(({ message }) => message).sort()).toEqual(reasons);
+
+    const answer = await replace('foo', '$&', unsaved);
+    expect(answer).toMatchObject({ changedFiles: 3, changedMatches: 5, problem: '' });
+    expect(answer.left?.map(({ message }) => message).sort()).toEqual(reasons);
+    expect(read('a.txt')).toBe('Foo and $&\r\n$&\r\n');
+    expect(readlinkSync(at('link.txt'))).toBe('a.txt');
+    expect(statSync(at('run.sh')).mode & 0o777).toBe(0o755);
+
+    expect(await restore(answer.batch)).toMatchObject({ restoredFiles: 3, kept: [], refused: [] });
+    for (const [name, bytes] of Object.entries(files)) expect(readFileSync(at(name))).toEqual(bytes);
+    expect(lstatSync(at('link.txt')).isSymbolicLink()).toBe(true);
+    expect(await restore(answer.batch)).toMatchObject({ ok: false });
+  });
+
+  test('that fails for a file says so, and can be taken back for the others', async () => {
+    // There is no room left for the longer name under which a new text is first written.
+    const long = `b${'x'.repeat(230)}`;
+    write(long, 'foo');
+    write('c.txt', 'foo');
+    await open();
+    const answer = await replace('foo', 'bar');
+    expect(answer).toMatchObject({ ok: true, changedFiles: 2, left: [{ path: at(long) }] });
+    expect(await restore(answer.batch)).toMatchObject({ restoredFiles: 2 });
+    expect(read('c.txt')).toBe('foo');
+  });
+
+  test('leaves what was changed since until the person has agreed, and unsaved files always', async () => {
+    for (const name of ['b.txt', 'c.txt']) write(name, 'foo');
+    await open();
+    const { batch } = await replace('foo', 'bar');
+    write('b.txt', 'later');
+    const unsaved = [at('c.txt')];
+    const kept = [at('b.txt'), at('c.txt')];
+    expect(await restore(batch, { unsaved })).toMatchObject({ restoredFiles: 1, kept });
+    expect(read('b.txt')).toBe('later');
+    expect(await restore(batch, { unsaved, evenChanged: true })).toMatchObject({
+      restoredFiles: 1,
+      kept: [at('c.txt')],
+    });
+    expect([read('b.txt'), read('c.txt')]).toEqual(['foo', 'bar']);
+  });
+
+  test('can be taken back when the host was killed in the middle of it', async () => {
+    const names = Array.from({ length: 200 }, (_, number) => `many/${number}.txt`);
+    for (const name of names) write(name, 'foo');
+    await open();
+    let batch = '';
+    desktopIDE.onReplaceProgress((progress) => {
+      if (batch) return;
+      batch = progress.batch;
+      // None has changed before the page knows the way back.
+      expect(names.filter((name) => read(name) !== 'foo')).toEqual([]);
+      setTimeout(() => host.kill(), 5);
+    });
+    void replace('foo', 'bar').catch(() => {});
+    await expect.poll(() => names.some((name) => read(name) === 'bar')).toBe(true);
+    const again = await openHost({ home: host.home });
+    ({ desktopIDE } = await again.openWindow(async () => ({})));
+    await open();
+    expect(await restore(batch)).toMatchObject({ ok: true, kept: [], refused: [] });
+    expect(names.filter((name) => read(name) !== 'foo')).toEqual([]);
+  });
+});

@@ -1,0 +1,42 @@
+/** Finds words in the lines of a text: for files on disk, and for what was typed and not saved yet. */
+
+/** Hits of a search, in all files. */
+export const MOST_HITS = 200;
+/** What is shown of a line, in characters. */
+const SHOWN = 300;
+/** How many of them stand before a word that comes later in its line than that. */
+const LEAD = 40;
+
+export interface FoundLine {
+  /** 1-based. */
+  readonly lineNumber: number;
+  /** The beginning of the line; of a long one, the part with the word. */
+  readonly text: string;
+}
+
+interface Look {
+  /** Letter case counts. */
+  readonly isExact?: boolean;
+  readonly most: number;
+}
+
+/** The first lines that hold the words. */
+export function linesWith(text: string, query: string, { isExact = false, most }: Look): FoundLine[] {
+  const fold = (line: string) => (isExact ? line : line.toLowerCase());
+  const wanted = fold(query);
+  const found: FoundLine[] = [];
+  if (!fold(text).includes(wanted)) return found;
+  let lineNumber = 0;
+  for (const line of text.split('\n')) {
+    lineNumber++;
+    const at = fold(line).indexOf(wanted);
+    if (at < 0) continue;
+    const start = at + wanted.length > SHOWN ? at - LEAD : 0;
+    found.push({ lineNumber, text: line.slice(start, start + SHOWN).replace(/\r$/, '') });
+    if (found.length === most) break;
+  }
+  return found;
+}
+
+/** How often the words stand in a text, in this very letter case; none overlaps another. */
+export const countOf = (text: string, query: string): number => text.split(query).length - 1;

@@ -1,0 +1,26 @@
+/** Puts search and replace into the sidebar. */
+import { Search } from 'lucide-preact';
+import { addLineMarks } from '../../editor/page/marks.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
+import { showSection } from '../../workbench/page/layout.ts';
+import { addSidebarSection } from '../../workbench/page/places.ts';
+import { followProgress } from './replace.ts';
+import { followSearch, marksIn } from './search.ts';
+import { SearchSection } from './search-section.tsx';
+
+export function installSearch(): void {
+  addSidebarSection({ id: 'search', label: 'Search', order: 20, icon: Search, view: SearchSection });
+  addCommands({ id: 'focus-search', label: 'Find in Files', run: focusSearch });
+  addLineMarks(marksIn);
+  followSearch();
+  followProgress();
+}
+
+async function focusSearch(): Promise<void> {
+  showSection('search');
+  // The section is drawn at once, before another key can come.
+  await Promise.resolve();
+  const field = document.querySelector<HTMLInputElement>('#projectSearchInput');
+  field?.focus();
+  field?.select();
+}

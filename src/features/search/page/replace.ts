@@ -1,0 +1,219 @@
+/** Replaces words in all files of the open folder: looked at first, then done, then taken back if need be. */
+import { computed, effect, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { newest } from '../../../bridge/page/newest.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
+import {
+  documentsUnder,
+  reloadOpenEditorsAfterAiDiskChange,
+  unsavedUnder,
+} from '../../editor/page/documents.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename, isSamePath } from '../../workspace/paths.ts';
+import type { FileLeft, ReplaceProgress, RestoreResult } from '../channels.ts';
+import {
+  formatRestorePointTime,
+  generateDefaultRestoreLabel,
+  keepRestorePoint,
+  newPointId,
+  type ReplaceRestorePoint,
+  removeRestorePoint,
+} from './restore-points.ts';
+import { results, searchText, showResults, unsavedDocuments } from './search.ts';
+
+export const replaceText = signal('');
+export const restoreLabel = signal('');
+
+/** What was looked at and can now be done. */
+const previewed = signal<{ readonly query: string; readonly replaceWith: string } | undefined>(undefined);
+/** The last replacement, as long as its button can take it back. */
+const lastPoint = signal<ReplaceRestorePoint | undefined>(undefined);
+/** Files are being written. */
+export const isReplacing = signal(false);
+
+/** Only what was looked at can be applied: other words need another look. */
+export const canApply = computed(
+  () =>
+    previewed.value?.query === searchText.value.trim() && previewed.value.replaceWith === replaceText.value,
+);
+export const canUndoReplace = computed(() => lastPoint.value !== undefined);
+
+/** How long a message with reasons stays, in ms. */
+const LONG = 8_000;
+
+const ask = newest((signal, query: string, unsaved: readonly string[]) =>
+  desktopIDE.previewReplaceInFiles({ folderPath: folder.peek(), query, unsaved }, signal),
+);
+
+export async function previewReplace(): Promise<void> {
+  const query = searchText.peek().trim();
+  const replaceWith = replaceText.peek();
+  if (!folder.peek()) return showStatus('Open a folder first');
+  if (!query) return showStatus('Enter search text first');
+  const root = folder.peek();
+  const answer = await ask(query, await unsavedUnder(root)).catch(() => ({ ok: false }) as const);
+  if (!answer || folder.peek() !== root) return;
+  if (!answer.ok) return showStatus('Preview failed');
+  const { files, totalFiles, totalMatches, isCut } = answer;
+  previewed.value = totalMatches ? { query, replaceWith } : undefined;
+  lastPoint.value = undefined;
+  showResults({
+    query,
+    replaceWith,
+    note: 'No matches found for replace preview.',
+    ...(files.length && {
+      summary: `Preview: ${totalMatches} replacements across ${totalFiles} files`,
+    }),
+    files: files.map(({ filePath, matches, snippets }) => ({
+      path: filePath,
+      matches,
+      lines: snippets.map(({ lineNumber, before }) => ({ lineNumber, text: before })),
+    })),
+    left: withOpenTexts(query, answer.left),
+  });
+  const ready = `Preview ready: ${totalMatches} matches`;
+  showStatus(isCut ? `${ready}. The folder is too large to look through all of it.` : ready, 5000);
+}
+
+/** Words that were typed here and not saved stay too. */
+function withOpenTexts(query: string, left: readonly FileLeft[]): readonly FileLeft[] {
+  const known = new Set(left.map(({ path }) => path));
+  const more = unsavedDocuments().filter(
+    (document) => !known.has(document.path) && document.read().includes(query),
+  );
+  return [...left, ...more.map(({ path, name }) => ({ path, message: `"${name}" has unsaved changes.` }))];
+}
+
+export async function applyReplace(): Promise<void> {
+  const wanted = previewed.peek();
+  if (!wanted || !canApply.peek()) return showStatus('Run preview first');
+  const { query, replaceWith } = wanted;
+  const message = `Apply replace for "${query}" in project?`;
+  if (!(await confirmWithRemember('Apply replace', message, 'apply_replace_in_project'))) return;
+  await whileReplacing(async (root) => {
+    const now = new Date();
+    const timestamp = now.toISOString();
+    const label = restoreLabel.peek().trim() || generateDefaultRestoreLabel(query, timestamp);
+    const about = { id: newPointId(now), timestamp, query, label, replaceWith, folder: root };
+    let isKept = true;
+    takeProgress = (progress) => {
+      isKept = keepRestorePoint({ ...about, ...progress });
+      if (progress.changedFiles) showStatus(`Replacing... ${progress.changedFiles} files`, 0);
+    };
+    const unsaved = await unsavedUnder(root);
+    const answer = await desktopIDE
+      .replaceInFiles({ folderPath: root, query, replaceWith, unsaved })
+      .catch(() => ({ ok: false }) as const);
+    takeProgress = () => {};
+    if (!answer.ok) return showStatus('Replace failed');
+    const { batch, changedFiles, changedMatches, left, problem } = answer;
+    const done = `Replaced ${changedMatches} matches in ${changedFiles} files`;
+    if (changedFiles) {
+      lastPoint.value = { ...about, batch, changedFiles, changedMatches };
+      isKept = keepRestorePoint(lastPoint.value);
+    } else removeRestorePoint(about.id);
+    const notes = [
+      problem && `Replace failed: ${problem}`,
+      left.length && `Left as they are: ${names(left.map(({ path }) => path))}`,
+      !isKept && 'The restore point lasts until this window closes',
+    ].filter(Boolean);
+    previewed.value = undefined;
+    const shown = results.peek();
+    const files = shown?.files.map((file) => ({ ...file, isWhole: true })) ?? [];
+    if (shown) results.value = { ...shown, summary: done, files, left };
+    showStatus([done, ...notes].join('. '), notes.length ? LONG : 5000);
+  });
+}
+
+let takeProgress: (progress: ReplaceProgress) => void = () => {};
+
+/** One at a time; clean tabs then show what stands in their files. */
+async function whileReplacing(run: (root: string) => Promise<void>): Promise<void> {
+  const root = folder.peek();
+  if (isReplacing.peek() || !root) return;
+  isReplacing.value = true;
+  try {
+    await run(root);
+    await reloadOpenEditorsAfterAiDiskChange(documentsUnder(root).map(({ path }) => path));
+  } finally {
+    isReplacing.value = false;
+  }
+}
+
+// ---- the way back
+
+export async function undoReplace(): Promise<void> {
+  const point = lastPoint.peek();
+  if (!point) return showStatus('Nothing to undo');
+  const message = 'Undo last replace operation?';
+  if (!(await confirmWithRemember('Undo replace', message, 'undo_replace_operation'))) return;
+  await putBack(point, 'Undo failed', (files) => `Undo complete: restored ${files} files`);
+}
+
+export async function restorePoint(point: ReplaceRestorePoint): Promise<void> {
+  const message = `Restore replace point from ${formatRestorePointTime(point.timestamp)}?`;
+  if (!(await confirmWithRemember('Restore files', message, 'restore_replace_point'))) return;
+  await putBack(point, 'Restore failed', (files) => `Restore complete: ${files} files`);
+}
+
+/** Files that somebody has changed since are named, and wait for the person's word. */
+const putBack = ({ id, batch }: ReplaceRestorePoint, failed: string, done: (files: number) => string) =>
+  whileReplacing(async (root) => {
+    const restore = async (evenChanged: boolean) => {
+      const unsaved = await unsavedUnder(root);
+      const answer = await desktopIDE.restoreFiles({ batch, unsaved, evenChanged });
+      if (!answer.ok) throw new Error(answer.message);
+      const isUnsaved = (path: string) => unsaved.some((open) => isSamePath(open, path));
+      return { ...answer, changed: answer.kept.filter((path) => !isUnsaved(path)) };
+    };
+    try {
+      let result: RestoreResult & { changed: readonly string[] } = await restore(false);
+      if (result.changed.length && (await mayOverwrite(result.changed))) {
+        const { restoredFiles } = result;
+        result = await restore(true);
+        result = { ...result, restoredFiles: restoredFiles + result.restoredFiles };
+      }
+      const { restoredFiles, kept, refused } = result;
+      const left = [...kept, ...refused.map(({ path }) => path)];
+      if (!left.length) {
+        removeRestorePoint(id);
+        if (lastPoint.peek()?.id === id) lastPoint.value = undefined;
+      }
+      const notes = [
+        kept.length && `Left as they are now: ${names(kept)}`,
+        refused.length && `Not restored: ${names(refused.map(({ path }) => path))}. ${refused[0]!.message}`,
+      ].filter(Boolean);
+      showResults(undefined);
+      showStatus([done(restoredFiles), ...notes].join('. '), notes.length ? LONG : 5000);
+    } catch (failure) {
+      showStatus(`${failed}. ${failure instanceof Error ? failure.message : ''}`, LONG);
+    }
+  });
+
+const mayOverwrite = (paths: readonly string[]) =>
+  confirm({
+    title: 'Changed since',
+    message: `${names(paths)} ${paths.length === 1 ? 'has' : 'have'} been changed since the replace. Put the earlier text back all the same? The later changes are then gone.`,
+    confirmLabel: 'Restore them too',
+    cancelLabel: 'Leave them',
+    danger: true,
+  });
+
+const MOST_NAMES = 4;
+
+function names(paths: readonly string[]): string {
+  const more = paths.length - MOST_NAMES;
+  const first = paths.slice(0, MOST_NAMES).map(basename).join(', ');
+  return more > 0 ? `${first} and ${more} more` : first;
+}
+
+export function followProgress(): void {
+  desktopIDE.onReplaceProgress((progress) => takeProgress(progress));
+  effect(() => {
+    folder.value;
+    previewed.value = undefined;
+    lastPoint.value = undefined;
+  });
+}

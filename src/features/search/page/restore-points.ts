@@ -1,0 +1,66 @@
+/** The replacements that can be taken back. The list lies in page storage, the earlier texts with the host. */
+import { computed } from '@preact/signals';
+import { isJsonObject } from '../../../json.ts';
+import { openStoredList } from '../../../ui/stored-list.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isSamePath } from '../../workspace/paths.ts';
+
+export interface ReplaceRestorePoint {
+  readonly id: string;
+  /** ISO 8601, in UTC. */
+  readonly timestamp: string;
+  readonly query: string;
+  readonly label: string;
+  readonly replaceWith: string;
+  readonly changedFiles: number;
+  readonly changedMatches: number;
+  /** Under this name the host keeps the earlier texts, for this folder. */
+  readonly batch: string;
+  readonly folder: string;
+}
+
+/** Of each folder. */
+const MOST_POINTS = 5;
+
+const isPoint = (value: unknown): value is ReplaceRestorePoint =>
+  isJsonObject(value) && typeof value.id === 'string' && typeof value.batch === 'string';
+
+const points = openStoredList('kuv_ide_replace_restore_points', isPoint);
+
+/** Those of the open folder, the newest first. */
+export const restorePoints = computed(() =>
+  points.entries.value.filter((point) => isSamePath(point.folder, folder.value)),
+);
+
+/** Puts a point first, or in the place that it has; false when it lasts only until the window closes. */
+export const keepRestorePoint = (point: ReplaceRestorePoint): boolean =>
+  points.change((now) => {
+    if (now.some(({ id }) => id === point.id))
+      return now.map((each) => (each.id === point.id ? point : each));
+    const fellows = now.filter((each) => isSamePath(each.folder, point.folder));
+    const tooOld = new Set(fellows.slice(MOST_POINTS - 1));
+    return [point, ...now.filter((each) => !tooOld.has(each))];
+  });
+
+export const removeRestorePoint = (id: string): void =>
+  void points.change((now) => now.filter((each) => each.id !== id));
+
+export const newPointId = (now: Date): string => `${now.getTime()}_${Math.random().toString(36).slice(2, 8)}`;
+
+const LONGEST_NAME = 36;
+
+export function generateDefaultRestoreLabel(query: string, time: string): string {
+  const words = query.trim() || 'replace';
+  const name = words.length > LONGEST_NAME ? `${words.slice(0, LONGEST_NAME)}...` : words;
+  const date = new Date(time);
+  if (Number.isNaN(date.getTime())) return `Refactor - ${name}`;
+  const [hour, minute] = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0'));
+  return `Refactor - ${name} - ${hour}:${minute}`;
+}
+
+export function formatRestorePointTime(timestamp: string): string {
+  const date = new Date(timestamp);
+  return Number.isNaN(date.getTime())
+    ? timestamp
+    : date.toLocaleString(undefined, { dateStyle: 'short', timeStyle: 'short' });
+}

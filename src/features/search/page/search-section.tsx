@@ -1,0 +1,177 @@
+/** The search section: what is typed, what it did before, and what it finds or would do now. */
+import './search.css';
+import { Bookmark, type LucideIcon, Replace, RotateCcw, Search, X } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
+import { IconButton } from '../../../ui/controls.tsx';
+import { HistoryChips } from '../../../ui/history-chips.tsx';
+import { fieldOf } from '../../../ui/list-view.tsx';
+import {
+  applyReplace,
+  canApply,
+  canUndoReplace,
+  isReplacing,
+  previewReplace,
+  replaceText,
+  restoreLabel,
+  restorePoint,
+  undoReplace,
+} from './replace.ts';
+import {
+  formatRestorePointTime,
+  type ReplaceRestorePoint,
+  removeRestorePoint,
+  restorePoints,
+} from './restore-points.ts';
+import { Results } from './results.tsx';
+import {
+  clearProjectSearchState,
+  openResult,
+  resultRows,
+  runProjectSearchInWorkspace,
+  searchFor,
+  searchHistory,
+  searchText,
+} from './search.ts';
+
+export const SearchSection = () => (
+  <div class="search">
+    <Fields />
+    {searchHistory.value.length > 0 && (
+      <section class="search-history" aria-label="Search history">
+        <header>
+          <h3>Search history</h3>
+          <button type="button" class="search-clear" onClick={clearProjectSearchState}>
+            Clear searches
+          </button>
+        </header>
+        <HistoryChips label="Search history" values={searchHistory.value} onChoose={searchFor} />
+      </section>
+    )}
+    {restorePoints.value.length > 0 && (
+      <section class="search-points" aria-label="Replace restore points">
+        <h3>Replace restore points</h3>
+        <ul>
+          {restorePoints.value.map((point) => (
+            <RestorePoint key={point.id} point={point} />
+          ))}
+        </ul>
+      </section>
+    )}
+    <Results />
+  </div>
+);
+
+function Fields() {
+  // Enter looks for the words, or opens the line to which the arrow keys have led from them.
+  const press = (event: KeyboardEvent) => {
+    if (/^Arrow(Up|Down)$/.test(event.key)) hasMoved = true;
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    if (event.repeat) return;
+    const row = resultRows.current.peek();
+    if (row && (hasMoved || !searchText.peek().trim())) void openResult(row);
+    else void runProjectSearchInWorkspace();
+    hasMoved = false;
+  };
+  return (
+    <div class="search-fields">
+      <Field icon={Search}>
+        <input
+          {...named('Search in project (Ctrl/Cmd+Shift+F)')}
+          {...fieldOf(resultRows, { onKeyDown: press })}
+          id="projectSearchInput"
+          value={searchText.value}
+          onInput={(event) => {
+            searchText.value = event.currentTarget.value;
+            hasMoved = false;
+          }}
+        />
+      </Field>
+      <Field icon={Bookmark}>
+        <input
+          {...named('Restore point label (optional)')}
+          value={restoreLabel.value}
+          onInput={(event) => (restoreLabel.value = event.currentTarget.value)}
+        />
+      </Field>
+      <Field icon={Replace}>
+        <input
+          {...named('Replace with...')}
+          value={replaceText.value}
+          onInput={(event) => (replaceText.value = event.currentTarget.value)}
+          onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && void previewReplace()}
+        />
+      </Field>
+      <div class="search-buttons">
+        <button type="button" id="projectReplaceBtn" disabled={isReplacing.value} onClick={previewReplace}>
+          Preview Replace
+        </button>
+        {canApply.value && (
+          <button
+            type="button"
+            id="projectApplyReplaceBtn"
+            class="primary"
+            disabled={isReplacing.value}
+            onClick={applyReplace}
+          >
+            Apply Replace
+          </button>
+        )}
+        {canUndoReplace.value && (
+          <button type="button" id="projectUndoReplaceBtn" disabled={isReplacing.value} onClick={undoReplace}>
+            Undo Replace
+          </button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** The arrow keys have chosen a line since the words were typed or looked for. */
+let hasMoved = false;
+
+const Field = ({ icon: Icon, children }: { icon: LucideIcon; children: ComponentChildren }) => (
+  <div class="search-field">
+    <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+    {children}
+  </div>
+);
+
+/** What a field is for, for those who see it and those who hear it. */
+const named = (label: string) => ({
+  placeholder: label,
+  'aria-label': label,
+  spellcheck: false,
+  autocomplete: 'off',
+});
+
+function RestorePoint({ point }: { point: ReplaceRestorePoint }) {
+  const { id, label, query, replaceWith, timestamp, changedMatches, changedFiles } = point;
+  const change = `${query} -> ${replaceWith}`;
+  return (
+    <li>
+      <p data-tip={label ? `${label} (${change})` : change}>
+        {label ? (
+          <>
+            {label} <small>({change})</small>
+          </>
+        ) : (
+          change
+        )}
+      </p>
+      <div>
+        <span>
+          {formatRestorePointTime(timestamp)} | {changedMatches} matches in {changedFiles} files
+        </span>
+        <IconButton
+          icon={RotateCcw}
+          label="Restore"
+          size={14}
+          disabled={isReplacing.value}
+          onClick={() => restorePoint(point)}
+        />
+        <IconButton icon={X} label="Remove" size={14} onClick={() => removeRestorePoint(id)} />
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,117 @@
+/** The section's own work over the real host: what shows, and what it keeps. */
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type Host, openHost } from '../../../../test/in-process.ts';
+
+const asked = vi.hoisted(() => [] as string[]);
+vi.mock('../../dialogs/page/dialogs.tsx', () => ({
+  confirm: async ({ message }: { message: string }) => asked.push(message) > 0,
+}));
+vi.mock('../../dialogs/page/remembered.tsx', () => ({ confirmWithRemember: async () => true }));
+
+const load = async () => ({
+  ...(await import('./search.ts')),
+  ...(await import('./replace.ts')),
+  ...(await import('./restore-points.ts')),
+  ...(await import('../../editor/page/documents.ts')),
+  ...(await import('../../workspace/page/folder.ts')),
+  ...(await import('../../status/page/status.ts')),
+});
+
+let host: Host;
+let page: Awaited<ReturnType<typeof load>> & Awaited<ReturnType<Host['openWindow']>>;
+let folderPath: string;
+const at = (path: string) => join(folderPath, path);
+const read = (path: string) => readFileSync(at(path), 'utf8');
+
+async function openWindow(): Promise<void> {
+  page = await host.openWindow(load);
+  page.followSearch();
+  page.followProgress();
+  await page.desktopIDE.setWorkspace({ folderPath });
+  await page.adoptFolder(folderPath);
+}
+beforeEach(async () => {
+  localStorage.clear();
+  host = await openHost({ files: { 'w/a.txt': 'foo\nbar\n', 'w/b.txt': 'foo\n' } });
+  folderPath = join(host.home.folder, 'w');
+  await openWindow();
+});
+
+const found = () =>
+  page.resultRows.rows.peek().map(({ path, lineNumber }) => `${path.slice(-5)}:${lineNumber}`);
+
+async function replace(query: string, replaceWith: string): Promise<void> {
+  page.searchText.value = query;
+  page.replaceText.value = replaceWith;
+  await page.previewReplace();
+  await page.applyReplace();
+}
+
+test('a late answer never takes the place of a newer search', async () => {
+  const slow = page.searchFor('foo');
+  const quick = page.searchFor('bar');
+  await Promise.all([slow, quick]);
+  expect(found()).toEqual(['a.txt:2']);
+  expect(page.searchHistory.peek()).toEqual(['bar']);
+  const dropped = page.searchFor('foo');
+  page.clearProjectSearchState();
+  await dropped;
+  expect(found()).toEqual([]);
+  expect(page.searchHistory.peek()).toEqual([]);
+});
+
+test('what was typed and not saved is found as it stands, and no replacement touches it', async () => {
+  const document = (await page.openFileByPath(at('a.txt')))!;
+  document.replace('one\ntwo foo\n');
+  await page.searchFor('foo');
+  expect(found()).toEqual(['a.txt:2', 'b.txt:1']);
+  await replace('foo', 'new');
+  expect([read('a.txt'), read('b.txt'), document.read()]).toEqual(['foo\nbar\n', 'new\n', 'one\ntwo foo\n']);
+  expect(page.statusText.peek()).toBe('Replaced 1 matches in 1 files. Left as they are: a.txt');
+});
+
+test('open files show what a replacement made of them, and what Undo brings back', async () => {
+  const document = (await page.openFileByPath(at('a.txt')))!;
+  await replace('foo', 'new');
+  expect(document.read()).toBe('new\nbar\n');
+  writeFileSync(at('b.txt'), 'later\n');
+  await page.undoReplace();
+  expect(asked.splice(0)).toEqual([expect.stringMatching(/^b\.txt has been changed/)]);
+  expect([document.read(), read('b.txt')]).toEqual(['foo\nbar\n', 'foo\n']);
+  expect(page.restorePoints.peek()).toEqual([]);
+});
+
+test('only what was looked at can be applied', async () => {
+  page.searchText.value = 'foo';
+  await page.previewReplace();
+  page.replaceText.value = 'other';
+  await page.applyReplace();
+  expect(page.statusText.peek()).toBe('Run preview first');
+  expect(read('a.txt')).toBe('foo\nbar\n');
+});
+
+test('the last five can be taken back, also after a restart', async () => {
+  for (let step = 0; step < 6; step++) await replace(step ? `v${step}` : 'foo', `v${step + 1}`);
+  const labels = () => page.restorePoints.peek().map(({ query }) => query);
+  expect(labels()).toEqual(['v5', 'v4', 'v3', 'v2', 'v1']);
+  host.kill();
+  host = await openHost({ home: host.home });
+  await openWindow();
+  expect(labels()).toHaveLength(5);
+  await page.restorePoint(page.restorePoints.peek()[0]!);
+  expect(read('a.txt')).toBe('v5\nbar\n');
+  expect(labels()).toEqual(['v4', 'v3', 'v2', 'v1']);
+  await page.adoptFolder(host.home.folder);
+  expect(labels()).toEqual([]);
+});
+
+test.each([
+  ['foo', 'Refactor - foo - 09:05'],
+  [' '.repeat(3), 'Refactor - replace - 09:05'],
+  ['x'.repeat(40), `Refactor - ${'x'.repeat(36)}... - 09:05`],
+])('%j is labelled %j', (query, label) => {
+  const time = new Date(2026, 0, 2, 9, 5).toISOString();
+  expect(page.generateDefaultRestoreLabel(query, time)).toBe(label);
+});

@@ -1,0 +1,165 @@
+/** Searches through the open folder. What is found shows as it comes, and a newer search ends the older one. */
+import { effect, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { newest } from '../../../bridge/page/newest.ts';
+import { createList } from '../../../ui/list.ts';
+import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
+import { documentsUnder, type OpenDocument, textOf } from '../../editor/page/documents.ts';
+import { revealLine } from '../../editor/page/editors.ts';
+import type { LineMark } from '../../editor/page/marks.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isSamePath } from '../../workspace/paths.ts';
+import type { FileLeft, ProjectSearchHit } from '../channels.ts';
+import { type FoundLine, linesWith, MOST_HITS } from '../matching.ts';
+
+/** What stands in the search field. */
+export const searchText = signal('');
+
+export interface FoundFile {
+  readonly path: string;
+  /** How often a replacement changes it. */
+  readonly matches?: number;
+  readonly lines: readonly FoundLine[];
+  /** No further line of the file would change. */
+  readonly isWhole?: boolean;
+}
+
+export interface Results {
+  readonly query: string;
+  /** The lines show what this would make of them. */
+  readonly replaceWith?: string;
+  /** In place of the files while there are none. */
+  readonly note: string;
+  /** Above the files. */
+  readonly summary?: string;
+  readonly files: readonly FoundFile[];
+  readonly left?: readonly FileLeft[];
+}
+
+/** Undefined until something was looked for. */
+export const results = signal<Results | undefined>(undefined);
+
+export interface ResultRow extends FoundLine {
+  readonly path: string;
+}
+
+/** The lines of all files, for the arrow keys. */
+export const resultRows = createList<ResultRow>({
+  rows: () =>
+    results.value?.files.flatMap(({ path, lines }) => lines.map((line) => ({ path, ...line }))) ?? [],
+  keyOf: ({ path, lineNumber }) => `${path}:${lineNumber}`,
+});
+
+export function showResults(shown: Results | undefined): void {
+  results.value = shown;
+  resultRows.go(0);
+}
+
+const MOST_SEARCHES = 8;
+const searches = openStoredList('kuv_ide_project_search_history', isText);
+/** The newest first. */
+export const searchHistory = searches.entries;
+
+const ask = newest((signal, query: string, search: number) =>
+  desktopIDE.searchInFiles({ folderPath: folder.peek(), query, search }, signal),
+);
+/** Number of the newest search: what an older one still finds is dropped. */
+let newestSearch = 0;
+
+/** Searches for what stands in the field; nothing there ends a search that is under way. */
+export async function runProjectSearchInWorkspace(): Promise<void> {
+  if (!folder.peek()) return showStatus('Open a folder first');
+  const query = searchText.peek().trim();
+  const search = ++newestSearch;
+  const own = query ? linesInOpenTexts(query) : [];
+  showResults({ query, note: query ? 'Searching...' : 'No results', files: own });
+  const answer = await ask(query, search).catch(() => ({ ok: false }) as const);
+  if (!answer || search !== newestSearch || !query) return;
+  if (!answer.ok) return showResults({ query, note: 'Search failed', files: [] });
+  pushUniqueHistory(searches, query, MOST_SEARCHES);
+  results.value = { query, note: 'No results', files: own };
+  addHits(answer.results);
+  const { length } = resultRows.rows.peek();
+  const found = `Found ${length} match(es) in ${answer.searchedFiles} file(s) — node_modules & vendor skipped`;
+  showStatus(answer.isCut ? `${found}. The folder is too large to search all of it.` : found, 5000);
+}
+
+/** Of a text that nobody has saved yet, what was typed counts, not its file. */
+function linesInOpenTexts(query: string): FoundFile[] {
+  return unsavedDocuments().flatMap((document) => {
+    const lines = linesWith(document.read(), query, { most: MOST_HITS });
+    return lines.length ? [{ path: document.path, lines }] : [];
+  });
+}
+
+export const unsavedDocuments = (): OpenDocument[] =>
+  documentsUnder(folder.peek()).filter((document) => document.isDirty);
+
+function addHits(hits: readonly ProjectSearchHit[]): void {
+  const unsaved = new Set(unsavedDocuments().map(({ path }) => path));
+  const files = [...results.peek()!.files];
+  let room = MOST_HITS - resultRows.rows.peek().length;
+  for (const { filePath: path, lineNumber, preview: text } of hits) {
+    if (unsaved.has(path) || room-- <= 0) continue;
+    const last = files.at(-1);
+    if (last?.path === path) files[files.length - 1] = { path, lines: [...last.lines, { lineNumber, text }] };
+    else files.push({ path, lines: [{ lineNumber, text }] });
+  }
+  results.value = { ...results.peek()!, files };
+  if (resultRows.at.peek() < 0) resultRows.go(0);
+}
+
+export function searchFor(query: string): Promise<void> {
+  searchText.value = query;
+  return runProjectSearchInWorkspace();
+}
+
+/** Ends the search, and forgets this one and those before. */
+export function clearProjectSearchState(): void {
+  searches.change(() => []);
+  void searchFor('');
+  showStatus('Searches cleared');
+}
+
+/** A preview begins with a few lines of each file; this shows the others of one. */
+export async function showAllLines(path: string): Promise<void> {
+  const before = results.peek();
+  const text = await textOf(path);
+  if (!before || results.peek() !== before || text === undefined) return;
+  const lines = linesWith(text, before.query, { isExact: true, most: Number.POSITIVE_INFINITY });
+  const files = before.files.map((file) => (file.path === path ? { ...file, lines, isWhole: true } : file));
+  results.value = { ...before, files };
+}
+
+// ---- what was found, in the editor
+
+/** The line that was opened from here last; an edit of its file takes the mark away. */
+const shown = signal<{ readonly path: string; readonly line: number; readonly edits: number } | undefined>(
+  undefined,
+);
+
+export async function openResult({ path, lineNumber }: ResultRow): Promise<void> {
+  shown.value = undefined;
+  await revealLine(path, lineNumber);
+  const document = documentsUnder(path)[0];
+  if (document) shown.value = { path, line: lineNumber, edits: document.edits.peek() };
+}
+
+export function marksIn(document: OpenDocument): readonly LineMark[] {
+  if (!shown.value || !isSamePath(shown.value.path, document.path)) return [];
+  const { line, edits } = shown.value;
+  return document.edits.value === edits ? [{ line, behind: 'search-line-shown' }] : [];
+}
+
+export function followSearch(): void {
+  desktopIDE.onSearchHits(({ search, results: hits }) => {
+    if (search === newestSearch) addHits(hits);
+  });
+  effect(() => {
+    folder.value;
+    newestSearch++;
+    shown.value = undefined;
+    showResults(undefined);
+  });
+}
