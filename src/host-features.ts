@@ -19,6 +19,7 @@ import { registerImport } from './features/preferences/host/import.ts';
 import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
 import { createPolicy } from './features/preview/host/policy.ts';
 import { registerPreview } from './features/preview/host/register.ts';
+import { registerChecks } from './features/problems/host/checks.ts';
 import { registerReports } from './features/reports/host/register.ts';
 import { createReports } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
@@ -84,6 +85,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerSearch({ bridge, userData, hasUnsavedElsewhere });
   registerAgent({ bridge, config, platform, reports, telemetry });
   registerTerminals({ bridge });
+  registerChecks({ bridge });
   registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });
   registerReports({ bridge, reports });
   registerHealth({ bridge, config, platform, settings });

@@ -9,6 +9,7 @@ import { healthChannels } from '../features/health/channels.ts';
 import { linkChannels } from '../features/links/channels.ts';
 import { settingsChannels } from '../features/preferences/channels.ts';
 import { previewChannels } from '../features/preview/channels.ts';
+import { problemsChannels } from '../features/problems/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
 import { searchChannels } from '../features/search/channels.ts';
 import { secretChannels } from '../features/secrets/channels.ts';
@@ -29,6 +30,7 @@ export const table = {
   ...healthChannels,
   ...linkChannels,
   ...previewChannels,
+  ...problemsChannels,
   ...reportChannels,
   ...searchChannels,
   ...secretChannels,

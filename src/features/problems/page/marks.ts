@@ -4,11 +4,14 @@
  */
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { newest } from '../../../bridge/page/newest.ts';
 import { activeDocument, documents, type OpenDocument, splitDocument } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { documentOf, modelOf } from '../../editor/page/models.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
+import { isWithin, relativePath } from '../../workspace/paths.ts';
 import type { LintDiagnostic } from '../diagnostic.ts';
 import { lintHtmlTextLocally } from '../html.ts';
 
@@ -17,6 +20,7 @@ const LOCAL_SYNTAX_MARKER_OWNER = 'qav-local-syntax';
 const DISK_LINT_MARKER_OWNER = 'qav-disk-lint';
 
 const LOCAL_LINT_AFTER_MS = 280;
+const DISK_LINT_AFTER_MS = 450;
 
 export interface Mark extends Omit<LintDiagnostic, 'path'> {
   readonly document: OpenDocument;
@@ -63,39 +67,72 @@ export function installMarks(): void {
     editor.onWillDisposeModel(clear);
     editor.onDidChangeModelLanguage(({ model }) => clear(model));
 
-    effect(() => {
-      const pages = shownDocuments.value.filter(isPage);
-      for (const { edits } of pages) void edits.value;
-      const timer = setTimeout(() => {
-        for (const page of pages) markTags(monaco, page);
-      }, LOCAL_LINT_AFTER_MS);
-      return () => clearTimeout(timer);
-    });
+    const follow = (isMeant: (document: OpenDocument) => boolean, afterMs: number, check: Check) =>
+      effect(() => {
+        const wanted = shownDocuments.value.filter(isMeant);
+        for (const { edits } of wanted) void edits.value;
+        const timer = setTimeout(() => wanted.length > 0 && void check(monaco, wanted), afterMs);
+        return () => clearTimeout(timer);
+      });
+    follow(isPage, LOCAL_LINT_AFTER_MS, markTags);
+    follow(isForDiskCheck, DISK_LINT_AFTER_MS, markFromDisk);
   });
 }
+
+type Check = (monaco: typeof Monaco, wanted: readonly OpenDocument[]) => unknown;
 
 /** Components of frameworks pass for HTML in the editor, but have a syntax of their own. */
 const isPage = ({ language, name }: OpenDocument): boolean =>
   language === 'html' && !/\.(vue|svelte|astro)$/i.test(name);
 
-function markTags(monaco: typeof Monaco, document: OpenDocument): void {
-  if (!documents.peek().includes(document)) return;
-  const model = modelOf(monaco, document);
-  const { Error: error, Warning: warning } = monaco.MarkerSeverity;
-  const markers = lintHtmlTextLocally(model.getValue()).map(({ start, end, severity, message }) => {
-    const from = model.getPositionAt(start);
-    const to = model.getPositionAt(end);
-    return {
-      severity: severity === 'error' ? error : warning,
+function markTags(monaco: typeof Monaco, pages: readonly OpenDocument[]): void {
+  for (const page of pages) {
+    const model = modelOf(monaco, page);
+    const markers = lintHtmlTextLocally(model.getValue()).map(({ start, end, severity, message }) => ({
+      ...monaco.Range.fromPositions(model.getPositionAt(start), model.getPositionAt(end)),
+      severity: severity === 'error' ? monaco.MarkerSeverity.Error : monaco.MarkerSeverity.Warning,
       message,
       source: 'html',
-      startLineNumber: from.lineNumber,
-      startColumn: from.column,
-      endLineNumber: to.lineNumber,
-      endColumn: to.column,
-    };
-  });
-  monaco.editor.setModelMarkers(model, LOCAL_SYNTAX_MARKER_OWNER, markers);
+    }));
+    monaco.editor.setModelMarkers(model, LOCAL_SYNTAX_MARKER_OWNER, markers);
+  }
+}
+
+/** No language service of the editor knows these. They are checked as they stand in the file: once saved. */
+const isForDiskCheck = (document: OpenDocument): boolean =>
+  /\.(py|php)$/i.test(document.path) && !document.isDirty && isWithin(folder.value, document.path);
+
+const lint = newest((signal, paths: readonly string[]) => desktopIDE.lintFiles({ paths }, signal));
+
+async function markFromDisk(monaco: typeof Monaco, wanted: readonly OpenDocument[]): Promise<void> {
+  const asked = wanted.map((document) => ({
+    document,
+    path: relativePath(folder.peek(), document.path),
+    edits: document.edits.peek(),
+  }));
+  const answer = await lint(asked.map(({ path }) => path));
+  if (!answer) return;
+  const { diagnostics = [] } = answer;
+  for (const { document, path, edits } of asked) {
+    if (document.edits.peek() !== edits || !documents.peek().includes(document)) continue;
+    const model = modelOf(monaco, document);
+    const markers = diagnostics
+      .filter((each) => each.path === path)
+      .map(({ line, message, source }) => {
+        const lineNumber = Math.min(line, model.getLineCount());
+        const start = { lineNumber, column: model.getLineFirstNonWhitespaceColumn(lineNumber) || 1 };
+        const end = { lineNumber, column: model.getLineMaxColumn(lineNumber) };
+        return {
+          ...monaco.Range.fromPositions(start, end),
+          severity: monaco.MarkerSeverity.Error,
+          message,
+          source,
+        };
+      });
+    monaco.editor.setModelMarkers(model, DISK_LINT_MARKER_OWNER, markers);
+  }
+  const { length } = diagnostics;
+  if (length) showStatus(`Syntax check: ${length} issue${length === 1 ? '' : 's'} (see editor squiggles)`);
 }
 
 const MOST_PROBLEMS = 80;
