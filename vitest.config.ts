@@ -4,6 +4,9 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
   test: {
+    // a busy machine needs its time
+    expect: { poll: { timeout: 10_000 } },
+    hookTimeout: 60_000,
     projects: [
       {
         extends: true,
@@ -24,9 +27,6 @@ export default defineConfig({
           // A shared machine may stall for a second. The run names at its end what needed it.
           retry: 1,
           testTimeout: 60_000,
-          hookTimeout: 60_000,
-          // a busy machine needs its time
-          expect: { poll: { timeout: 10_000 } },
           maxWorkers: 4,
           sequence: { groupOrder: 2 },
         },

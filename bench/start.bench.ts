@@ -6,7 +6,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { chromium, type Page } from 'playwright-core';
 import { test } from 'vitest';
-import { BROWSER, eventually, startApp, startDisplay } from '../test/app.ts';
+import { BROWSER, startApp, startDisplay } from '../test/app.ts';
+import { eventually } from '../test/eventually.ts';
 import { makeHome } from '../test/home.ts';
 import { atMost, median } from './limit.ts';
 

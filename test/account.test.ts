@@ -4,7 +4,8 @@ import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { accountOf, tokenOf } from '../dev/platform/accounts.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
-import { type App, eventually, startApp, startHost } from './app.ts';
+import { type App, startApp, startHost } from './app.ts';
+import { eventually } from './eventually.ts';
 import { type Home, makeHome } from './home.ts';
 
 let platform: Platform;

@@ -1,13 +1,12 @@
-/** A person works with the agent: prompts, changes, commands, and what can go wrong on the way. */
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+/** A person works with the agent in a real window; what can become of a turn is tested beside the agent. */
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { json, type Step, type StreamEvent, stream } from '../dev/platform/answers.ts';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { asksToRun, stream } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
 
 const TURN = 'sorvik/ai-chat-stream';
-const AFTER_COMMAND = 'sorvik/ai-chat-terminal-resume';
 
 /** Somebody is signed in. */
 const PERSON = { KUV_IDE_USER_UUID: 'ada' };
@@ -33,461 +32,80 @@ const network = (change: 'offline' | 'online') =>
   app.page.evaluate((change) => void window.dispatchEvent(new Event(change)), change);
 const button = (name: string) => app.page.getByRole('button', { name, exact: true });
 const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
-const isSilentOn = (text: string | RegExp) => expect(app.page.getByText(text).count()).resolves.toBe(0);
 const read = (path: string) => readFileSync(join(project, path), 'utf8');
 
-const final = (text: string, ...actions: StreamEvent[]): StreamEvent => ({
-  type: 'final',
-  actions: [...actions, { type: 'chat', text }],
-  response_text: text,
-  agent_mode: actions.length ? 'tool' : 'chat',
-});
-const asksToRun = (command: string, ...pending_actions: StreamEvent[]): Step[] => [
-  { type: 'terminal_request', terminal_id: 'term_1', command, pending_actions },
-  { type: 'awaiting_terminal', terminal_id: 'term_1' },
-];
-
-test('from a first prompt to an undo, in a window of its own', async () => {
+beforeAll(async () => {
   platform = await startPlatform();
   app = await startApp({ window: true, env: { KUV_IDE_APP_URL: platform.url, ...PERSON } });
-  try {
-    await openProject('site');
-    await button('Toggle AI panel').click();
-    await ask('create hello.html with a heading');
-    await says('I created hello.html.');
-    expect(read('hello.html')).toContain('<h1>Hello</h1>');
-
-    await ask('change the heading in hello.html to Welcome');
-    await button('Review & Apply').click();
-    expect(read('hello.html')).toContain('<h1>Hello</h1>');
-    await button('Apply').click();
-    await says('Applied 1 file change');
-    await expect.poll(() => prompt().evaluate((field) => field === document.activeElement)).toBe(true);
-    expect(read('hello.html')).toContain('<h1>Welcome</h1>');
-
-    platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
-    await ask('run its tests');
-    await button('Stop agent').waitFor();
-    await network('offline'); // means nothing to a platform on this machine
-    await says('The coding agent wants to run this in your open workspace:');
-    await button('OK').click();
-    await says('failed with exit code 3.');
-    await says('node check.js failed — exit 3');
-
-    await app.page.locator('.monaco-editor').click();
-    await ask('create bye.txt');
-    await says('I created bye.txt.');
-    // back into the text, though it is another by now
-    await app.page.keyboard.press('Control+l');
-    await app.page.locator('.monaco-editor.focused').waitFor();
-    await app.page.getByRole('article').last().getByRole('button', { name: 'Undo' }).click();
-    await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);
-    expect(read('hello.html')).toContain('<h1>Welcome</h1>');
-
-    app.home.write('site/slow.js', 'setTimeout(() => {}, 700);\n');
-    platform.script(TURN, stream(...asksToRun('node slow.js')));
-    await ask('create last.txt');
-    await button('OK').click();
-    await says('Running node slow.js');
-    const port = Number(new URL(platform.url).port);
-    await platform.close();
-    await says('tap Retry to resend your last Agent prompt');
-    platform = await startPlatform({ port });
-    await button('Retry').click();
-    await says('I created last.txt.');
-  } finally {
-    await app.close();
-    await platform.close();
-  }
-}, 120_000);
-
-describe('a turn', () => {
-  let port: number;
-  let projects = 0;
-
-  beforeAll(async () => {
-    platform = await startPlatform();
-    port = Number(new URL(platform.url).port);
-    // An address that does not look like this machine's, so that the network matters.
-    app = await startApp({ env: { KUV_IDE_APP_URL: `http://0.0.0.0:${port}`, ...PERSON } });
-    await openProject('first');
-    await button('Toggle AI panel').click();
-  });
-  afterAll(async () => {
-    await app.close();
-    await platform.close();
-  });
-  beforeEach(async () => {
-    platform.reset();
-    await openProject(`project${++projects}`);
-  });
-  afterEach(async () => {
-    await expect.poll(() => button('Send').count()).toBe(1);
-  });
-
-  test('writes its changes before a command looks at them, and only once', async () => {
-    const change = { type: 'create_file', path: 'check.mjs', content: 'console.log("all 3 passed");\n' };
-    platform.script(TURN, stream(...asksToRun('node check.mjs', change)));
-    const edit = { type: 'apply_edit', file: 'check.mjs', original_snippet: '3', new_snippet: 'three' };
-    platform.script(AFTER_COMMAND, stream(final('I created check.mjs and ran it.', change, edit)));
-    await ask('create check.mjs and run it');
-    await button('OK').click();
-    await says('I created check.mjs and ran it.');
-    expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({
-      terminal_id: 'term_1',
-      result: { ok: true, exit_code: 0, stdout: 'all 3 passed\n' },
-    });
-    await says('node check.mjs passed · then 1 file changed, not verified since');
-    expect(read('check.mjs')).toContain('all three passed');
-    await button('Undo').click();
-    await expect.poll(() => existsSync(join(project, 'check.mjs'))).toBe(false);
-  });
-
-  test('tells the agent when the person declines, and reports a change that failed', async () => {
-    platform.script(TURN, stream(...asksToRun('npm test')));
-    platform.script(
-      AFTER_COMMAND,
-      stream(
-        final('I updated check.js.', {
-          type: 'apply_edit',
-          file: 'check.js',
-          original_snippet: 'not there',
-          new_snippet: 'new',
-        }),
-      ),
-    );
-    await ask('edit only check.js');
-    await button('Cancel').click();
-    await says(/^No file changes · npm test declined · check.js not changed: Could not find/);
-    expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
-    await says('Skipped command (declined): npm test');
-  });
-
-  test('offers the edit that the prompt spells out when the reply has none', async () => {
-    app.home.write(`${project.slice(app.home.folder.length + 1)}/sign.html`, '<h1>Closed</h1>\n');
-    platform.script(TURN, stream(final('The heading should say so.')));
-    await ask('In sign.html change "Closed" to "Open"');
-    await button('Review & Apply').click();
-    await expect.poll(() => read('sign.html')).toBe('<h1>Open</h1>\n');
-  });
-
-  test('says which files it left alone because the prompt rules them out', async () => {
-    const change = { type: 'create_file', path: 'other.txt', content: 'unasked\n' };
-    platform.script(TURN, stream(final('I created other.txt.', change)));
-    await ask('only create wanted.txt');
-    await says('No file changes · other.txt left alone: you asked for that');
-    expect(existsSync(join(project, 'other.txt'))).toBe(false);
-  });
-
-  test('runs no command on changes that the person has ruled out or not asked for', async () => {
-    const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
-    const before = read('check.js');
-    for (const [prompt, reason] of [
-      ["fix the count, but don't touch check.js", 'keeps check.js from being changed'],
-      ['run the tests', 'asks for no change of files'],
-    ] as const) {
-      platform.reset();
-      platform.script(TURN, stream(...asksToRun('node check.js', change)));
-      platform.script(AFTER_COMMAND, stream(final('It did not run.', change)));
-      await ask(prompt);
-      await button('OK').click();
-      await says('It did not run.');
-      expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({
-        result: { exit_code: null, error: expect.stringContaining(reason) },
-      });
-      expect(read('check.js')).toBe(before);
-    }
-    await says('1 file to review');
-    await button('Dismiss').click();
-  });
-
-  test('keeps for a review what the agent had ready when it was declined or stopped', async () => {
-    const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
-    platform.script(
-      TURN,
-      stream(...asksToRun('node check.js', change)),
-      stream(...asksToRun('node x.js', change)),
-    );
-    platform.script(AFTER_COMMAND, stream(final('Then I leave it at that.')));
-    await ask('fix the count');
-    await button('Cancel').click();
-    await says('Then I leave it at that.');
-    await says('1 file to review · node check.js declined');
-    await button('Dismiss').click();
-
-    await ask('fix the count');
-    await says('node x.js');
-    await button('Stop agent').click();
-    await button('Review & Apply').click();
-    await button('Apply').click();
-    await expect.poll(() => read('check.js')).toContain('all 3 passed');
-  });
-
-  test('asks for the changes that a reply only talks of, once somebody wants to review them', async () => {
-    platform.script(TURN, stream(final('{"files_to_create":[],"files_to_modify":["check.js"]}')));
-    const change = { type: 'write_full_file', path: 'check.js', content: 'new\n' };
-    platform.script('sorvik/ai-chat', json({ success: true, actions: [change] }));
-    await ask('tidy check.js');
-    await says('1 file change proposed.');
-    await button('Review').last().click();
-    await button('Apply').click();
-    await expect.poll(() => read('check.js')).toBe('new\n');
-    expect(platform.requests('sorvik/ai-chat')[0]!.body).toMatchObject({
-      message: expect.stringMatching(/^tidy check\.js\n\nReturn structured file actions only\./),
-      context: { composer_mode: 'agent' },
-    });
-  });
-
-  test('asks what to build only where nothing tells', async () => {
-    await ask('build an app');
-    await says('This is the local platform');
-    app.home.write('empty/.keep', '');
-    rmSync(join(app.home.folder, 'empty/.keep'));
-    await app.page.evaluate(
-      (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
-      join(app.home.folder, 'empty'),
-    );
-    await app.page.getByText('empty', { exact: true }).first().waitFor();
-    await ask('build an app');
-    await says('What should we build?');
-    expect(platform.requests(TURN)).toHaveLength(1);
-  });
-
-  test('says why an approved command did not run', async () => {
-    platform.script(TURN, stream(...asksToRun('node check.js | sort')));
-    await ask('sort the output of check.js');
-    await button('OK').click();
-    await says('node check.js | sort did not run: Shell chaining/operators are not allowed');
-  });
-
-  test('believes no word about commands that did not run', async () => {
-    const shell = { type: 'status', kind: 'shell', command: 'npm run unit' };
-    platform.script(
-      TURN,
-      stream(
-        shell,
-        { ...shell, status: 'success', phase: 'finished', exit_code: 0 },
-        { type: 'status', kind: 'narrate', message: 'All tests passed.' },
-        ...asksToRun('node check.js'),
-      ),
-    );
-    platform.script(AFTER_COMMAND, stream(final('All tests passed. Only check.js was left out.')));
-    await ask('run the tests of check.js');
-    await says('The coding agent wants to run this');
-    await isSilentOn(/npm run unit/);
-    await button('Cancel').click();
-    await says('Only check.js was left out.');
-    await isSilentOn(/All tests passed|Verification passed|npm run unit/);
-
-    platform.script(TURN, stream(...asksToRun('node --check check.js')));
-    platform.script(AFTER_COMMAND, stream(final('Verification passed.')));
-    await ask('check the syntax of check.js');
-    await button('OK').click();
-    await says('Verification passed.');
-  });
-
-  test('asks nothing of the agent when it is stopped before it has begun', async () => {
-    await prompt().fill('create late.txt');
-    await prompt().evaluate((box) => {
-      for (const key of ['Enter', 'Escape'])
-        box.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
-    });
-    await says('AI stream stopped (Esc)');
-    await ask('create next.txt');
-    await says('I created next.txt.');
-    expect(platform.requests(TURN)).toHaveLength(1);
-  });
-
-  test('stops while the agent thinks and while its command runs', async () => {
-    platform.script(TURN, stream({ type: 'status', kind: 'read', path: 'check.js' }, { end: 'silent' }));
-    await ask('fix check.js');
-    await says('Reading check.js');
-    await button('Stop agent').click();
-    await expect.poll(() => platform.requests(TURN)[0]!.cancelled).toBe(true);
-
-    app.home.write(`project${projects}/slow.js`, 'setTimeout(() => console.log("late"), 1500);\n');
-    platform.script(
-      TURN,
-      stream(...asksToRun('node slow.js')),
-      stream({ pause: 2500 }, final('The next answer.')),
-    );
-    await ask('run slow.js');
-    await button('OK').click();
-    await says('Running node slow.js');
-    await button('Stop agent').click();
-    await ask('fix check.js');
-    await says('The next answer.');
-    await says('Stopped: node slow.js');
-    await isSilentOn('"node slow.js" ran');
-  });
-
-  test('asks without taking the keyboard, and marks the window', async () => {
-    platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
-    await ask('run check.js');
-    await prompt().pressSequentially('and th');
-    const question = app.page.getByRole('alertdialog', { name: 'Agent shell command' });
-    await question.waitFor();
-    await app.page.keyboard.type('en\n');
-    await says('Queued prompts (1)');
-    await app.page.getByRole('status').filter({ hasText: 'Waiting' }).waitFor();
-    await expect.poll(() => app.page.title()).toBe('● Quorvia');
-    await question.getByRole('button', { name: 'Cancel' }).focus();
-    await app.page.keyboard.press('Escape');
-    await expect.poll(() => question.count()).toBe(0);
-    await says('Skipped command (declined): node check.js');
-    await expect.poll(() => app.page.title()).toBe('Quorvia');
-    await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
-  });
-
-  test('lets prompts wait while the person is asked, and gives them back after Stop', async () => {
-    platform.script(TURN, stream(...asksToRun('node check.js')));
-    await ask('run check.js');
-    await says('The coding agent wants to run this');
-    for (const text of ['first', 'second', 'third', 'fourth']) await ask(text);
-    await says('Three prompts wait already.');
-    await expect.poll(() => prompt().inputValue()).toBe('fourth');
-    await button('Stop agent').click();
-    await button('Back into the prompt').first().click();
-    await expect.poll(() => prompt().inputValue()).toBe('first\n\nfourth');
-    await button('Run next').click();
-    await expect.poll(() => platform.requests(TURN)).toHaveLength(3);
-  });
-
-  test('sends no answer for a question that outlived its folder', async () => {
-    platform.script(TURN, stream(...asksToRun('node check.js')));
-    await ask('run check.js');
-    await says('The coding agent wants to run this');
-    await openProject(`project${++projects}`);
-    await expect.poll(() => app.page.getByRole('alertdialog').count()).toBe(0);
-    expect(platform.requests(AFTER_COMMAND)).toHaveLength(0);
-  });
-
-  test('lets the next prompt wait, and tells it of the one before', async () => {
-    platform.script(TURN, stream({ pause: 600 }, final('The first answer.')));
-    await ask('fix check.js');
-    await ask('create second.txt');
-    await says('Queued prompts (1)');
-    await says('I created second.txt.');
-    await says('The first answer.');
-    expect(read('second.txt')).toBe('Hello\n');
-    expect(platform.requests(TURN)[1]!.body).toMatchObject({
-      message: 'create second.txt',
-      history: [{ role: 'user', text: 'fix check.js' }, { role: 'model' }],
-    });
-  });
-
-  const change = {
-    type: 'apply_edit',
-    file: 'check.js',
-    original_snippet: '2 of 3',
-    new_snippet: '3 of 3',
-  };
-
-  test('lets changes that were put aside be reviewed from the reply', async () => {
-    platform.script(TURN, stream(final('All pass.\n\n[[FILE_ACTION: MODIFY | check.js | +1 -1]]', change)));
-    await ask('fix check.js');
-    await button('Dismiss').click();
-    await button('Review').last().click();
-    await button('Apply').click();
-    await expect.poll(() => read('check.js')).toContain('3 of 3 passed');
-    await says('Applied 1 file change');
-  });
-
-  test('still offers its changes when the next one has begun', async () => {
-    platform.script(
-      TURN,
-      stream({ pause: 300 }, final('All pass now.', change)),
-      stream({ pause: 3000 }, final('The second answer.')),
-    );
-    await ask('fix check.js');
-    await ask('explain check.js');
-    await button('Review & Apply').click();
-    await button('Apply').click();
-    await expect.poll(() => read('check.js')).toContain('3 of 3 passed');
-    await says('The second answer.');
-  });
-
-  test('keeps what one turn proposes while that of another is applied', async () => {
-    const second = { ...change, original_snippet: 'exitCode = 3', new_snippet: 'exitCode = 0' };
-    platform.script(TURN, stream({ pause: 300 }, final('First.', change)), stream(final('Second.', second)));
-    await ask('fix check.js');
-    await ask('fix its exit code');
-    await says('1 proposed file change');
-    for (const _ of [change, second]) {
-      await button('Review & Apply').first().click();
-      await button('Apply').click();
-      await says('Applied 1 file change');
-      await expect.poll(() => app.page.getByRole('dialog').count()).toBe(0);
-    }
-    await expect.poll(() => read('check.js')).toContain('3 of 3 passed");\nprocess.exitCode = 0');
-  });
-
-  test('tries again while the provider is busy, whatever the ended stream still says', async () => {
-    platform.script(
-      TURN,
-      stream({ type: 'error', message: 'Too many requests' }, { pause: 300 }),
-      stream(final('Now it worked.')),
-    );
-    await ask('fix check.js');
-    await says('Retrying (2/3)…');
-    await says('Now it worked.');
-  });
-
-  test('keeps a prompt when the platform is lost, and sends it when asked', async () => {
-    platform.script(TURN, stream({ type: 'status', kind: 'read', path: 'check.js' }, { end: 'silent' }));
-    await ask('create kept.txt');
-    await says('Reading check.js');
-    await ask('create after.txt');
-    await platform.close();
-    await says('tap Retry to resend your last Agent prompt');
-    platform = await startPlatform({ port });
-    await says('Queued prompts (1)');
-    await button('Retry').click();
-    await says('I created kept.txt.');
-    await says('I created after.txt.');
-  });
-
-  test('goes on by itself when the network is back', async () => {
-    platform.script(TURN, stream({ end: 'silent' }));
-    await ask('create back.txt');
-    await button('Stop agent').waitFor();
-    await expect.poll(() => platform.requests(TURN)).toHaveLength(1);
-    await network('offline');
-    await says('Connection lost. Quorvia is holding your progress…');
-    await expect.poll(() => button('Retry').isDisabled()).toBe(true);
-    await network('online');
-    await says('I created back.txt.');
-  });
-
-  test('may search the web without asking only while its switch is on', async () => {
-    for (const path of ['searched.txt', 'plain.txt']) {
-      await button('Web search without asking').click();
-      await ask(`create ${path}`);
-      await says(`I created ${path}.`);
-    }
-    const contexts = platform.requests(TURN).map(({ body }) => (body as { context: object }).context);
-    expect(contexts[0]).toHaveProperty('web_search_autoconfirm', true);
-    expect(contexts[1]).not.toHaveProperty('web_search_autoconfirm');
-  });
-
-  test('is refused in Plan mode until the person switches', async () => {
-    await app.page.getByRole('button', { name: 'Composer mode' }).click();
-    await app.page.getByRole('option', { name: 'Plan' }).click();
-    await ask('create plan.txt');
-    await says("You're in Plan mode.");
-    await button('Switch to Agent').click();
-    await prompt().press('Enter');
-    await says('I created plan.txt.');
-  });
-
-  test('changes nothing in Ask mode, and gives the prompt back when the person switches', async () => {
-    await app.page.getByRole('button', { name: 'Composer mode' }).click();
-    await app.page.getByRole('option', { name: 'Ask' }).click();
-    await ask('create ask.txt');
-    await says('To apply these suggestions');
-    await button('Switch to Agent').last().click();
-    expect(existsSync(join(project, 'ask.txt'))).toBe(false);
-    await prompt().press('Enter');
-    await expect.poll(() => existsSync(join(project, 'ask.txt'))).toBe(true);
-  });
+  await openProject('site');
+  await button('Toggle AI panel').click();
 });
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+test('asks without taking the keyboard, and marks the window', async () => {
+  platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
+  await ask('run check.js');
+  await prompt().pressSequentially('and th');
+  const question = app.page.getByRole('alertdialog', { name: 'Agent shell command' });
+  await question.waitFor();
+  await app.page.keyboard.type('en\n');
+  await says('Queued prompts (1)');
+  await app.page.getByRole('status').filter({ hasText: 'Waiting' }).waitFor();
+  await expect.poll(() => app.page.title()).toBe('● Quorvia');
+  await question.getByRole('button', { name: 'Cancel' }).focus();
+  await app.page.keyboard.press('Escape');
+  await expect.poll(() => question.count()).toBe(0);
+  await says('Skipped command (declined): node check.js');
+  await expect.poll(() => app.page.title()).toBe('Quorvia');
+  await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
+  await button('Send').waitFor();
+});
+
+test('from a first prompt to an undo', async () => {
+  platform.reset();
+  await ask('create hello.html with a heading');
+  await says('I created hello.html.');
+  expect(read('hello.html')).toContain('<h1>Hello</h1>');
+
+  await ask('change the heading in hello.html to Welcome');
+  await button('Review & Apply').click();
+  expect(read('hello.html')).toContain('<h1>Hello</h1>');
+  await button('Apply').click();
+  await says('Applied 1 file change');
+  await expect.poll(() => prompt().evaluate((field) => field === document.activeElement)).toBe(true);
+  expect(read('hello.html')).toContain('<h1>Welcome</h1>');
+
+  platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
+  await ask('run its tests');
+  await button('Stop agent').waitFor();
+  await network('offline'); // means nothing to a platform on this machine
+  await says('The coding agent wants to run this in your open workspace:');
+  await button('OK').click();
+  await says('failed with exit code 3.');
+  await says('node check.js failed — exit 3');
+
+  await app.page.locator('.monaco-editor').click();
+  await ask('create bye.txt');
+  await says('I created bye.txt.');
+  // back into the text, though it is another by now
+  await app.page.keyboard.press('Control+l');
+  await app.page.locator('.monaco-editor.focused').waitFor();
+  await app.page.getByRole('article').last().getByRole('button', { name: 'Undo' }).click();
+  await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);
+  expect(read('hello.html')).toContain('<h1>Welcome</h1>');
+
+  app.home.write('site/slow.js', 'setTimeout(() => {}, 700);\n');
+  platform.script(TURN, stream(...asksToRun('node slow.js')));
+  await ask('create last.txt');
+  await button('OK').click();
+  await says('Running node slow.js');
+  const port = Number(new URL(platform.url).port);
+  await platform.close();
+  await says('tap Retry to resend your last Agent prompt');
+  platform = await startPlatform({ port });
+  await button('Retry').click();
+  await says('I created last.txt.');
+}, 120_000);

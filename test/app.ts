@@ -10,11 +10,11 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
 import type { DesktopIDE } from '../src/bridge/table.ts';
+import { eventually } from './eventually.ts';
 import { type Home, makeHome } from './home.ts';
 
 declare global {
@@ -136,15 +136,6 @@ export async function startDisplay(): Promise<{ env: { DISPLAY: string }; stop()
     return ended;
   };
   return { env: { DISPLAY: `:${number}` }, stop };
-}
-
-/** Waits until there is something to give back. */
-export async function eventually<T>(look: () => T | Promise<T>, what: string): Promise<NonNullable<T>> {
-  for (const start = Date.now(); Date.now() - start < 20_000; await sleep(20)) {
-    const found = await look();
-    if (found) return found;
-  }
-  throw new Error(`There is still no sign of ${what}.`);
 }
 
 export interface Host {

@@ -142,3 +142,7 @@ function openLine() {
 }
 
 populateGlobal(globalThis, new Window({ url: 'http://workbench.localhost/' }), { bindFunctions: true });
+Object.assign(document, { fonts: { load: async () => [] } });
+globalThis.reportError ??= (error) => console.error(error);
+// Each host wants to hear of the process's end.
+process.setMaxListeners(0);

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { eventually, startApp } from './app.ts';
+import { startApp } from './app.ts';
+import { eventually } from './eventually.ts';
 
 test('a new window shows the open folder, and both follow when another is opened', async () => {
   const app = await startApp({ window: true, files: { 'one/1.txt': '', 'two/2.txt': '' } });

@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { eventually, startApp } from './app.ts';
+import { startApp } from './app.ts';
+import { eventually } from './eventually.ts';
 import { makeHome } from './home.ts';
 
 const openSettings = (page: Page) => page.keyboard.press('Control+,');

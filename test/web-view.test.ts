@@ -2,7 +2,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import type { WebViewEvent } from '../src/shell/channels.ts';
-import { eventually, startApp } from './app.ts';
+import { startApp } from './app.ts';
+import { eventually } from './eventually.ts';
 
 test('a frame shows pages that forbid framing, and tells where it is and why it fails', async () => {
   const server = createServer((request, response) => {

@@ -3,7 +3,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
 import { startPlatform } from '../dev/platform/platform.ts';
-import { type App, eventually, startApp, startDisplay, startHost } from './app.ts';
+import { type App, startApp, startDisplay, startHost } from './app.ts';
+import { eventually } from './eventually.ts';
 
 let app: App;
 afterEach(() => app?.close());

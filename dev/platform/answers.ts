@@ -69,3 +69,9 @@ async function sendPieces(response: ServerResponse, bytes: Buffer, size: number)
     await wait(5);
   }
 }
+
+/** The agent pauses until a person has allowed a command, and hears what came of it. */
+export const asksToRun = (command: string, ...pending_actions: StreamEvent[]): Step[] => [
+  { type: 'terminal_request', terminal_id: 'term_1', command, pending_actions },
+  { type: 'awaiting_terminal', terminal_id: 'term_1' },
+];

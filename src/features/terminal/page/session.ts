@@ -72,7 +72,7 @@ export function createSession(sessionId: string, profile: string): Session {
   let startedAt = 0;
   let isTypedInto = false;
   let isBusy = false;
-  let look: number | undefined;
+  let look: ReturnType<typeof setTimeout> | undefined;
   /** Typed before the shell reads: it would show twice. */
   const unsent: { data: string; isBinary: boolean }[] = [];
   /** The shell has shown its prompt, or takes long to. */

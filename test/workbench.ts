@@ -1,0 +1,76 @@
+/**
+ * The whole workbench, drawn and used inside the test's own process: a test costs a fraction of a second where a
+ * browser takes several. `page` finds and uses what a person sees, in the words of the browser's own `Page`, so that a
+ * test can change sides. There is no layout, no editor component and no way of the focus by keyboard.
+ */
+import { queryAllByLabelText, queryAllByRole } from '@testing-library/dom';
+import { vi } from 'vitest';
+import { eventually } from './eventually.ts';
+import { type HostOptions, openHost } from './in-process.ts';
+
+vi.doMock('../src/bridge/page/connect.ts', () => ({}));
+// The editor component never comes.
+vi.doMock('../src/features/editor/page/component.ts', () => new Promise(() => {}));
+
+export type Workbench = Awaited<ReturnType<typeof openWorkbench>>;
+
+export async function openWorkbench(options: HostOptions = {}) {
+  const host = await openHost(options);
+  const { desktopIDE } = await host.openWindow(() => import('../src/page.tsx'));
+  return { home: host.home, page, desktopIDE, close: host.kill };
+}
+
+const page = {
+  getByRole(role: string, { name = '', exact = false } = {}) {
+    const fits = (own: string) => (exact ? own === name : holds(own, name));
+    return located(`the ${role} "${name}"`, () =>
+      queryAllByRole(document.body, role, { name: fits, hidden: true }),
+    );
+  },
+  getByLabel: (label: string) => located(label, () => queryAllByLabelText(document.body, label)),
+  getByText: (text: string | RegExp) => located(String(text), () => withText(text)),
+};
+
+/** Each step waits until there is an element for it. */
+function located(what: string, find: () => HTMLElement[]) {
+  const one = () => eventually(() => find()[0], what);
+  const enabled = () => eventually(() => find().find((element) => !element.matches(':disabled')), what);
+  return {
+    first: () => located(what, () => find().slice(0, 1)),
+    last: () => located(what, () => find().slice(-1)),
+    waitFor: async () => void (await one()),
+    count: async () => find().length,
+    inputValue: async () => ((await one()) as HTMLInputElement).value,
+    isDisabled: async () => (await one()).matches(':disabled'),
+    evaluate: async <T>(run: (element: HTMLElement) => T) => run(await one()),
+    async click() {
+      const element = await enabled();
+      element.focus();
+      element.click();
+    },
+    async fill(text: string) {
+      const field = (await enabled()) as HTMLInputElement;
+      field.focus();
+      field.value = text;
+      field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    },
+    async press(key: string) {
+      const element = await one();
+      for (const type of ['keydown', 'keyup']) {
+        element.dispatchEvent(new KeyboardEvent(type, { key, bubbles: true, cancelable: true }));
+      }
+    },
+  };
+}
+
+const holds = (whole: string, part: string) => whole.toLowerCase().includes(part.toLowerCase());
+
+/** The smallest elements that hold the text; letter case counts only in a pattern. */
+function withText(text: string | RegExp): HTMLElement[] {
+  const fits = ({ textContent }: Element) => {
+    const own = (textContent ?? '').replace(/\s+/g, ' ').trim();
+    return typeof text === 'string' ? holds(own, text) : text.test(own);
+  };
+  const all = [...document.body.querySelectorAll<HTMLElement>('*')].filter(fits);
+  return all.filter((element) => ![...element.children].some(fits));
+}
