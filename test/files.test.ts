@@ -61,7 +61,7 @@ test('the keyboard reaches everything', async () => {
     await keyboard.press(key);
   }
   await expect.poll(rows).toBe('src deep er prices.ts cart.ts file10 file2 README.md');
-  await keyboard.press('End');
+  await keyboard.type('read');
   await keyboard.press('Enter');
   await says('Opened README.md');
   await app.page.getByRole('tree').focus();

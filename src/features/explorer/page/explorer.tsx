@@ -171,7 +171,7 @@ function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
     return;
   }
   const row = rows.current.peek();
-  const act = (row && keysOf(row)[event.key]) ?? (/^\S$/.test(event.key) && (() => goToLetter(event.key)));
+  const act = (row && keysOf(row)[event.key]) ?? (/^\S$/.test(event.key) && (() => goToTyped(event.key)));
   if (!act) return;
   event.preventDefault();
   act();
@@ -188,11 +188,21 @@ function keysOf(row: TreeRow): Readonly<Record<string, () => unknown>> {
   };
 }
 
-/** Goes on to the next row whose name begins with a letter. */
-function goToLetter(letter: string): void {
+/** Letters that follow each other within this time, in ms, make one name. */
+const ONE_NAME_MS = 800;
+const typed = { text: '', at: 0 };
+
+/** Goes to the next row whose name begins with what was typed; the same letter again leads on among its rows. */
+function goToTyped(letter: string): void {
+  const now = performance.now();
+  const text = (now - typed.at < ONE_NAME_MS ? typed.text : '') + letter.toLowerCase();
+  Object.assign(typed, { text, at: now });
+  const isOneLetter = text === letter.toLowerCase().repeat(text.length);
+  const name = isOneLetter ? text[0]! : text;
   const all = rows.rows.peek();
-  const isMatch = ({ name }: TreeRow) => name.toLowerCase().startsWith(letter.toLowerCase());
-  const next = all.findIndex((row, index) => index > rows.at.peek() && isMatch(row));
+  const from = rows.at.peek() + (isOneLetter ? 1 : 0);
+  const isMatch = (row: TreeRow) => row.name.toLowerCase().startsWith(name);
+  const next = all.findIndex((row, index) => index >= from && isMatch(row));
   const found = next >= 0 ? next : all.findIndex(isMatch);
   if (found >= 0) rows.go(found);
 }
