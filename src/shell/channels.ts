@@ -19,11 +19,24 @@ export const shellChannels = {
   onWebView: push<WebViewEvent>('ide:web-view', 'as is'),
 };
 
+/** What the browser tells of a key that was pressed. */
+export interface FrameChord {
+  readonly key: string;
+  readonly code: string;
+  readonly ctrlKey: boolean;
+  readonly metaKey: boolean;
+  readonly altKey: boolean;
+  readonly shiftKey: boolean;
+  readonly repeat: boolean;
+}
+
 /** What happens in a frame that shows another page. `view` is its name. */
 export type WebViewEvent = { readonly view: string } & (
   | { readonly kind: 'started' | 'stopped' }
   | { readonly kind: 'moved'; readonly address: string }
   | { readonly kind: 'titled'; readonly title: string }
+  /** A chord for which the page had no use. */
+  | { readonly kind: 'chord'; readonly chord: FrameChord }
   /**
    * `code` is the browser engines' own: -102 for a refused connection, -3 for a page that was left early, -20 for one
    * that may not show.

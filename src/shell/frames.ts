@@ -24,6 +24,33 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
 };
 const FAILED = -2;
 
+/**
+ * Gives the next chord that the page leaves alone, once its own listeners have seen it: the browser would reload or
+ * close the whole workbench. What edits text, and the developer tools, stay with the page.
+ */
+const NEXT_CHORD = `(globalThis.nextChord ??= (() => {
+  const chords = [];
+  let wake = () => {};
+  const take = (event) => {
+    const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
+    const isCommand = ctrlKey || metaKey;
+    const types = event.getModifierState('AltGraph') || (altKey && !isCommand && /mac/i.test(navigator.platform));
+    const textKeys = shiftKey ? /^(z|Arrow.*|Home|End)$/i : /^([acvxyz]|Arrow.*|Home|End|Backspace|Delete|Insert)$/i;
+    const edits = isCommand && !altKey && textKeys.test(key);
+    const isForTools = key === 'F12' || (isCommand && shiftKey && /^i$/i.test(key));
+    const isChord = isCommand || altKey || /^F\\d+$/.test(key);
+    if (event.defaultPrevented || !event.isTrusted || !isChord || types || edits || isForTools) return;
+    event.preventDefault();
+    chords.push({ key, code, ctrlKey, metaKey, altKey, shiftKey, repeat });
+    wake();
+  };
+  addEventListener('keydown', () => addEventListener('keydown', take, { once: true }), { capture: true });
+  return async () => {
+    while (!chords.length) await new Promise((resolve) => (wake = resolve));
+    return chords.shift();
+  };
+})())()`;
+
 type Told = WebViewEvent extends infer E ? (E extends WebViewEvent ? Omit<E, 'view'> : never) : never;
 
 export interface Frames {
@@ -118,7 +145,19 @@ export function watchFrames(pipe: Pipe): Frames {
   pipe.on('Page.frameNavigated', ({ frame }, session) => {
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     tellOf(frame.id, session, { kind: 'moved', address });
+    if (session && sessions.get(frame.id) === session) void hearChords(frame.id, session).catch(() => {});
   });
+  /** Until the frame goes on. The script runs in a world of its own, which the page does not see. */
+  const hearChords = async (frameId: string, session: string) => {
+    const world = { frameId, worldName: 'workbench' };
+    const { executionContextId: contextId } = await pipe.send('Page.createIsolatedWorld', world, session);
+    for (;;) {
+      const next = { expression: NEXT_CHORD, contextId, awaitPromise: true, returnByValue: true };
+      const { result } = await pipe.send('Runtime.evaluate', next, session);
+      if (!result.value) return;
+      tellOf(frameId, session, { kind: 'chord', chord: result.value });
+    }
+  };
   pipe.on('Page.navigatedWithinDocument', ({ frameId, url }, session) =>
     tellOf(frameId, session, { kind: 'moved', address: url }),
   );

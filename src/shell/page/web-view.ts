@@ -38,7 +38,9 @@ export async function openWebView(
   const hear = (event: WebViewEvent) => {
     if (event.view !== view) return;
     if (event.kind === 'moved') address = event.address;
-    tell(event);
+    if (event.kind === 'chord') {
+      frame.dispatchEvent(new KeyboardEvent('keydown', { ...event.chord, bubbles: true, cancelable: true }));
+    } else tell(event);
   };
   const stopListening = desktopIDE.onWebView(hear);
   const { watched } = await desktopIDE.watchWebView({ view });

@@ -32,14 +32,14 @@ function Article({ document }: { document: OpenDocument }) {
     const show = () => {
       const template = window.document.createElement('template');
       template.innerHTML = renderMarkdownToHtml(document.read());
-      for (const image of template.content.querySelectorAll('img')) leadToFile(image, document, site);
+      leadToFiles(template.content, document, site);
       showBlocks(element, [...template.content.children]);
     };
     show();
     void desktopIDE.serveFolder().then((answer) => {
       if (!answer.ok || !element.isConnected) return;
       site = answer.origin;
-      show();
+      leadToFiles(element, document, site);
     });
     const place = places.get(document);
     if (typeof place === 'string') goToHeading(element, place);
@@ -80,20 +80,25 @@ function showBlocks(article: HTMLElement, after: readonly Element[]): void {
   for (const come of after.slice(start, after.length - end)) article.insertBefore(come, next);
 }
 
-/** A picture in the folder comes from where the host serves it, once that is known. */
-function leadToFile(image: HTMLImageElement, { path }: OpenDocument, site: string): void {
-  const address = image.getAttribute('src') ?? '';
+/** Pictures in the folder come from where the host serves it, once that is known. */
+function leadToFiles(within: ParentNode, { path }: OpenDocument, site: string): void {
   const base = addressIn(folder.peek(), path);
-  const target = URL.canParse(address, base) ? new URL(address, base) : undefined;
-  if (target?.host !== FOLDER) return;
-  if (site) image.src = site + target.pathname;
-  else image.removeAttribute('src');
+  for (const image of within.querySelectorAll('img')) {
+    const address = image.dataset.file ?? image.getAttribute('src') ?? '';
+    const target = URL.canParse(address, base) ? new URL(address, base) : undefined;
+    if (target?.host !== FOLDER) continue;
+    image.dataset.file = target.pathname;
+    if (site) image.src = site + target.pathname;
+    else image.removeAttribute('src');
+  }
 }
 
 function follow(event: TargetedMouseEvent<HTMLElement>, document: OpenDocument): void {
   const link = (event.target as Element).closest('a[href]');
   const address = link?.getAttribute('href')?.trim();
   if (!address) return;
+  // The browser hands it to the person's mail program; others would take the workbench's place.
+  if (/^mailto:/i.test(address)) return event.stopPropagation();
   event.preventDefault();
   if (address.startsWith('#')) return goToHeading(event.currentTarget, address);
   const target = new URL(address, addressIn(folder.peek(), document.path));

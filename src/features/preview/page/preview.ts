@@ -6,6 +6,7 @@ import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../../../shell/channels.ts';
 import { activeDocument, saveDocument } from '../../editor/page/documents.ts';
+import { focusEditor } from '../../editor/page/editors.ts';
 import { saveSettings, settings } from '../../preferences/page/settings.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { createExtent } from '../../workbench/page/extent.ts';
@@ -63,7 +64,10 @@ export async function toggle(): Promise<void> {
 
 export function hide(): void {
   lastTurn++;
+  // What stands in a frame gives the keyboard to nobody when it goes.
+  const hadKeyboard = document.activeElement?.matches('iframe');
   isOpen.value = isLoading.value = false;
+  if (hadKeyboard) focusEditor();
   keep();
 }
 

@@ -1,0 +1,102 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+let app: App;
+let platform = '';
+const server = createServer(({ url, headers }, response) => {
+  if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
+  response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada' });
+  response.end(`<title>Shop</title><h1>${headers.cookie ?? 'nobody'}</h1><a href="/platform">on</a>`);
+});
+/** A service that must never show; it answers, so that only the rule keeps it out. */
+const backend = createServer((_, response) => response.end('platform'));
+
+beforeAll(async () => {
+  for (const each of [server, backend]) await new Promise<void>((done) => each.listen(0, '127.0.0.1', done));
+  platform = `http://127.0.0.1:${(backend.address() as AddressInfo).port}`;
+  app = await startApp({
+    window: true,
+    env: { KUV_IDE_APP_URL: platform },
+    files: {
+      'w/index.html': '<link rel="stylesheet" href="a.css"><h1>Hello</h1><p style="height: 3000px">',
+      'w/a.css': 'h1 { color: rgb(1, 1, 1) }',
+      'w/read.md': '# Read\n\n[on](docs/next.md#further)\n\n![dot](docs/dot.svg)',
+      'w/docs/next.md': `# Next\n\n${'text\n\n'.repeat(80)}## Further`,
+      'w/docs/dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>',
+    },
+  });
+  const folderPath = join(app.home.folder, 'w');
+  await app.page.evaluate((path) => window.desktopIDE.openWorkspace({ folderPath: path }), folderPath);
+});
+afterAll(async () => {
+  await app?.close();
+  for (const each of [server, backend]) each.close();
+});
+
+test('a page of the folder follows its files, and leaves the workbench its chords', async () => {
+  const { page, home } = app;
+  await page.getByRole('treeitem', { name: 'index.html' }).click();
+  await page.locator('#editorArea .view-lines').click();
+  await page.keyboard.press('Control+Shift+V');
+  const heading = page.frameLocator('iframe').getByRole('heading');
+  const color = () => heading.evaluate((element) => getComputedStyle(element).color);
+  await expect.poll(color).toBe('rgb(1, 1, 1)');
+  await heading.evaluate(() => scrollTo(0, 500));
+  home.write('w/a.css', 'h1 { color: rgb(2, 2, 2) }');
+  await expect.poll(color).toBe('rgb(2, 2, 2)');
+  await expect.poll(() => heading.evaluate(() => scrollY)).toBe(500);
+
+  await heading.evaluate(() => scrollTo(0, 0));
+  await heading.click();
+  await page.keyboard.press('Control+Shift+V');
+  await expect.poll(() => page.locator('iframe').isVisible()).toBe(false);
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))
+    .toBe(true);
+});
+
+test('an application keeps its session there, and leads to no page of the platform', async () => {
+  const { page } = app;
+  await page.keyboard.press('Control+Shift+V');
+  const address = page.getByRole('textbox', { name: 'Address' });
+  const frame = page.frameLocator('iframe');
+  await address.fill(`localhost:${(server.address() as AddressInfo).port}`);
+  await address.press('Enter');
+  await expect.poll(() => frame.getByRole('heading').textContent()).toBe('nobody');
+  await page.getByRole('button', { name: 'Refresh', exact: true }).last().click();
+  await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
+  await expect.poll(() => page.locator('.preview-foot').textContent()).toContain('Shop');
+
+  await frame.getByRole('link').click();
+  await expect
+    .poll(() => page.locator('.preview-nothing').textContent())
+    .toContain('not the IDE service host');
+  expect(await address.inputValue()).toBe('');
+});
+
+test('Markdown is read without changing it, and its links lead on', async () => {
+  const { page } = app;
+  await page.getByRole('treeitem', { name: 'read.md' }).click();
+  await page.locator('#editorArea .view-lines').click();
+  await page.keyboard.press('Control+Shift+M');
+  const view = page.locator('.document-view');
+  await expect.poll(() => view.getByRole('heading').textContent()).toBe('Read');
+  const loaded = () => view.getByRole('img').evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(loaded).toBe(8);
+  await page.keyboard.type('lost');
+  for (const key of ['Enter', 'Delete', 'Control+Z', 'Control+V']) await page.keyboard.press(key);
+  await page.keyboard.press('Control+Shift+M');
+  await expect.poll(() => page.locator('#editorArea .view-lines').textContent()).toMatch(/^#\sRead/);
+  expect(await page.locator('[data-dirty]').count()).toBe(0);
+
+  await page.keyboard.press('Control+Shift+M');
+  await view.getByRole('link', { name: 'on' }).click();
+  const isInView = () =>
+    view.getByRole('heading', { name: 'Further' }).evaluate((heading) => {
+      return heading.getBoundingClientRect().bottom < innerHeight;
+    });
+  await expect.poll(isInView).toBe(true);
+});
