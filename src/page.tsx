@@ -18,6 +18,7 @@ import { Panes } from './features/editor/page/panes.tsx';
 import { installExplorer } from './features/explorer/page/install.tsx';
 import { installHandoff } from './features/handoff/page/install.ts';
 import { installHealth } from './features/health/page/health-footer.tsx';
+import { installInlineEdit } from './features/inline-edit/page/install.ts';
 import { installMarkdown } from './features/markdown/page/install.tsx';
 import { installPreview } from './features/preview/page/install.tsx';
 import { installProblems } from './features/problems/page/install.ts';
@@ -29,6 +30,7 @@ import { installSettings } from './features/settings/page/install.ts';
 import { DevLog, installDevLogKey } from './features/status/page/dev-log.tsx';
 import { showFailure, showStatus } from './features/status/page/status.ts';
 import { installTerminals } from './features/terminal/page/install.ts';
+import { installTerminalHelp } from './features/terminal-help/page/install.tsx';
 import { installWorkspace } from './features/welcome/page/install.tsx';
 import { WelcomeScreen } from './features/welcome/page/welcome.tsx';
 import { installLayout } from './features/workbench/page/install.ts';
@@ -68,6 +70,8 @@ const features: readonly (() => unknown)[] = [
   installSearch,
   installMarkdown,
   installPreview,
+  installInlineEdit,
+  installTerminalHelp,
   installComposer,
   installHandoff,
   installWorkspace,

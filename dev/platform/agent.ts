@@ -56,6 +56,10 @@ export function createAgent() {
     readonly answer: (groups: string[], request: ChatRequest) => StreamEvent[];
   }[] = [
     {
+      pattern: /^Fix this terminal error\b/,
+      answer: (_, { message = '' }) => [final(explainShellError(message))],
+    },
+    {
       pattern:
         /\b(?:create|make|add|write)\s+(?:(?:an?|the|new|small|simple|file|page|script|called|named)\s+)*([\w./-]+\.\w+)(?:\s+with\s+(.+))?/i,
       answer([path = '', wish = '']) {
@@ -159,6 +163,15 @@ export function createAgent() {
       return [final(describeResult(command ? `"${command}"` : 'The tool', result))];
     },
   };
+}
+
+/** By the output that the prompt holds. */
+function explainShellError(prompt: string): string {
+  const [, program] = /(\S+): command not found/i.exec(prompt) ?? [];
+  if (program) return `The shell knows no program "${program}". Check its spelling, or install it.`;
+  const [, file] = /(\S+): permission denied/i.exec(prompt) ?? [];
+  if (file) return `You may not run or open ${file}. For a program of yours, \`chmod +x ${file}\` allows it.`;
+  return 'I see no error in this output that I know.';
 }
 
 function describeResult(what: string, result: ToolResult): string {

@@ -9,6 +9,7 @@ import type { AddressInfo } from 'node:net';
 import { type Account, accountOf, page, readProfile, signInPage, tokenOf } from './accounts.ts';
 import { createAgent } from './agent.ts';
 import { type Answer, json, type StreamEvent, send, stream } from './answers.ts';
+import { writeSnippet } from './snippets.ts';
 
 export interface RecordedRequest {
   readonly method: string;
@@ -210,7 +211,8 @@ function generate({ prompt = '', commit_message }: GenerateRequest): { message: 
   if (commit_message) return { message: 'Update files', code: '' };
   return {
     message: '',
-    code: `// The local platform writes no code: ${prompt.split('\n')[0]!.slice(0, 80)}`,
+    code:
+      writeSnippet(prompt) ?? `// The local platform writes no code: ${prompt.split('\n')[0]!.slice(0, 80)}`,
   };
 }
 

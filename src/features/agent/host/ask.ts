@@ -92,6 +92,7 @@ function readPromptKind({ mode: asked, inline_edit, commit_message }: PromptRequ
 export async function askPrompt(
   request: PromptRequest,
   services: AgentServices,
+  signal: AbortSignal,
 ): Promise<Answer<PromptAnswer>> {
   const { config, platform, telemetry } = services;
   const prompt = request.prompt?.trim();
@@ -99,7 +100,7 @@ export async function askPrompt(
   const { body, fields } = readPromptKind(request);
   void telemetry.track('ai.prompt', { prompt_length: prompt.length, mode: body.mode ?? 'generate' });
   try {
-    const reply = readReply(await platform.postJson(config.endpoints.generate, { prompt, ...body }));
+    const reply = readReply(await platform.postJson(config.endpoints.generate, { prompt, ...body }, signal));
     if (reply.success === false) return packIdeAiFailureResponse(reply, PROMPT_FAILED);
     const text = firstText(reply, ...fields);
     return text ? { ok: true, text, message: '' } : { ok: false, text, message: 'AI returned no content' };

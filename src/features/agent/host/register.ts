@@ -10,7 +10,7 @@ export function registerAgent(services: AgentServices): void {
   const { bridge, config } = services;
   const lines = createLines(services);
 
-  bridge.handle(agentChannels.aiPrompt, (request) => askPrompt(request, services));
+  bridge.handle(agentChannels.aiPrompt, (request, _, signal) => askPrompt(request, services, signal));
   bridge.handle(agentChannels.aiChat, (request) => askChat(request, services));
 
   bridge.listen(agentChannels.startAiAgentStream, (request, window) =>

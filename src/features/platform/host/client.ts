@@ -99,11 +99,12 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       return json;
     },
 
-    async postJson(url: string, payload?: unknown): Promise<unknown> {
+    async postJson(url: string, payload?: unknown, signal?: AbortSignal): Promise<unknown> {
       const { status, body, json } = await exchange(url, {
         method: 'POST',
         headers: clientHeaders({ 'Content-Type': 'application/json; charset=utf-8' }),
         body: JSON.stringify(payload ?? {}),
+        ...(signal && { signal }),
       }).catch(shapeNetworkError(url));
       if (status < 400 && json !== undefined) return json;
 
@@ -161,8 +162,10 @@ async function exchange(
 ): Promise<JsonAnswer> {
   const endpoint = validateAiEndpointUrl(url);
   try {
-    const signal = timeoutMs ? AbortSignal.timeout(timeoutMs) : null;
-    const response = await fetch(endpoint, { ...init, signal });
+    const response = await fetch(endpoint, {
+      ...init,
+      ...(timeoutMs && { signal: AbortSignal.timeout(timeoutMs) }),
+    });
     const body = await response.text();
     return { status: response.status, body, json: parseJson(body || '{}') };
   } catch (error) {

@@ -3,17 +3,27 @@ import './terminal.css';
 import { Hexagon, SquareTerminal, Trash2 } from 'lucide-preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
+import { Places } from '../../workbench/page/part.tsx';
+import { terminalItems } from '../../workbench/page/places.ts';
 import { canShowTerminals, type Terminal } from './session.ts';
 import { activeTerminal, closeTerminal, selectTerminal, terminals } from './terminals.ts';
 
 export function TerminalStage() {
   return (
     <div class="terminal-stage">
-      <div id="terminalSessionStage" class="terminal-screens">
-        {canShowTerminals.value &&
-          terminals.value.map((terminal) => <TerminalScreen key={terminal.id} terminal={terminal} />)}
+      <div class="terminal-columns">
+        <div id="terminalSessionStage" class="terminal-screens">
+          {canShowTerminals.value &&
+            terminals.value.map((terminal) => <TerminalScreen key={terminal.id} terminal={terminal} />)}
+        </div>
+        {terminals.value.length > 1 && <TerminalList />}
       </div>
-      {terminals.value.length > 1 && <TerminalList />}
+      {/* Always as high: a terminal that changes its size draws its prompt again. */}
+      {terminalItems.value.length > 0 && (
+        <footer class="terminal-foot">
+          <Places of={terminalItems.value} isSmall />
+        </footer>
+      )}
     </div>
   );
 }

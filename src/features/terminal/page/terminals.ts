@@ -139,6 +139,12 @@ const ofShell = (sessionId: string, run: number | undefined) =>
   all.peek().find((session) => session.id === sessionId && session.run() === run);
 
 desktopIDE.onTerminalData(({ sessionId, run, chunk }) => ofShell(sessionId, run)?.show(chunk));
+/** Each piece that a terminal's programs write, escape sequences included. */
+export const onTerminalOutput = (listener: (terminal: Terminal, chunk: string) => void): (() => void) =>
+  desktopIDE.onTerminalData(({ sessionId, run, chunk }) => {
+    const terminal = ofShell(sessionId, run);
+    if (terminal) listener(terminal, chunk);
+  });
 desktopIDE.onTerminalExit(({ sessionId, run }) => {
   const session = ofShell(sessionId, run);
   if (session) onShellEnd(session);

@@ -29,6 +29,9 @@ const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList';
 
 /** Quick open and the palette mark themselves with `data-picker`. */
 const isPicking = () => document.querySelector('[data-picker]') !== null;
+/** The bar over an editor has Ctrl+K to itself. */
+export const isInlineEditOpen = (): boolean =>
+  document.querySelector('.inline-edit')?.checkVisibility() ?? false;
 const isInField = (event: KeyboardEvent) => isIn(event, FIELD);
 const isInPlainField = (event: KeyboardEvent) => isInField(event) && !isIn(event, EDITOR);
 const isInTerminal = (event: KeyboardEvent) => isIn(event, TERMINAL);
@@ -82,7 +85,8 @@ const KEYMAP: readonly KeyRow[] = [
   },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true, where: () => !isPicking() },
 
-  { command: 'open-terminal-command', chord: 'Ctrl+K', where: isInTerminal },
+  // Before the terminal, which would send it to the shell.
+  { command: 'open-terminal-command', chord: 'Ctrl+K', isFirst: true, where: isInTerminal },
   { command: 'choose-composer-mode', chord: 'Ctrl+I' },
   { command: 'suggest-next', chord: 'Ctrl+Alt+.' },
   { command: 'suggest-next', chord: 'Ctrl+Alt+Period' },
@@ -95,7 +99,10 @@ const KEYMAP: readonly KeyRow[] = [
   {
     command: 'generate-feature',
     chord: 'Ctrl+K',
-    where: (event) => !isIn(event, `${EDITOR}, #aiComposer`) && shouldHandleGlobalAssistantShortcut(event),
+    where: (event) =>
+      !isInlineEditOpen() &&
+      !isIn(event, `${EDITOR}, #aiComposer`) &&
+      shouldHandleGlobalAssistantShortcut(event),
     says: 'Generate feature ready (Ctrl/Cmd+Shift+K for Generate; Ctrl/Cmd+K for inline edit)',
   },
   { command: 'quick-open', binding: 'quickOpen' },

@@ -67,6 +67,9 @@ export const [overlays, addOverlay] = places<Place>();
 /** What stands above the prompt in the composer, for example the prompts that wait. */
 export const [composerItems, addComposerItem] = places<Place>();
 
+/** What stands in the line below the terminals; the last one that draws something lies over the others. */
+export const [terminalItems, addTerminalItem] = places<Place>();
+
 /** Buttons at the right end of the editor's tabs: what can be done with the file on show. */
 export const [editorActions, addEditorAction] = places<Place>();
 

@@ -1,0 +1,48 @@
+/** A question to the AI beside the work, from its first letter to the answer: the state behind an `AskBar`. */
+import { signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import type { PromptRequest } from '../../agent/protocol.ts';
+import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
+import { showStatus } from '../../status/page/status.ts';
+
+export type Ask = ReturnType<typeof createAsk>;
+
+export function createAsk(title: string, text = '') {
+  const calledOff = new AbortController();
+  const ask = {
+    /** What the person asks for. */
+    text: signal(text),
+    /** How far it has come. */
+    title: signal(title),
+    /** Why there is no answer; stays until the next try. */
+    problem: signal(''),
+    isBusy: signal(false),
+
+    /** Undefined when it failed, which the bar then says, and when nobody waits any more. */
+    async answer(request: PromptRequest, failed: string): Promise<string | undefined> {
+      ask.isBusy.value = true;
+      ask.problem.value = '';
+      ask.title.value = 'Generating…';
+      let title = 'Failed — try again';
+      const answer = await desktopIDE.aiPrompt(request, calledOff.signal).catch((error: Error) => {
+        title = 'Failed';
+        return { ok: false as const, message: error.message };
+      });
+      if (calledOff.signal.aborted) return undefined;
+      ask.isBusy.value = false;
+      if (answer.ok) return answer.text;
+      ask.fail(title, sanitizeUserFacingMessage(answer.message, { fallback: failed }));
+      return undefined;
+    },
+
+    fail(title: string, problem: string): void {
+      ask.title.value = title;
+      ask.problem.value = problem;
+      showStatus(problem);
+    },
+
+    /** Nobody waits for an answer any more. */
+    end: () => calledOff.abort(),
+  };
+  return ask;
+}

@@ -1,0 +1,206 @@
+/**
+ * An inline edit, from the selected text to the answer in its place. The document stays as it is until the person takes
+ * the answer, and that goes only where the text still reads as it did.
+ */
+import { signal } from '@preact/signals';
+import type * as Monaco from 'monaco-editor/editor.js';
+import { type Ask, createAsk } from '../../ask/page/ask.ts';
+import { alignedDiff } from '../../changes/aligned-diff.ts';
+import { restoreRedacted } from '../../changes/restore-redacted.ts';
+import { isBlockedPath } from '../../context/redact.ts';
+import { type CodeEditor, type Editors, editors } from '../../editor/page/editors.ts';
+import { documentOf } from '../../editor/page/models.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { buildInlinePrompt, MOST_SELECTED, surroundingsOf } from '../prompt.ts';
+import { extractInlineReplacement, fitReplacement } from '../replacement.ts';
+
+/** A line of the proposal, with its colours as HTML. */
+interface PreviewLine {
+  readonly html: string;
+  readonly isNew: boolean;
+}
+
+const MOST_PREVIEWED = 1200;
+/** Line ends as "\n", whatever the file has. */
+const LF = 1;
+
+export type InlineEdit = ReturnType<typeof createEdit>;
+
+/** Says why where there can be none. */
+export function createInlineEdit(editor: CodeEditor | null, typed: string): InlineEdit | undefined {
+  const model = editor?.getModel();
+  const document = documentOf(model ?? null);
+  const selection = editor?.getSelection();
+  if (!editor || !model || !document) return refuse('Open a file in the editor first');
+  if (!selection) return refuse('Editor not ready');
+  if (isBlockedPath(relativePath(folder.peek(), document.path))) {
+    return refuse(`${document.name} may hold secrets: it is never sent to the AI`);
+  }
+  if (model.getValueLengthInRange(selection, LF) > MOST_SELECTED) return refuse(TOO_LONG);
+
+  const { startLineNumber: start, endLineNumber: end } = selection;
+  const isInsert = selection.isEmpty();
+  const ask = createAsk(isInsert ? `Insert at L${start}–${end}` : `Edit selection (L${start}–${end})`, typed);
+  showStatus(
+    isInsert
+      ? 'Inline insert — describe what to add, then Enter'
+      : 'Inline edit — describe the change, then Enter',
+  );
+  return createEdit({ ...editors.peek()!, editor, model, selection, ask, fileName: document.name });
+}
+
+function refuse(reason: string): undefined {
+  showStatus(reason, 5000);
+}
+
+const TOO_LONG = `An inline edit takes at most ${MOST_SELECTED.toLocaleString('en')} characters: select less`;
+
+interface Place extends Pick<Editors, 'monaco'> {
+  readonly editor: CodeEditor;
+  readonly model: Monaco.editor.ITextModel;
+  readonly selection: Monaco.Selection;
+  readonly ask: Ask;
+  readonly fileName: string;
+}
+
+function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) {
+  const isInsert = selection.isEmpty();
+  /** Moves with the text while one types elsewhere. */
+  const [mark = ''] = model.deltaDecorations(
+    [],
+    [
+      {
+        range: selection,
+        options: {
+          stickiness: monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
+          showIfCollapsed: true,
+          shouldFillLineOnLineBreak: false,
+          className: isInsert ? 'inline-edit-cursor' : 'inline-edit-selected',
+        },
+      },
+    ],
+  );
+  let removed: string[] = [];
+  let selected = model.getValueInRange(selection, LF);
+  let proposed = '';
+  const preview = signal<readonly PreviewLine[]>([]);
+  const language = model.getLanguageId();
+
+  /** Null once the text has gone. */
+  const placeNow = () => (model.isDisposed() ? null : model.getDecorationRange(mark));
+  const lengthUntil = (lineNumber: number, column: number) =>
+    model.getValueLengthInRange(new monaco.Range(1, 1, lineNumber, column), LF);
+
+  async function run(): Promise<void> {
+    const instruction = ask.text.peek().trim();
+    const range = placeNow();
+    if (!instruction) return showStatus('Enter an edit instruction');
+    if (!range) return;
+    selected = model.getValueInRange(range, LF);
+    if (selected.length > MOST_SELECTED) return ask.fail('Failed — try again', TOO_LONG);
+    const start = lengthUntil(range.startLineNumber, range.startColumn);
+    const around = surroundingsOf(model.getValue(LF), start, start + selected.length);
+    if (!around) {
+      return ask.fail('Failed — try again', 'The selection cuts through a secret. Select whole lines.');
+    }
+    const prompt = buildInlinePrompt({ ...around, fileName, language, instruction });
+    const request = { prompt, mode: 'inline_edit', inline_edit: true };
+    const answer = await ask.answer(request, 'Inline edit failed');
+    if (answer !== undefined && placeNow()) await propose(answer);
+  }
+
+  async function propose(answer: string): Promise<void> {
+    const replacement = extractInlineReplacement(answer, { fileName, language, selected });
+    if (!replacement) {
+      ask.fail(
+        'Bad response — retry',
+        'The model returned a multi-file project. Cancel and try again (Ctrl+K).',
+      );
+      return showStatus(
+        'AI returned a full project instead of a snippet — try again with a clearer instruction',
+        5000,
+      );
+    }
+    const range = placeNow()!;
+    const lineStart = model.getLineContent(range.startLineNumber).slice(0, range.startColumn - 1);
+    try {
+      proposed = fitReplacement(restoreRedacted(replacement, linesAround(range)), selected, lineStart);
+    } catch (error) {
+      return ask.fail('Failed — try again', (error as Error).message);
+    }
+    await showProposal(range);
+    ask.title.value = 'Ready — Accept (Enter) or Esc';
+    showStatus('Inline edit ready — Enter to accept, Esc to cancel', 5000);
+  }
+
+  /** What the AI has seen of secrets stands in whole lines; of an insertion in those around it. */
+  function linesAround({ startLineNumber, endLineNumber }: Monaco.IRange): string {
+    const margin = isInsert ? 24 : 0;
+    const first = Math.max(1, startLineNumber - margin);
+    const last = Math.min(model.getLineCount(), endLineNumber + margin);
+    return model.getValueInRange(new monaco.Range(first, 1, last, model.getLineMaxColumn(last)), LF);
+  }
+
+  async function showProposal({ startLineNumber, startColumn, endLineNumber, endColumn }: Monaco.IRange) {
+    const lines = alignedDiff(selected, proposed);
+    const added = new Set(lines.map(({ kind, newNumber }) => (kind === 'added' ? newNumber : undefined)));
+    const text = proposed.trimEnd();
+    const shown = text.length > MOST_PREVIEWED ? `${text.slice(0, MOST_PREVIEWED)}\n…` : text;
+    const { tabSize } = model.getOptions();
+    const html = await monaco.editor.colorize(shown, language, { tabSize });
+    preview.value = html
+      .replace(/<br\/>$/, '')
+      .split('<br/>')
+      .map((html, index) => ({ html, isNew: added.has(index + 1) }));
+
+    const gone = lines.flatMap(({ kind, oldNumber = 0 }) =>
+      kind === 'removed' ? startLineNumber + oldNumber - 1 : [],
+    );
+    removed = model.deltaDecorations(
+      removed,
+      gone.map((line) => ({
+        range: new monaco.Range(
+          line,
+          line === startLineNumber ? startColumn : 1,
+          line,
+          line === endLineNumber ? endColumn : model.getLineMaxColumn(line),
+        ),
+        options: { className: 'inline-edit-removed' },
+      })),
+    );
+  }
+
+  return {
+    editor,
+    ask,
+    isInsert,
+    preview,
+    line: () => placeNow()?.startLineNumber ?? 1,
+
+    /** Takes the answer, or asks for one. True once the edit is over. */
+    async accept(): Promise<boolean> {
+      if (!proposed) {
+        await run();
+        return false;
+      }
+      const range = placeNow();
+      const isThere = range && editor.getModel() === model && model.getValueInRange(range, LF) === selected;
+      editor.pushUndoStop();
+      const edit = { range: range!, text: proposed, forceMoveMarkers: true };
+      const isDone = isThere && editor.executeEdits('qav-inline-edit', [edit]);
+      editor.pushUndoStop();
+      showStatus(isDone ? 'Inline edit applied' : 'Could not apply inline edit', isDone ? undefined : 5000);
+      return true;
+    },
+
+    end(): void {
+      ask.end();
+      if (!model.isDisposed()) model.deltaDecorations([mark, ...removed], []);
+    },
+
+    /** The file was closed. */
+    onGone: (run: () => void) => model.onWillDispose(run),
+  };
+}

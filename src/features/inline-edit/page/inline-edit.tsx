@@ -1,0 +1,70 @@
+/** The bar of the inline edit, over the editor above the text that it is about. */
+import './inline-edit.css';
+import { render } from 'preact';
+import { AskBar } from '../../ask/page/ask-bar.tsx';
+import type { CodeEditor } from '../../editor/page/editors.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { createInlineEdit, type InlineEdit } from './edit.ts';
+import { standAbove } from './place.ts';
+
+/** Ends the edit that is open. */
+let endLast = () => {};
+
+/** `typed` is what the person has written while this loaded. */
+export function openInlineEdit(editor: CodeEditor | null, typed = ''): void {
+  const edit = createInlineEdit(editor, typed);
+  if (!edit) return editor?.focus();
+  endLast();
+
+  const element = document.createElement('div');
+  element.className = 'inline-edit';
+  const leave = standAbove(edit.editor, element, edit.line);
+  const end = () => {
+    endLast = () => {};
+    removeEventListener('keydown', hearEscape);
+    gone.dispose();
+    edit.end();
+    leave();
+    render(null, element);
+  };
+  const close = () => {
+    edit.editor.focus();
+    end();
+  };
+  /** From anywhere on the page, where nothing else has a use for it. */
+  const hearEscape = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && !event.defaultPrevented && element.checkVisibility()) close();
+  };
+  addEventListener('keydown', hearEscape);
+  const gone = edit.onGone(end);
+  endLast = end;
+  render(<InlineEditBar edit={edit} onClose={close} />, element);
+}
+
+function InlineEditBar({ edit, onClose }: { edit: InlineEdit; onClose: () => void }) {
+  const lines = edit.preview.value;
+  return (
+    <AskBar
+      ask={edit.ask}
+      label="Inline edit"
+      inputId="inlineEditInput"
+      placeholder={`${edit.isInsert ? 'Describe what to insert…' : 'Describe the edit…'} (Enter to run, Esc to cancel)`}
+      onAccept={async () => {
+        if (await edit.accept()) onClose();
+      }}
+      onEscape={onClose}
+      onCancel={() => {
+        onClose();
+        showStatus('Inline edit cancelled');
+      }}
+    >
+      {lines.length > 0 && (
+        <pre ref={(pre) => void (pre && edit.editor.applyFontInfo(pre))} class="inline-edit-preview">
+          {lines.map(({ html, isNew }, index) => (
+            <div key={index} data-new={isNew || undefined} dangerouslySetInnerHTML={{ __html: html }} />
+          ))}
+        </pre>
+      )}
+    </AskBar>
+  );
+}

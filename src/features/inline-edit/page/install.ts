@@ -1,0 +1,22 @@
+/** Ctrl+K in an editor: changes the selected text, or writes at the cursor, as one line of words says. */
+import { holdKeys } from '../../../ui/early-keys.ts';
+import { resolveFocusedMonacoEditor, showText } from '../../editor/page/editors.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
+import { isInlineEditOpen } from '../../workbench/page/keymap.ts';
+
+export function installInlineEdit(): void {
+  addCommands({
+    id: 'inline-edit',
+    label: 'Inline Edit',
+    enabled: () => !isInlineEditOpen(),
+    async run() {
+      const editor = resolveFocusedMonacoEditor();
+      showText();
+      const release = holdKeys('Inline edit');
+      const loading = import('./inline-edit.tsx');
+      await loading.catch(() => {});
+      const { text } = release();
+      (await loading).openInlineEdit(editor, text.replaceAll('\n', ' '));
+    },
+  });
+}

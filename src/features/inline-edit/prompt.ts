@@ -1,0 +1,103 @@
+/** What the AI is told of an inline edit: the instruction, the selected text and a little of what is around it. */
+import { scrubText } from '../context/redact.ts';
+
+const INLINE_CONTEXT_LINES = 24;
+const MOST_CONTEXT = 2500;
+/** A longer selection would come back in part. */
+export const MOST_SELECTED = 12_000;
+
+export interface Surroundings {
+  readonly before: string;
+  /** Empty at a cursor. */
+  readonly selected: string;
+  readonly after: string;
+}
+
+/**
+ * The text from `start` to `end` with the lines around it, as it may leave the machine. Undefined when one of the two
+ * ends lies inside a secret, which would then be sent in halves that nobody recognises.
+ */
+export function surroundingsOf(text: string, start: number, end: number): Surroundings | undefined {
+  const seen = scrubText(text);
+  const from = placeIn(seen, text, start);
+  const to = placeIn(seen, text, end);
+  if (from === undefined || to === undefined) return undefined;
+  return {
+    before: seen
+      .slice(0, from)
+      .split('\n')
+      .slice(-1 - INLINE_CONTEXT_LINES)
+      .join('\n'),
+    selected: seen.slice(from, to),
+    after: seen
+      .slice(to)
+      .split('\n', 1 + INLINE_CONTEXT_LINES)
+      .join('\n'),
+  };
+}
+
+/** Where a place of the text is once it is scrubbed, which keeps its lines. */
+function placeIn(seen: string, text: string, at: number): number | undefined {
+  if (seen === text) return at;
+  const linesBefore = text.slice(0, at).split('\n');
+  const column = linesBefore.pop()!.length;
+  const line = text.split('\n')[linesBefore.length]!;
+  const seenLines = seen.split('\n');
+  const seenLine = seenLines[linesBefore.length]!;
+  const lineAt = seenLines.slice(0, linesBefore.length).reduce((sum, { length }) => sum + length + 1, 0);
+  // The word before a secret comes back in capitals.
+  const isSame = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
+  if (isSame(line.slice(0, column), seenLine.slice(0, column))) return lineAt + column;
+  const columnFromEnd = seenLine.length - (line.length - column);
+  if (isSame(line.slice(column), seenLine.slice(columnFromEnd))) return lineAt + columnFromEnd;
+  return undefined;
+}
+
+interface Wish extends Surroundings {
+  readonly fileName: string;
+  readonly language: string;
+  readonly instruction: string;
+}
+
+export function buildInlinePrompt({
+  fileName,
+  language,
+  instruction,
+  before,
+  selected,
+  after,
+}: Wish): string {
+  const about = [`File: ${fileName}`, `Language: ${language}`, `User instruction: ${instruction.trim()}`, ''];
+  const lines = selected
+    ? [
+        'QAV INLINE EDIT of a selected region in an existing file.',
+        ...about,
+        'Task: return ONLY the replacement text for SELECTED CODE TO REPLACE.',
+        'Keep the selection otherwise unchanged except for the instruction.',
+        'Do NOT create a project, other files, tests, servers, or a directory tree.',
+        'Do NOT use markdown fences.',
+        'Do NOT explain.',
+        '',
+        'Context before selection:',
+        before.slice(-MOST_CONTEXT),
+        '',
+        'SELECTED CODE TO REPLACE:',
+        selected,
+        '',
+        'Context after selection:',
+      ]
+    : [
+        'QAV INLINE EDIT — insert at cursor in an existing file.',
+        ...about,
+        'Return ONLY the code to insert.',
+        'Do NOT create a project, other files, tests, or a directory tree.',
+        'Do NOT use markdown fences.',
+        'Do NOT explain.',
+        '',
+        'Context before cursor:',
+        before.slice(-MOST_CONTEXT),
+        '',
+        'Context after cursor:',
+      ];
+  return [...lines, after.slice(0, MOST_CONTEXT)].join('\n');
+}

@@ -1,0 +1,58 @@
+import { describe, expect, it } from 'vitest';
+import { extractInlineReplacement, fitReplacement } from './replacement.ts';
+
+const block = (label: string, body: string) => `\`\`\`${label}\n${body}\n\`\`\``;
+
+describe('the replacement in an answer', () => {
+  const from = (answer: string, selected = 'let a = 1;', fileName = 'cart.js', language = 'javascript') =>
+    extractInlineReplacement(answer, { fileName, language, selected });
+
+  it.each([
+    ['is the bare answer', '\n let a = 2;\n', 'let a = 2;'],
+    ['comes without a greeting', 'Sure, here it is:\nlet a = 2;', 'let a = 2;'],
+    ['comes without a fence that nothing closes', '```js\nlet a = 2;', 'let a = 2;'],
+    ['is the only block, whatever its label', `Done.\n${block('rust', '  let a = 2;')}\nBye`, '  let a = 2;'],
+    ['is the block named after the file', `${block('css', 'b {}')}\n${block('src/cart.js', 'x')}`, 'x'],
+    [
+      'is the block that holds the selection',
+      `${block('', 'b')}\n${block('', 'let a = 1; // one')}`,
+      'let a = 1; // one',
+    ],
+    ['is missing among blocks of which none fits', `${block('js', 'a')}\n${block('js', 'b')}`, ''],
+    ['is missing where folders are drawn', 'src\n├── index.js', ''],
+    ['is missing where a project is described', 'package.json starts src/index.js', ''],
+  ])('%s', (_name, answer, expected) => expect(from(answer)).toBe(expected));
+
+  it.each([
+    ['keeps its own code blocks', `New text.\n${block('js', 'a()')}\nMore.`, undefined],
+    [
+      'comes out of the fence around it',
+      block('markdown', `# A\n${block('', 'b')}`),
+      `# A\n${block('', 'b')}`,
+    ],
+    ['is no drawing of folders', 'README\n└── docs', ''],
+  ])('in Markdown %s', (_name, answer, expected = answer) =>
+    expect(from(answer, `Text.\n${block('js', 'a()')}`, 'README.md', 'markdown')).toBe(expected),
+  );
+});
+
+describe('a replacement takes over', () => {
+  it.each([
+    ['indentation and line end of whole lines', 'b();\n  c();', '  a();\n', '', '  b();\n  c();\n'],
+    [
+      'indentation that is missing everywhere',
+      'if (b) {\n  c();\n}',
+      '  a();\n',
+      '',
+      '  if (b) {\n    c();\n  }\n',
+    ],
+    ['nothing that it brings along', '  b();\n  c();', '  a();\n', '', '  b();\n  c();\n'],
+    ['nothing within a line', 'b', 'a', 'x = ', 'b'],
+    ['the indentation before a selection', 'b();\nc();', 'a();', '  ', 'b();\n  c();'],
+    ['the indentation before the cursor, once', '  b();\n  c();', '', '  ', 'b();\n  c();'],
+    ['blank lines around it', 'b', '\n\n  a\n\n', '', '\n\n  b\n\n'],
+    ['the line end of a blank line', 'b', '  \n', '', '  b\n'],
+  ])('%s', (_name, answer, selected, lineStart, expected) =>
+    expect(fitReplacement(answer, selected, lineStart)).toBe(expected),
+  );
+});

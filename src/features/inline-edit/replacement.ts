@@ -1,0 +1,100 @@
+/** What an answer puts in the place of the selected text: the bare code, with the white space that belongs there. */
+
+export interface Replaced {
+  readonly fileName: string;
+  readonly language: string;
+  /** Empty when new code goes in at the cursor. */
+  readonly selected: string;
+}
+
+const FENCE = '```';
+const BLOCK = /```([\w./\\+-]*)[^\S\n]*\n([\s\S]*?)```/g;
+const COMMON_LABEL = /^(?:js|javascript|ts|typescript|php|py|python|css|html|json)$/;
+/** A block that names the file, or holds the start of what it replaces, is the one that was asked for. */
+const LEAST_SCORE = 4;
+
+/** The replacement in an answer; empty for one that holds a project instead, or nothing. */
+export function extractInlineReplacement(answer: string, replaced: Replaced): string {
+  const text = answer.replaceAll('\r\n', '\n').trim();
+  // There fences are a part of the text.
+  if (replaced.language === 'markdown' || replaced.selected.includes(FENCE)) {
+    const found = unwrapped(text, replaced.selected);
+    return drawsProject(found) ? '' : found;
+  }
+  const blocks = [...text.matchAll(BLOCK)].map(([, label = '', body = '']) => ({
+    label: label.toLowerCase(),
+    body: body.trimEnd(),
+  }));
+  if (blocks.length) return bestBlock(blocks, replaced);
+  const bare = text
+    .replace(/^(?:Here's|Here is|Sure).*\n/, '')
+    .replace(/^```.*\n/, '')
+    .replace(/\n```$/, '')
+    .trim();
+  return looksLikeProjectScaffold(bare) ? '' : bare;
+}
+
+interface Block {
+  readonly label: string;
+  readonly body: string;
+}
+
+function bestBlock(blocks: readonly Block[], { fileName, selected }: Replaced): string {
+  const name = fileName.toLowerCase();
+  const lastPart = name.split(/[\\/]/).at(-1)!;
+  const start = selected.slice(0, 80);
+  const scoreOf = ({ label, body }: Block) =>
+    (label.includes(name) ? 5 : 0) +
+    (label.endsWith(lastPart) ? 4 : 0) +
+    (start && body.includes(start) ? 6 : 0) +
+    (COMMON_LABEL.test(label) ? 1 : 0);
+  const [best] = blocks.toSorted((a, b) => scoreOf(b) - scoreOf(a));
+  const isSure = scoreOf(best!) >= LEAST_SCORE && best!.body !== '';
+  return isSure || blocks.length === 1 ? best!.body : '';
+}
+
+/** Without the fence around the whole answer, where the selection had none. */
+function unwrapped(text: string, selected: string): string {
+  if (selected.trimStart().startsWith(FENCE)) return text;
+  const [, whole] = /^```(?:md|markdown)\n([\s\S]*)\n```$/i.exec(text) ?? [];
+  const [, single] = /^```.*\n((?:(?!```)[\s\S])*)```$/.exec(text) ?? [];
+  return (whole ?? single ?? text).trimEnd();
+}
+
+/** Whether an answer describes files and folders instead of a piece of one file. */
+const looksLikeProjectScaffold = (text: string): boolean =>
+  text.split(FENCE).length > 2 || drawsProject(text);
+
+const drawsProject = (text: string): boolean =>
+  /[├└]──/.test(text) ||
+  (/\b(?:server\.js|app\.test\.js|package\.json|README\.md)\b/i.test(text) &&
+    /\b(?:tests|public|src)\/\w/i.test(text));
+
+/**
+ * Gives a replacement the white space of what it replaces: answers come without the indentation of their first
+ * line, often without any, and without the line end of whole lines. `lineStart` is what stands before it in its line.
+ */
+export function fitReplacement(answer: string, selected: string, lineStart: string): string {
+  const { lead, trail } = edgesOf(selected);
+  const end = /\s$/.test(answer) ? '' : trail;
+  const before = lead.includes('\n') ? '' : lineStart;
+  const indent = before + lead.slice(lead.lastIndexOf('\n') + 1);
+  if (indent.trim()) return (/^\s/.test(answer) ? '' : lead) + answer + end;
+
+  const [first = '', ...rest] = answer.split('\n');
+  const isInside = (line: string) => !line.trim() || line.startsWith(indent);
+  const isDedented = !rest.every(isInside) && selected.split('\n').slice(1).every(isInside);
+  const lines = [
+    // Where the line begins with it already, it would stand there twice.
+    first.startsWith(indent) && before ? first.slice(before.length) : first,
+    ...rest.map((line) => (isDedented && line.trim() ? indent + line : line)),
+  ];
+  return (/^\s/.test(lines[0]!) ? '' : lead) + lines.join('\n') + end;
+}
+
+/** Of nothing but white space the line end is behind the new text, the rest before it. */
+function edgesOf(selected: string): { lead: string; trail: string } {
+  if (selected.trim()) return { lead: /^\s*/.exec(selected)![0], trail: /\s*$/.exec(selected)![0] };
+  const trail = selected.endsWith('\n') ? '\n' : '';
+  return { lead: selected.slice(0, selected.length - trail.length), trail };
+}

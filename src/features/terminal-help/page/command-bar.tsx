@@ -1,0 +1,63 @@
+/** Ctrl+K in a terminal: a command in words, which comes back at the prompt and waits there for Enter. */
+import { computed, signal } from '@preact/signals';
+import { type Ask, createAsk } from '../../ask/page/ask.ts';
+import { AskBar } from '../../ask/page/ask-bar.tsx';
+import { showStatus } from '../../status/page/status.ts';
+import type { Terminal } from '../../terminal/page/session.ts';
+import { activeTerminal, showTerminal, terminals } from '../../terminal/page/terminals.ts';
+import { commandPrompt, extractTerminalCommand } from '../command.ts';
+
+interface Asked {
+  readonly terminal: Terminal;
+  readonly ask: Ask;
+}
+
+const asked = signal<Asked | undefined>(undefined);
+/** It belongs to its terminal, and shows with it. */
+export const shownAsk = computed(() =>
+  asked.value?.terminal === activeTerminal.value ? asked.value : undefined,
+);
+
+const INPUT = 'terminalCommandInput';
+
+export function openTerminalCommand(): void {
+  const terminal = showTerminal();
+  if (shownAsk.peek()) return document.getElementById(INPUT)?.focus();
+  asked.peek()?.ask.end();
+  asked.value = { terminal, ask: createAsk('Shell command') };
+}
+
+export function CommandBar({ terminal, ask }: Asked) {
+  const close = () => {
+    terminal.focus();
+    ask.end();
+    asked.value = undefined;
+  };
+  return (
+    <AskBar
+      ask={ask}
+      label="Shell command"
+      inputId={INPUT}
+      placeholder="Describe command to generate..."
+      onAccept={async () => {
+        const command = await generate(ask);
+        if (!command || !terminals.peek().includes(terminal)) return;
+        close();
+        terminal.type(command);
+        showStatus('Command generated. Press Enter to run.', 5000);
+      }}
+      onEscape={close}
+      onCancel={close}
+    />
+  );
+}
+
+async function generate(ask: Ask): Promise<string> {
+  const request = ask.text.peek().trim();
+  if (!request) return '';
+  const answer = await ask.answer({ prompt: commandPrompt(request) }, 'Failed to generate terminal command');
+  if (answer === undefined) return '';
+  const command = extractTerminalCommand(answer);
+  if (!command) ask.fail('Failed — try again', 'No command returned');
+  return command;
+}

@@ -1,0 +1,39 @@
+/** Watches what the terminals say for a command that was not found or not permitted. */
+import { computed, signal } from '@preact/signals';
+import type { Terminal } from '../../terminal/page/session.ts';
+import { activeTerminal, onTerminalOutput } from '../../terminal/page/terminals.ts';
+import { type ShellError, shellErrorIn, stripAnsiSequences } from '../shell-errors.ts';
+
+export interface FoundError {
+  readonly terminal: Terminal;
+  readonly kind: ShellError;
+  /** What the terminal said last, without escape sequences. */
+  readonly output: string;
+}
+
+const KEPT = 16_000;
+const outputs = new WeakMap<Terminal, string>();
+const found = signal<FoundError | undefined>(undefined);
+
+/** In the terminal on show. */
+export const shownError = computed(() =>
+  found.value?.terminal === activeTerminal.value ? found.value : undefined,
+);
+
+export function watchOutput(): void {
+  onTerminalOutput((terminal, chunk) => {
+    // With what came before, as a sequence may arrive in pieces.
+    const output = stripAnsiSequences((outputs.get(terminal) ?? '') + chunk).slice(-KEPT);
+    outputs.set(terminal, output);
+    const kind = shellErrorIn(output);
+    if (!kind) {
+      if (found.peek()?.terminal === terminal) found.value = undefined;
+    } else if (terminal === activeTerminal.peek()) found.value = { terminal, kind, output };
+  });
+}
+
+/** The person has seen it: only what the terminal says from now on counts. */
+export function dismissError({ terminal }: FoundError): void {
+  outputs.delete(terminal);
+  found.value = undefined;
+}

@@ -1,0 +1,52 @@
+/** The prompt that asks the agent to fix an error in a terminal, with the files that the output names. */
+import { isBlockedPath, scrubText } from '../../context/redact.ts';
+import { activeDocument, textOf } from '../../editor/page/documents.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { extractLikelyFilePathsFromText } from '../shell-errors.ts';
+import type { FoundError } from './errors.ts';
+
+const MOST_OUTPUT = 4000;
+const MOST_LINES = 40;
+const MOST_OF_FILE = 3000;
+/** A secret that ends beyond the limit is recognised only as a whole. */
+const MARGIN = 1000;
+
+export async function buildTerminalErrorAgentPrompt({ terminal, output }: FoundError): Promise<string> {
+  const lines = scrubText(output)
+    .slice(-MOST_OUTPUT)
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .slice(-MOST_LINES)
+    .join('\n');
+  const named = await Promise.all(extractLikelyFilePathsFromText(lines, folder.peek()).map(sectionOf));
+  const sections = named.filter(Boolean);
+  const active = activeDocument.peek();
+  if (!sections.length && active) sections.push(await sectionOf(active.path));
+  return [
+    'Fix this terminal error in my project.',
+    `Terminal session: ${terminal.id}`,
+    'Exit code: 1',
+    '',
+    '## Terminal output tail',
+    '```',
+    lines || '(no output captured)',
+    '```',
+    '',
+    '## Relevant file context',
+    sections.filter(Boolean).join('\n\n') || '(No file context detected)',
+    '',
+    'Please provide:',
+    '1) root cause',
+    '2) exact file/code changes',
+    '3) commands to verify the fix',
+  ].join('\n');
+}
+
+/** Empty for a file that cannot be read, holds nothing or never leaves the machine. */
+async function sectionOf(path: string): Promise<string> {
+  if (isBlockedPath(relativePath(folder.peek(), path))) return '';
+  const text = await textOf(path, MOST_OF_FILE + MARGIN);
+  return text ? `### ${path}\n${scrubText(text).slice(0, MOST_OF_FILE)}` : '';
+}

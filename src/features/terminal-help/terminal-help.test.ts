@@ -1,0 +1,35 @@
+import { describe, expect, it } from 'vitest';
+import { extractTerminalCommand } from './command.ts';
+import { extractLikelyFilePathsFromText, shellErrorIn, stripAnsiSequences } from './shell-errors.ts';
+
+describe('an error in the output', () => {
+  it.each([
+    ['bash: foo: command not found', 'not_found'],
+    ['zsh: command not found: foo', 'not_found'],
+    ["'foo' is not recognized as an internal or external command,", 'not_found'],
+    ['bash: ./a.sh: Permission denied\nfoo: command not found', 'permission'],
+    ['sh: 1: foo: not found', undefined],
+    [`foo: command not found\n${'x'.repeat(8000)}`, undefined],
+  ])('%j', (output, kind) => expect(shellErrorIn(output)).toBe(kind));
+
+  it('is read without colours and cursor moves; titles stay', () =>
+    expect(stripAnsiSequences('\x1b[1;31mfoo\x1b[0m\x1b[?25l\x1b]0;title\x07\x1bM')).toBe('foo0;title\x07'));
+});
+
+it.each([
+  ['error in src/main.py:12', ['/main.py', '/w/src/main.py']],
+  ['see `a/b.txt` and (c.js)', ['/b.txt', '/w/a/b.txt', '/w/c.js']],
+  ['/opt/x.conf /opt/x.conf', ['/opt/x.conf']],
+])('the files that %j names', (text, paths) =>
+  expect(extractLikelyFilePathsFromText(text, '/w')).toEqual(paths),
+);
+
+describe('the command in an answer', () => {
+  it.each([
+    ['```shell\nls -la\n```', 'ls -la'],
+    ['# lists files\n\n  ls  \nrm -r .', 'ls'],
+    ['ls -la\rrm -r .', 'ls -la'],
+    ['ls\x0f\x1b -la\t.\x03', 'ls -la .'],
+    [' \n# nothing', ''],
+  ])('%j', (answer, command) => expect(extractTerminalCommand(answer)).toBe(command));
+});
