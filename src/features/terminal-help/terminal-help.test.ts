@@ -1,6 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import { extractTerminalCommand } from './command.ts';
-import { extractLikelyFilePathsFromText, shellErrorIn, stripAnsiSequences } from './shell-errors.ts';
+import {
+  extractLikelyFilePathsFromText,
+  linesOnScreen,
+  shellErrorIn,
+  stripAnsiSequences,
+} from './shell-errors.ts';
 
 describe('an error in the output', () => {
   it.each([
@@ -15,6 +20,9 @@ describe('an error in the output', () => {
   it('is read without colours and cursor moves; titles stay', () =>
     expect(stripAnsiSequences('\x1b[1;31mfoo\x1b[0m\x1b[?25l\x1b]0;title\x07\x1bM')).toBe('foo0;title\x07'));
 });
+
+it('lines read as they do on the screen', () =>
+  expect(linesOnScreen('$ ls -la\b\b\x07x\r\r\n 10%\r 20%\r\n')).toEqual(['$ ls -x', '20%', '']));
 
 it.each([
   ['error in src/main.py:12', ['/main.py', '/w/src/main.py']],

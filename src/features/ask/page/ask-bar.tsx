@@ -73,15 +73,15 @@ export function AskBar({
             accept();
           }}
         />
-        <span class="ask-bar-title" role="status">
-          {ask.title}
-        </span>
-        <button type="button" class="primary" disabled={ask.isBusy} onClick={accept}>
-          Accept
-        </button>
-        <button type="button" class="quiet" onClick={onCancel}>
-          Cancel
-        </button>
+        <div class="ask-bar-end">
+          <span role="status">{ask.title}</span>
+          <button type="button" class="primary" disabled={ask.isBusy} onClick={accept}>
+            Accept
+          </button>
+          <button type="button" class="quiet" onClick={onCancel}>
+            Cancel
+          </button>
+        </div>
       </div>
       {ask.problem.value && (
         <p class="ask-bar-problem" role="alert">

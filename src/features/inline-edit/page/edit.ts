@@ -130,7 +130,7 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     } catch (error) {
       return ask.fail('Failed — try again', (error as Error).message);
     }
-    await showProposal(range);
+    await showProposal(range, lineStart);
     ask.title.value = 'Ready — Accept (Enter) or Esc';
     showStatus('Inline edit ready — Enter to accept, Esc to cancel', 5000);
   }
@@ -143,13 +143,15 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     return model.getValueInRange(new monaco.Range(first, 1, last, model.getLineMaxColumn(last)), LF);
   }
 
-  async function showProposal({ startLineNumber, startColumn, endLineNumber, endColumn }: Monaco.IRange) {
+  async function showProposal(range: Monaco.IRange, lineStart: string): Promise<void> {
+    const { startLineNumber, startColumn, endLineNumber, endColumn } = range;
     const lines = alignedDiff(selected, proposed);
     const added = new Set(lines.map(({ kind, newNumber }) => (kind === 'added' ? newNumber : undefined)));
-    const text = proposed.trimEnd();
+    const text = (lineStart.trim() ? '' : lineStart) + proposed.trimEnd();
     const shown = text.length > MOST_PREVIEWED ? `${text.slice(0, MOST_PREVIEWED)}\n…` : text;
     const { tabSize } = model.getOptions();
     const html = await monaco.editor.colorize(shown, language, { tabSize });
+    if (!placeNow()) return;
     preview.value = html
       .replace(/<br\/>$/, '')
       .split('<br/>')

@@ -2,10 +2,24 @@
 import './inline-edit.css';
 import { render } from 'preact';
 import { AskBar } from '../../ask/page/ask-bar.tsx';
-import type { CodeEditor } from '../../editor/page/editors.ts';
+import { type CodeEditor, editors } from '../../editor/page/editors.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { createInlineEdit, type InlineEdit } from './edit.ts';
 import { standAbove } from './place.ts';
+
+/** Whether the bar shows, for the editors' own keys. */
+const SHOWS = 'inlineEditShows';
+/** In an editor Escape first closes what else lies over the text. */
+const NOTHING_ELSE_OPEN = [
+  'suggestWidgetVisible',
+  'inlineSuggestionVisible',
+  'parameterHintsVisible',
+  'editorHoverVisible',
+  'findWidgetVisible',
+  'renameInputVisible',
+]
+  .map((open) => `!${open}`)
+  .join(' && ');
 
 /** Ends the edit that is open. */
 let endLast = () => {};
@@ -22,7 +36,7 @@ export function openInlineEdit(editor: CodeEditor | null, typed = ''): void {
   const end = () => {
     endLast = () => {};
     removeEventListener('keydown', hearEscape);
-    gone.dispose();
+    for (const each of [gone, ...inEditors]) each.dispose();
     edit.end();
     leave();
     render(null, element);
@@ -33,9 +47,24 @@ export function openInlineEdit(editor: CodeEditor | null, typed = ''): void {
   };
   /** From anywhere on the page, where nothing else has a use for it. */
   const hearEscape = (event: KeyboardEvent) => {
-    if (event.key === 'Escape' && !event.defaultPrevented && element.checkVisibility()) close();
+    const isFree = !event.defaultPrevented && !document.querySelector(':modal, :popover-open');
+    if (event.key === 'Escape' && isFree && element.checkVisibility()) close();
   };
   addEventListener('keydown', hearEscape);
+  const { monaco, primary, secondary } = editors.peek()!;
+  const inEditors = [primary, secondary].flatMap((each) => {
+    const shows = each.createContextKey<boolean>(SHOWS, true);
+    return [
+      edit.editor.onDidChangeModel(() => shows.set(!element.hidden)),
+      each.addAction({
+        id: 'leave-inline-edit',
+        label: 'Leave Inline Edit',
+        keybindings: [monaco.KeyCode.Escape],
+        keybindingContext: `${SHOWS} && ${NOTHING_ELSE_OPEN}`,
+        run: close,
+      }),
+    ];
+  });
   const gone = edit.onGone(end);
   endLast = end;
   render(<InlineEditBar edit={edit} onClose={close} />, element);

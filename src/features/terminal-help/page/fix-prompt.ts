@@ -3,8 +3,7 @@ import { isBlockedPath, scrubText } from '../../context/redact.ts';
 import { activeDocument, textOf } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { extractLikelyFilePathsFromText } from '../shell-errors.ts';
-import type { FoundError } from './errors.ts';
+import { extractLikelyFilePathsFromText, linesOnScreen } from '../shell-errors.ts';
 
 const MOST_OUTPUT = 4000;
 const MOST_LINES = 40;
@@ -12,12 +11,16 @@ const MOST_OF_FILE = 3000;
 /** A secret that ends beyond the limit is recognised only as a whole. */
 const MARGIN = 1000;
 
-export async function buildTerminalErrorAgentPrompt({ terminal, output }: FoundError): Promise<string> {
-  const lines = scrubText(output)
+interface Failed {
+  readonly terminal: { readonly id: string };
+  /** Without escape sequences. */
+  readonly output: string;
+}
+
+export async function buildTerminalErrorAgentPrompt({ terminal, output }: Failed): Promise<string> {
+  const lines = scrubText(linesOnScreen(output).filter(Boolean).join('\n'))
     .slice(-MOST_OUTPUT)
     .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
     .slice(-MOST_LINES)
     .join('\n');
   const named = await Promise.all(extractLikelyFilePathsFromText(lines, folder.peek()).map(sectionOf));

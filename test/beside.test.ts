@@ -1,0 +1,148 @@
+/** The AI beside the work: a person changes code and gets commands where they are, and nothing happens by itself. */
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { json } from '../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../dev/platform/platform.ts';
+import { type App, startApp } from './app.ts';
+
+const ASKED = 'sorvik/generate';
+const CODE = ['function total(order) {', '  let sum = 0;', '  sum += order.price;', '  return sum;', '}', ''];
+
+let platform: Platform;
+let app: App;
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  app = await startApp({
+    files: { 'shop/cart.js': CODE.join('\n'), 'shop/.env': 'PASSWORD=hunter22\n' },
+    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada', SHELL: '/bin/sh', PS1: '$ ' },
+  });
+  const folderPath = join(app.home.folder, 'shop');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+const press = async (...keys: string[]) => {
+  for (const key of keys) await app.page.keyboard.press(key);
+};
+const says = (text: string | RegExp) => app.page.getByText(text).first().waitFor();
+const bar = () => app.page.locator('.ask-bar');
+const text = async () =>
+  (await app.page.locator('#editorArea .view-line').allInnerTexts()).map((line) =>
+    line.replaceAll('\u00a0', ' '),
+  );
+const hasText = (...lines: string[]) => expect.poll(async () => (await text()).sort()).toEqual(lines.sort());
+
+async function open(name: string): Promise<void> {
+  await app.page.getByRole('treeitem', { name, exact: true }).click();
+  await app.page.locator('#editorArea .view-lines').click({ position: { x: 5, y: 5 } });
+  await press('Control+Home');
+}
+
+/** Selects the two lines that sum up, and asks for something. */
+async function askFor(wish: string): Promise<void> {
+  await press('Control+Home', 'ArrowDown', 'Shift+ArrowDown', 'Shift+ArrowDown', 'Control+k');
+  await bar().waitFor();
+  await app.page.keyboard.type(wish);
+  await press('Enter');
+}
+
+test('selected lines change once the answer is taken, and one undo brings them back', async () => {
+  await open('cart.js');
+  platform.script(ASKED, json({ code: 'let cents = 0;\ncents += order.price;' }));
+  await askFor('count cents');
+  await says('Ready — Accept (Enter) or Esc');
+  await hasText(...CODE);
+  // Held down, it would go on in the text.
+  for (let times = 0; times < 3; times++) await app.page.keyboard.down('Enter');
+  await app.page.keyboard.up('Enter');
+  await says('Inline edit applied');
+  const changed = CODE.with(1, '  let cents = 0;').with(2, '  cents += order.price;');
+  await hasText(...changed);
+  await press('Control+z');
+  await hasText(...CODE);
+});
+
+test('Escape leaves everything as it is, also while the platform takes its time or fails', async () => {
+  platform.script(ASKED, json({ message: 'Too many wishes.' }, 503), {
+    ...json({ code: 'x' }),
+    delay: 60_000,
+  });
+  await askFor('do something');
+  await says('Failed — try again');
+  await bar().getByText('Too many wishes.').waitFor();
+  await press('Enter');
+  await says('Generating…');
+  await press('Escape');
+  await expect.poll(() => platform.requests(ASKED).at(-1)?.cancelled).toBe(true);
+  await expect.poll(() => bar().count()).toBe(0);
+  await hasText(...CODE);
+  // The keyboard is back in the text.
+  await press('Control+End');
+  await app.page.keyboard.type('typed');
+  await hasText(...CODE.with(-1, 'typed'));
+  await press('Control+z');
+});
+
+test('an answer is not taken once its text has changed, and still is when it has only moved', async () => {
+  const answer = json({ code: 'return 1;' });
+  platform.script(ASKED, answer, answer);
+  const first = app.page.locator('#editorArea .view-lines');
+  await askFor('return one');
+  await says('Ready — Accept (Enter) or Esc');
+  await first.click({ position: { x: 5, y: 5 } });
+  await press('Control+Home', 'Enter');
+  await bar().getByRole('button', { name: 'Accept' }).click();
+  await says('Inline edit applied');
+  await hasText('', CODE[0]!, '  return 1;', ...CODE.slice(3));
+  await press('Control+z', 'Control+z');
+  await hasText(...CODE);
+
+  await askFor('return one');
+  await says('Ready — Accept (Enter) or Esc');
+  await app.page.locator('.view-line', { hasText: 'sum += order' }).click();
+  await press('End');
+  await app.page.keyboard.type('!');
+  await bar().getByRole('button', { name: 'Accept' }).click();
+  await says('Could not apply inline edit');
+  await hasText(...CODE.with(2, `${CODE[2]}!`));
+  await press('Control+z');
+});
+
+test('nothing of a file with secrets is sent', async () => {
+  const asked = platform.requests().length;
+  await open('.env');
+  await press('Control+k');
+  await says(/never sent to the AI/);
+  expect(await bar().count()).toBe(0);
+  expect(platform.requests(ASKED).length).toBeLessThanOrEqual(asked);
+});
+
+test('in a terminal a command from words waits for Enter, and an error can be explained or put away', async () => {
+  const screen = () => app.page.locator('.terminal-screen:visible .xterm-rows').innerText();
+  const shows = (text: string | RegExp) => expect.poll(screen).toMatch(text);
+  await press('Control+`');
+  await shows('$ ');
+  platform.script(ASKED, json({ code: '```sh\necho $((40 + 2))\rreboot\n```' }));
+  await press('Control+k');
+  await app.page.keyboard.type('add two numbers');
+  await press('Enter');
+  await says('Command generated. Press Enter to run.');
+  await shows('$ echo $((40 + 2))');
+  expect(await screen()).not.toMatch(/^42|reboot/m);
+  await press('Enter');
+  await shows(/^42/m);
+
+  await app.page.keyboard.type('echo "./.env: foo: command not found"');
+  await press('Enter');
+  await app.page.getByRole('button', { name: 'AI Suggestion' }).click();
+  await says(/The shell knows no program/);
+  const [request] = platform.requests('sorvik/ai-chat-stream');
+  expect(request?.body).toMatchObject({ message: expect.stringContaining('Fix this terminal error') });
+  expect(JSON.stringify(request?.body)).not.toContain('hunter22');
+  await app.page.getByRole('button', { name: 'Dismiss' }).click();
+  await says(/generates a shell command/);
+});
