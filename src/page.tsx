@@ -11,6 +11,7 @@ import { installAgent } from './features/agent/page/install.tsx';
 import { installUndo } from './features/changes/page/apply.ts';
 import { AiColumn } from './features/chat/page/ai-column.tsx';
 import { installChat } from './features/chat/page/install.ts';
+import { installCompletion } from './features/completion/page/install.ts';
 import { installComposer } from './features/composer/page/install.tsx';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
 import { installEditor } from './features/editor/page/install.tsx';
@@ -65,6 +66,7 @@ const features: readonly (() => unknown)[] = [
   installTerminals,
   installEditor,
   installProblems,
+  installCompletion,
   installExplorer,
   installQuickOpen,
   installSearch,

@@ -93,7 +93,8 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   inlineSuggest: { enabled: true },
   quickSuggestions: { other: true, comments: false, strings: true },
   suggestOnTriggerCharacters: true,
-  acceptSuggestionOnEnter: 'on',
+  // 'on' would take the Enter behind a word that is offered as it stands there
+  acceptSuggestionOnEnter: 'smart',
   tabCompletion: 'on',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,

@@ -1,0 +1,73 @@
+/** Offers starters and common words while one types. Neither needs the network. */
+import type * as Monaco from 'monaco-editor/editor.js';
+import { KEYWORD_PACKS, PACKS } from './packs.ts';
+
+type Model = Monaco.editor.ITextModel;
+type Item = Omit<Monaco.languages.CompletionItem, 'range'>;
+
+const MOST_SNIPPETS = 40;
+const MOST_KEYWORDS = 30;
+
+/** Languages in which a tag is begun with "<". */
+const WITH_TAGS = ['html', 'xml'];
+/** Languages in which one mostly writes sentences: a word in one of them is no call for a starter. */
+const OF_SENTENCES = ['html', 'markdown'];
+
+export function registerOffers({ languages, Range }: typeof Monaco): void {
+  const { Snippet, Property } = languages.CompletionItemKind;
+  const { InsertAsSnippet } = languages.CompletionItemInsertTextRule;
+  /** `typed` finds what the offers take the place of: at the end of the line up to the cursor. */
+  const offer = (
+    ids: Iterable<string>,
+    typed: RegExp,
+    itemsFor: (typed: string, before: string, id: string) => Item[],
+  ) => {
+    for (const id of ids) {
+      languages.registerCompletionItemProvider(id, {
+        // Letters would be the wrong choice here: at those, only the providers that name them are asked.
+        triggerCharacters: WITH_TAGS.includes(id) ? ['<'] : [],
+        provideCompletionItems(model: Model, { lineNumber, column }: Monaco.Position) {
+          const line = model.getLineContent(lineNumber).slice(0, column - 1);
+          const word = typed.exec(line)?.[0] ?? '';
+          const range = new Range(lineNumber, column - word.length, lineNumber, column);
+          const before = line.slice(0, line.length - word.length);
+          return { suggestions: itemsFor(word, before, id).map((item) => ({ ...item, range })) };
+        },
+      });
+    }
+  };
+
+  offer(PACKS.keys(), /[a-z_#.<][\w.<!-]*$/i, (typed, before, id) => {
+    const isTag = typed.startsWith('<');
+    if (isTag ? !WITH_TAGS.includes(id) : OF_SENTENCES.includes(id) && typed && before.trim()) return [];
+    const wanted = typed.slice(isTag ? 1 : 0).toLowerCase();
+    return PACKS.get(id)!
+      .filter(({ prefix }) => prefix.toLowerCase().startsWith(wanted))
+      .slice(0, MOST_SNIPPETS)
+      .map(({ prefix, label, detail, body }) => ({
+        label: { label: prefix, description: label },
+        kind: Snippet,
+        detail,
+        documentation: detail,
+        insertText: body,
+        insertTextRules: InsertAsSnippet,
+        filterText: isTag ? `<${prefix}` : prefix,
+        sortText: `0_${prefix}`,
+      }));
+  });
+
+  offer(KEYWORD_PACKS.keys(), /[a-z_.-][\w.-]*$/i, (typed, before, id) => {
+    const isInTag = before.lastIndexOf('<') > before.lastIndexOf('>');
+    if (id === 'html' && before.trim() && !isInTag) return [];
+    return KEYWORD_PACKS.get(id)!
+      .filter((word) => word.toLowerCase().includes(typed.toLowerCase()))
+      .slice(0, MOST_KEYWORDS)
+      .map((word) => ({
+        label: word,
+        kind: Property,
+        detail: 'QAV keyword',
+        insertText: word,
+        sortText: `1_${word}`,
+      }));
+  });
+}
