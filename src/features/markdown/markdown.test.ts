@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { processorTime } from '../../../test/quick.ts';
 import { renderMarkdownToHtml } from './markdown.ts';
 
 const link = (address: string, label: string) =>
@@ -61,13 +62,7 @@ test.each(['[', '![', '[a](', '[a]', '**a', '_', '__a', '`a', '> ', '|', '# ', '
   (piece) => {
     const timeOf = (times: number) => {
       const text = piece.repeat(times);
-      const runs = Array.from({ length: 3 }, () => {
-        const start = performance.now();
-        renderMarkdownToHtml(text);
-        return performance.now() - start;
-      });
-      // The others had to wait for something else on this machine.
-      return Math.min(...runs);
+      return Math.min(...[1, 2, 3].map(() => processorTime(() => renderMarkdownToHtml(text))));
     };
     timeOf(20_000);
     const [small, large] = [timeOf(20_000), timeOf(200_000)];
