@@ -90,7 +90,8 @@ const noteWithoutRows = () =>
     ? 'Folder appears empty (or only hidden files are present).'
     : 'Loading project files...';
 
-const attributesOf = ({ fullPath, depth, isDirectory, isOpen, position, siblings }: TreeRow) => ({
+const attributesOf = ({ name, fullPath, depth, isDirectory, isOpen, position, siblings }: TreeRow) => ({
+  'aria-label': name,
   'aria-level': depth + 1,
   'aria-posinset': position,
   'aria-setsize': siblings,
@@ -110,9 +111,22 @@ const Entry = ({ row: { name, depth, isDirectory, isOpen } }: { row: TreeRow }) 
         <FileIcon name={name} />
       </>
     )}
-    <span class="file-name">{name}</span>
+    <FileName name={name} />
   </div>
 );
+
+/** The end tells long names apart: it stays where the row is too short. */
+const KEPT_END = 12;
+
+function FileName({ name }: { name: string }) {
+  if (name.length < 2 * KEPT_END) return <span class="file-name">{name}</span>;
+  return (
+    <span class="file-name file-name-long">
+      <span>{name.slice(0, -KEPT_END)}</span>
+      <span>{name.slice(-KEPT_END)}</span>
+    </span>
+  );
+}
 
 function choose(row: TreeRow): void {
   if (row.isDirectory) toggleFolder(row.fullPath);
