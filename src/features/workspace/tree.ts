@@ -53,9 +53,18 @@ export function getQuickOpenCandidates(
   // What stands in the folder's own path stands in every path: it tells no file from another.
   const start = root.toLowerCase().includes(wanted) ? root.length : 0;
   const found: WorkspaceTreeNode[] = [];
-  for (const file of files) {
-    if (file.fullPath.slice(start).toLowerCase().includes(wanted) && found.push(file) === MAX_CANDIDATES)
-      break;
+  const paths = lowerPathsOf(files);
+  for (let index = 0; index < paths.length && found.length < MAX_CANDIDATES; index++) {
+    if (paths[index]!.includes(wanted, start)) found.push(files[index]!);
   }
   return found;
+}
+
+const lowerPaths = new WeakMap<readonly WorkspaceTreeNode[], readonly string[]>();
+
+/** Made once for each list: it is asked for at every key. */
+function lowerPathsOf(files: readonly WorkspaceTreeNode[]): readonly string[] {
+  const paths = lowerPaths.get(files) ?? files.map(({ fullPath }) => fullPath.toLowerCase());
+  lowerPaths.set(files, paths);
+  return paths;
 }

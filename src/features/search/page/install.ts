@@ -1,9 +1,11 @@
 /** Puts search and replace into the sidebar. */
 import { Search } from 'lucide-preact';
 import { addLineMarks } from '../../editor/page/marks.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { followProgress } from './replace.ts';
 import { followSearch, marksIn } from './search.ts';
 import { SearchSection } from './search-section.tsx';
@@ -17,6 +19,7 @@ export function installSearch(): void {
 }
 
 async function focusSearch(): Promise<void> {
+  if (!folder.peek()) return showStatus('Open a folder first');
   showSection('search');
   // The section is drawn at once, before another key can come.
   await Promise.resolve();

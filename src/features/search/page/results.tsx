@@ -75,7 +75,7 @@ function File({ file: { path, matches, lines, isWhole }, start, shown }: FilePro
         <FileIcon name={name} />
         <span class="search-path">
           <span>{within.slice(0, -name.length)}</span>
-          {name}
+          <b>{name}</b>
         </span>
         {matches !== undefined && <small>{matches} replacement(s)</small>}
       </header>

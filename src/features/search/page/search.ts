@@ -67,16 +67,22 @@ const ask = newest((signal, query: string, search: number) =>
 /** Number of the newest search: what an older one still finds is dropped. */
 let newestSearch = 0;
 
+const SEARCHING = 'Searching...';
+
 /** Searches for what stands in the field; nothing there ends a search that is under way. */
 export async function runProjectSearchInWorkspace(): Promise<void> {
   if (!folder.peek()) return showStatus('Open a folder first');
   const query = searchText.peek().trim();
   const search = ++newestSearch;
   const own = query ? linesInOpenTexts(query) : [];
-  showResults({ query, note: query ? 'Searching...' : 'No results', files: own });
+  showResults({ query, note: query ? SEARCHING : 'No results', files: own });
+  if (query) showStatus(SEARCHING, 0);
   const answer = await ask(query, search).catch(() => ({ ok: false }) as const);
   if (!answer || search !== newestSearch || !query) return;
-  if (!answer.ok) return showResults({ query, note: 'Search failed', files: [] });
+  if (!answer.ok) {
+    showStatus('Search failed');
+    return showResults({ query, note: 'Search failed', files: [] });
+  }
   pushUniqueHistory(searches, query, MOST_SEARCHES);
   results.value = { query, note: 'No results', files: own };
   addHits(answer.results);

@@ -1,0 +1,68 @@
+/** Search and replace as a person meets them, by keyboard and pointer. */
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+const lines = Array.from({ length: 200 }, (_, line) =>
+  line === 149 ? 'const price = 1;' : `// ${line + 1}`,
+);
+const CART = lines.join('\r\n');
+
+let app: App;
+let folderPath: string;
+beforeAll(async () => {
+  app = await startApp({ files: { 'shop/cart.js': CART, 'shop/shop.js': 'price;\n' } });
+  folderPath = join(app.home.folder, 'shop');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await app.page.getByRole('treeitem', { name: 'cart.js' }).waitFor();
+});
+afterAll(() => app?.close());
+
+const read = (name: string) => readFileSync(join(folderPath, name), 'utf8');
+const results = () => app.page.getByRole('listbox', { name: 'Search results' }).getByRole('option');
+const press = (name: string) => app.page.getByRole('button', { name, exact: true }).click();
+const confirm = () => app.page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+
+test('the keyboard alone leads from a word to its line, in the middle of the editor', async () => {
+  const { keyboard } = app.page;
+  await keyboard.press('Control+Shift+F');
+  await keyboard.type('PRICE');
+  await keyboard.press('Enter');
+  await expect.poll(() => results().count()).toBe(2);
+  await keyboard.press('ArrowUp');
+  await keyboard.press('Enter');
+  const shown = app.page.locator('.search-line-shown');
+  await shown.waitFor();
+  const [line, editor] = await Promise.all([
+    shown.boundingBox(),
+    app.page.locator('#editorArea').boundingBox(),
+  ]);
+  expect(Math.abs(line!.y - editor!.y - editor!.height / 2)).toBeLessThan(40);
+  await expect
+    .poll(() => app.page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))
+    .toBe(true);
+});
+
+test('a word is replaced once it was looked at, and comes back as it was', async () => {
+  await app.page.getByLabel('Search in project').fill('price');
+  await app.page.getByLabel('Replace with...').fill('amount');
+  await press('Preview Replace');
+  await app.page.getByText('Preview: 2 replacements across 2 files').waitFor();
+  await press('Apply Replace');
+  await confirm();
+  await app.page.getByText('Replaced 2 matches in 2 files').first().waitFor();
+  expect(read('cart.js')).toBe(CART.replace('price', 'amount'));
+  await expect.poll(() => app.page.locator('.view-lines').first().innerText()).toContain('amount');
+
+  writeFileSync(join(folderPath, 'shop.js'), 'changed since');
+  await press('Undo Replace');
+  await confirm();
+  await app.page.getByText('shop.js has been changed since the replace.').waitFor();
+  expect(read('cart.js')).toBe(CART);
+  await press('Leave them');
+  await expect
+    .poll(() => app.page.locator('.status-bar').innerText())
+    .toContain('Left as they are now: shop.js');
+  expect(read('shop.js')).toBe('changed since');
+});
