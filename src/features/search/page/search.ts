@@ -87,8 +87,12 @@ export async function runProjectSearchInWorkspace(): Promise<void> {
   results.value = { query, note: 'No results', files: own };
   addHits(answer.results);
   const { length } = resultRows.rows.peek();
-  const found = `Found ${length} match(es) in ${answer.searchedFiles} file(s) — node_modules & vendor skipped`;
-  showStatus(answer.isCut ? `${found}. The folder is too large to search all of it.` : found, 5000);
+  const notes = [
+    `Found ${length} match(es) in ${answer.searchedFiles} file(s) — node_modules & vendor skipped`,
+    length === MOST_HITS && 'These are the first, there may be more',
+    answer.isCut && 'The folder is too large to search all of it',
+  ].filter(Boolean);
+  showStatus(notes.join('. '), 5000);
 }
 
 /** Of a text that nobody has saved yet, what was typed counts, not its file. */
