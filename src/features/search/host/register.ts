@@ -26,6 +26,7 @@ export function registerSearch({ bridge, userData, hasUnsavedElsewhere }: Search
   bridge.handle(searchChannels.searchInFiles, async ({ search, ...request }, window, signal) => {
     const { query, paths, isCut } = await filesFor(request);
     const results: ProjectSearchHit[] = [];
+    if (!paths.length) return { results, searchedFiles: 0, isCut };
     await searchBeside({ query, paths }, signal, (hits) => {
       results.push(...hits);
       bridge.push(window, searchChannels.onSearchHits, { search, results: hits });

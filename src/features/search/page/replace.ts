@@ -71,6 +71,7 @@ export async function previewReplace(): Promise<void> {
       matches,
       lines: snippets.map(({ lineNumber, before }) => ({ lineNumber, text: before })),
     })),
+    unlisted: totalFiles - files.length,
     left: withOpenTexts(query, answer.left),
   });
   const ready = `Preview ready: ${totalMatches} matches`;

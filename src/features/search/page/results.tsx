@@ -22,7 +22,7 @@ export function Results() {
     place.current?.querySelector('[data-current]')?.scrollIntoView({ block: 'nearest' });
   }, [at]);
   if (!shown) return null;
-  const { files, summary, left = [], note } = shown;
+  const { files, summary, unlisted = 0, left = [], note } = shown;
   let first = 0;
   return (
     <div class="search-results" ref={place}>
@@ -53,6 +53,7 @@ export function Results() {
           return <File key={file.path} file={file} start={start} shown={shown} />;
         })}
       </div>
+      {unlisted > 0 && <p class="search-note">{unlisted} more files are not listed here.</p>}
     </div>
   );
 }

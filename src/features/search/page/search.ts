@@ -34,6 +34,8 @@ export interface Results {
   /** Above the files. */
   readonly summary?: string;
   readonly files: readonly FoundFile[];
+  /** How many further files would change. */
+  readonly unlisted?: number;
   readonly left?: readonly FileLeft[];
 }
 
