@@ -1,14 +1,18 @@
-/** The AI column: what the chat is about, the chat, and the composer at its foot. */
+/** The AI column: the open chats, the one on show, and the composer at its foot. */
 import './chat.css';
 import { Brain, Crosshair, FileCode2, Files, type LucideIcon, Scissors, X } from 'lucide-preact';
 import { useLayoutEffect, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
+import { running } from '../../composer/page/composer.ts';
 import { Composer } from '../../composer/page/composer-view.tsx';
 import { activeDocument, documents } from '../../editor/page/documents.ts';
 import { editors } from '../../editor/page/editors.ts';
+import { settings } from '../../preferences/page/settings.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
-import { activeChat, latestTurn } from './chats.ts';
+import { ChatTabs } from './chat-tabs.tsx';
+import { activeChat, chats, isAtWork, latestTurn } from './chats.ts';
+import { showChat } from './keeping.ts';
 import { AgentQuestion, isAsking } from './question.tsx';
 import { Transcript } from './transcript-view.tsx';
 import { followTurn, type Turn } from './turn.ts';
@@ -17,7 +21,11 @@ export function AiColumn() {
   return (
     <>
       <header class="column-header">
-        <h2>{activeChat.value.title}</h2>
+        {settings.value.uiPreferences.showAgentTitleBarInLayout ? (
+          <ChatTabs />
+        ) : (
+          <h2>{activeChat.value.title}</h2>
+        )}
         <CurrentContext />
         <IconButton
           icon={X}
@@ -28,8 +36,27 @@ export function AiColumn() {
       </header>
       <Transcript />
       <AgentQuestion />
-      <Composer phase={latestTurn.value?.isLive.value && <Phase turn={latestTurn.value} />} />
+      <Composer phase={<RunPhase />} />
     </>
+  );
+}
+
+/** Where the run stands, or in which other chat it goes on. */
+function RunPhase() {
+  const turn = latestTurn.value;
+  if (turn?.isLive.value) return <Phase turn={turn} />;
+  const elsewhere = running.value && chats.value.find(isAtWork);
+  if (!elsewhere) return null;
+  return (
+    <button
+      type="button"
+      class="phase"
+      data-waits={isAsking.value || undefined}
+      data-tip={`Show “${elsewhere.title.value}”`}
+      onClick={() => showChat(elsewhere)}
+    >
+      In another chat
+    </button>
   );
 }
 

@@ -1,4 +1,5 @@
 import { onUndone } from '../../changes/page/apply.ts';
+import { addChatCommands } from './chat-tabs.tsx';
 import { chats } from './chats.ts';
 import { followAltKey } from './file-link.tsx';
 import { followHistory } from './history.ts';
@@ -7,6 +8,7 @@ import { noteUndone } from './turn.ts';
 
 export function installChat(): void {
   followAltKey();
+  addChatCommands();
   followHistory();
   installKeeping();
   onUndone((batch, result) => {

@@ -117,6 +117,31 @@ test('what is typed while the chats are on their way stays', async () => {
   expect(shown()).toEqual(['in the shop', 'Yes.', '> typed early']);
 });
 
+const titles = (window = page) => window.chats.peek().map(({ title }) => title.peek());
+
+test('the newest ten chats stay, each with what was said and written in it', async () => {
+  for (let chat = 1; chat <= 12; chat++) {
+    if (chat > 1) page.activeChat.value = page.newChat();
+    page.addTurn(`prompt ${chat}`, `answer ${chat}`);
+    page.promptText.value = `draft ${chat}`;
+    if (chat % 5 === 0) await keep();
+  }
+  page.chats.peek()[4]!.name.value = 'Mine';
+  await keep();
+  await startAgain('shop');
+  const all = [3, 4, 5, 6, 7, 8, 9, 10, 11, 12].map((chat) => (chat === 7 ? 'Mine' : `prompt ${chat}`));
+  expect(titles()).toEqual(all);
+  expect(shown()).toEqual(['prompt 12', 'answer 12', '> draft 12']);
+  await page.showChat(page.chats.peek()[4]!);
+  expect(shown()).toEqual(['prompt 7', 'answer 7', '> draft 7']);
+  await page.closeChat(page.activeChat.peek());
+  expect(shown()).toEqual(['prompt 8', 'answer 8', '> draft 8']);
+  await keep();
+  await startAgain('shop');
+  expect(titles()).toEqual(all.filter((title) => title !== 'Mine'));
+  expect(shown()).toEqual(['prompt 8', 'answer 8', '> draft 8']);
+});
+
 test('a change that waits for review can be reviewed after a restart, and taken back', async () => {
   const run = new page.Run({
     prompt: 'change a.txt, nothing else',

@@ -1,0 +1,138 @@
+/** The strip of open chats, and what a person does with them. */
+import { Plus, X } from 'lucide-preact';
+import type { TargetedKeyboardEvent } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { IconButton } from '../../../ui/controls.tsx';
+import { focusPrompt, openComposer } from '../../composer/page/composer.ts';
+import { askText } from '../../dialogs/page/dialogs.tsx';
+import { showStatus } from '../../status/page/status.ts';
+import { addCommands, runCommand } from '../../workbench/page/commands.ts';
+import { chordOf } from '../../workbench/page/keymap.ts';
+import { activeChat, type Chat, chats, isAtWork, newChat } from './chats.ts';
+import { closeChat, showChat } from './keeping.ts';
+
+export function addChatCommands(): void {
+  const begin = () => {
+    activeChat.value = newChat();
+    openComposer();
+  };
+  addCommands(
+    {
+      id: 'new-chat',
+      label: 'New chat',
+      run() {
+        begin();
+        showStatus('New chat');
+      },
+    },
+    { id: 'close-chat', label: 'Close chat', run: () => mayClose(activeChat.peek()) },
+    { id: 'new-ai-chat', label: 'New AI chat', run: begin },
+  );
+}
+
+async function mayClose(chat: Chat): Promise<void> {
+  if (chats.peek().length === 1) return showStatus('Keep at least one chat tab');
+  if (isAtWork(chat)) return showStatus('Stop the current run before closing a tab');
+  await closeChat(chat);
+}
+
+const LONGEST_NAME = 80;
+
+async function rename(chat: Chat): Promise<void> {
+  const name = await askText({ title: 'Rename chat', label: 'Tab name', value: chat.title.peek() });
+  if (name?.trim()) chat.name.value = name.trim().slice(0, LONGEST_NAME);
+}
+
+async function show(chat: Chat): Promise<void> {
+  await showChat(chat);
+  focusPrompt();
+}
+
+export function ChatTabs() {
+  const strip = useRef<HTMLDivElement>(null);
+  const active = activeChat.value;
+  useLayoutEffect(() => {
+    const tab = strip.current?.querySelector('[aria-selected="true"]');
+    tab?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [active]);
+  return (
+    <>
+      <div
+        ref={strip}
+        class="chat-tabs"
+        role="tablist"
+        aria-label="Chats"
+        onWheel={(event) => {
+          if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
+        }}
+        onKeyDown={moveFocus}
+      >
+        {chats.value.map((chat) => (
+          <Tab key={chat.id} chat={chat} />
+        ))}
+      </div>
+      <IconButton
+        icon={Plus}
+        label="New chat"
+        chord={chordOf('new-chat')}
+        onClick={() => runCommand('new-chat')}
+      />
+    </>
+  );
+}
+
+function Tab({ chat }: { chat: Chat }) {
+  const isActive = chat === activeChat.value;
+  const atWork = isAtWork(chat);
+  const title = chat.title.value;
+  return (
+    <div
+      role="tab"
+      class="chat-tab"
+      aria-selected={isActive}
+      aria-label={atWork ? `${title}, at work` : title}
+      aria-keyshortcuts="Enter F2 Delete"
+      tabIndex={isActive ? 0 : -1}
+      data-at-work={atWork || undefined}
+      data-tip={title}
+      onClick={() => show(chat)}
+      onDblClick={() => rename(chat)}
+      onAuxClick={(event) => event.button === 1 && void mayClose(chat)}
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' || event.key === ' ') void show(chat);
+        else if (event.key === 'F2') void rename(chat);
+        else if (event.key === 'Delete') void mayClose(chat);
+        else return;
+        event.preventDefault();
+      }}
+    >
+      <span>{title}</span>
+      {chats.value.length > 1 && (
+        <button
+          type="button"
+          class="chat-tab-close"
+          tabIndex={-1}
+          aria-label="Close tab"
+          onClick={(event) => {
+            event.stopPropagation();
+            void mayClose(chat);
+          }}
+          onDblClick={(event) => event.stopPropagation()}
+        >
+          <X size={14} aria-hidden="true" />
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** The arrow keys, Home and End go from tab to tab. */
+function moveFocus(event: TargetedKeyboardEvent<HTMLDivElement>): void {
+  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
+  const at = tabs.indexOf(event.target as HTMLElement);
+  const next = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: tabs.length - 1 }[event.key];
+  if (at < 0 || next === undefined) return;
+  event.preventDefault();
+  tabs[(next + tabs.length) % tabs.length]?.focus();
+}
