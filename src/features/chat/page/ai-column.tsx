@@ -12,6 +12,7 @@ import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
 import { ChatTabs } from './chat-tabs.tsx';
 import { activeChat, chats, isAtWork, latestTurn } from './chats.ts';
+import { HistoryButton } from './history-list.tsx';
 import { showChat } from './keeping.ts';
 import { AgentQuestion, isAsking } from './question.tsx';
 import { Transcript } from './transcript-view.tsx';
@@ -27,6 +28,7 @@ export function AiColumn() {
           <h2>{activeChat.value.title}</h2>
         )}
         <CurrentContext />
+        <HistoryButton />
         <IconButton
           icon={X}
           id="aiPanelCloseBtn"

@@ -49,16 +49,9 @@ async function show(chat: Chat): Promise<void> {
 }
 
 export function ChatTabs() {
-  const strip = useRef<HTMLDivElement>(null);
-  const active = activeChat.value;
-  useLayoutEffect(() => {
-    const tab = strip.current?.querySelector('[aria-selected="true"]');
-    tab?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
-  }, [active]);
   return (
     <>
       <div
-        ref={strip}
         class="chat-tabs"
         role="tablist"
         aria-label="Chats"
@@ -85,8 +78,13 @@ function Tab({ chat }: { chat: Chat }) {
   const isActive = chat === activeChat.value;
   const atWork = isAtWork(chat);
   const title = chat.title.value;
+  const tab = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (isActive) tab.current!.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [isActive, title, chats.value.length]);
   return (
     <div
+      ref={tab}
       role="tab"
       class="chat-tab"
       aria-selected={isActive}

@@ -1,0 +1,252 @@
+/** The chat history: earlier exchanges of the folder, found again, put in order and opened anew. */
+import { computed, signal } from '@preact/signals';
+import { ChevronDown, ChevronRight, Ellipsis, History, Pin, Search } from 'lucide-preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { IconButton } from '../../../ui/controls.tsx';
+import { createList } from '../../../ui/list.ts';
+import { fieldOf, ListView } from '../../../ui/list-view.tsx';
+import { openMenu } from '../../../ui/menu.tsx';
+import { focusPrompt } from '../../composer/page/composer.ts';
+import { askText } from '../../dialogs/page/dialogs.tsx';
+import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
+import { showFailure, showStatus } from '../../status/page/status.ts';
+import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
+import { activeChat, exchange, newChat } from './chats.ts';
+import { type AiHistoryEntry, aiHistory, changeAiHistory } from './history.ts';
+
+const query = signal('');
+const showsArchived = signal(false);
+beforeFolderChange(() => {
+  query.value = '';
+});
+
+/** The head of the archived entries, by their number. */
+type Row = AiHistoryEntry | { readonly archived: number };
+const isHead = (row: Row): row is Extract<Row, { archived: number }> => typeof row.archived === 'number';
+
+const found = computed(() => {
+  const wanted = query.value.trim().toLowerCase();
+  return aiHistory.value
+    .filter(({ title, prompt, response }) =>
+      `${title}\n${prompt}\n${response}`.toLowerCase().includes(wanted),
+    )
+    .sort((a, b) => Number(b.pinned) - Number(a.pinned) || b.ts - a.ts);
+});
+
+const list = createList<Row>({
+  rows() {
+    const archived = found.value.filter((entry) => entry.archived);
+    return [
+      ...found.value.filter((entry) => !entry.archived),
+      ...(archived.length ? [{ archived: archived.length }] : []),
+      ...(showsArchived.value ? archived : []),
+    ];
+  },
+  keyOf: (row) => (isHead(row) ? 'archived' : `${row.ts}`),
+  rowHeight: 44,
+});
+
+export function HistoryButton() {
+  const panel = useRef<HTMLDialogElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const choose = (row: Row) => {
+    if (isHead(row)) return void (showsArchived.value = !showsArchived.peek());
+    panel.current!.hidePopover();
+    openEntry(row);
+  };
+  /** A dialog takes the place of the list for as long as it asks. */
+  const during = async (work: Promise<unknown>) => {
+    await work;
+    panel.current?.showPopover();
+  };
+  return (
+    <>
+      <IconButton
+        icon={History}
+        id="aiHistoryBtn"
+        label="Chat history"
+        aria-expanded={isOpen}
+        popovertarget="aiHistory"
+      />
+      <dialog
+        ref={panel}
+        id="aiHistory"
+        class="menu history"
+        aria-label="Chat history"
+        popover="auto"
+        onToggle={(event) => {
+          setOpen(event.newState === 'open');
+          if (event.newState === 'open') list.go(0);
+        }}
+      >
+        <header>
+          <h3>Chat history</h3>
+          <button type="button" class="quiet" onClick={() => during(clear())}>
+            Clear
+          </button>
+          <button type="button" class="quiet" onClick={() => exportHistory().catch(showFailure)}>
+            Export
+          </button>
+        </header>
+        {isOpen && <Found onChoose={choose} during={during} />}
+      </dialog>
+    </>
+  );
+}
+
+interface FoundProps {
+  readonly onChoose: (row: Row) => void;
+  readonly during: (work: Promise<unknown>) => Promise<void>;
+}
+
+function Found({ onChoose, during }: FoundProps) {
+  const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => field.current!.focus(), []);
+  const showMenu = (entry: AiHistoryEntry, at: Element) =>
+    openMenu(at, menuOf(entry, during), { label: 'More actions', place: 'below-end' });
+  const ofRow = (row: Row) => document.querySelector(`#${list.id} [data-entry="${list.keyOf(row)}"]`);
+  return (
+    <>
+      <label class="history-search">
+        <Search size={14} strokeWidth={1.75} aria-hidden="true" />
+        <input
+          ref={field}
+          type="text"
+          placeholder="Search AI history…"
+          aria-label="Search AI history"
+          value={query.value}
+          onInput={({ currentTarget }) => {
+            query.value = currentTarget.value;
+            list.go(0);
+          }}
+          {...fieldOf(list, {
+            onChoose,
+            onKeyDown(event) {
+              const row = list.current.peek();
+              const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
+              const button = row && !isHead(row) && isMenuKey && ofRow(row);
+              if (!button) return;
+              event.preventDefault();
+              showMenu(row, button);
+            },
+          })}
+        />
+      </label>
+      {list.rows.value.length ? (
+        <ListView
+          list={list}
+          label="Chat history"
+          hasField
+          style={{ height: `${list.rows.value.length * list.rowHeight}px` }}
+          onChoose={onChoose}
+        >
+          {(row) =>
+            isHead(row) ? (
+              <ArchivedHead count={row.archived} />
+            ) : (
+              <Entry entry={row} onMenu={(button) => showMenu(row, button)} />
+            )
+          }
+        </ListView>
+      ) : (
+        <p class="history-empty">{query.value.trim() ? 'No matching AI history' : 'No AI history yet'}</p>
+      )}
+    </>
+  );
+}
+
+const ArchivedHead = ({ count }: { count: number }) => (
+  <div class="history-archived">
+    {showsArchived.value ? <ChevronDown size={14} /> : <ChevronRight size={14} />}
+    Archived ({count})
+  </div>
+);
+
+const LONGEST_TITLE = 72;
+const LONGEST_PREVIEW = 220;
+
+function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Element) => void }) {
+  const { ts, prompt, response, pinned } = entry;
+  const title = entry.title.trim() || prompt.slice(0, LONGEST_TITLE) || 'AI entry';
+  // What the title does not say already.
+  const more = prompt === title ? response : prompt;
+  return (
+    <div class="history-entry">
+      <strong>{title}</strong>
+      {pinned && <Pin size={12} strokeWidth={1.75} aria-label="Pinned" />}
+      <time data-tip={new Date(ts).toLocaleString()}>{timeOf(ts)}</time>
+      <button
+        type="button"
+        class="icon-button"
+        tabIndex={-1}
+        aria-label="More actions"
+        aria-haspopup="menu"
+        data-entry={ts}
+        onClick={(event) => {
+          event.stopPropagation();
+          onMenu(event.currentTarget);
+        }}
+      >
+        <Ellipsis size={16} aria-hidden="true" />
+      </button>
+      <p>{more.slice(0, LONGEST_PREVIEW)}</p>
+    </div>
+  );
+}
+
+/** Today the time says it. */
+function timeOf(ts: number): string {
+  const date = new Date(ts);
+  const isToday = date.toDateString() === new Date().toDateString();
+  const day = isToday ? {} : ({ month: 'short', day: 'numeric' } as const);
+  return date.toLocaleString(undefined, { ...day, hour: 'numeric', minute: '2-digit' });
+}
+
+// ---- what is done with an entry
+
+function menuOf(entry: AiHistoryEntry, during: FoundProps['during']) {
+  const { ts, pinned, archived } = entry;
+  const change = (more: Partial<AiHistoryEntry>) =>
+    changeAiHistory((now) => now.map((other) => (other.ts === ts ? { ...other, ...more } : other)));
+  return [
+    { label: pinned ? 'Unpin' : 'Pin', run: () => change({ pinned: !pinned }) },
+    { label: 'Rename', run: () => during(rename(entry, (title) => change({ title }))) },
+    { label: archived ? 'Restore' : 'Archive', run: () => change({ archived: !archived }) },
+    { label: 'Delete', run: () => changeAiHistory((now) => now.filter((other) => other.ts !== ts)) },
+  ];
+}
+
+async function rename({ title: value }: AiHistoryEntry, save: (title: string) => void): Promise<void> {
+  const title = await askText({ title: 'Rename chat history item', label: 'Title', value });
+  if (title !== undefined) save(title.trim());
+}
+
+/** In the chat on show when that holds nothing, else in a new one. */
+function openEntry({ prompt, response, title: name }: AiHistoryEntry): void {
+  const { bubbles, draft } = activeChat.peek();
+  if (bubbles.peek().length || draft.peek().trim()) {
+    activeChat.value = newChat(exchange(prompt, response), { name, draft: prompt });
+  } else {
+    bubbles.value = exchange(prompt, response);
+    draft.value = prompt;
+  }
+  focusPrompt();
+}
+
+async function clear(): Promise<void> {
+  const question = 'Clear AI history for this workspace?';
+  if (!(await confirmWithRemember('Clear AI history', question, 'clear_ai_history_workspace'))) return;
+  changeAiHistory(() => []);
+  showStatus('AI history cleared');
+}
+
+async function exportHistory(): Promise<void> {
+  if (!folder.peek()) return showStatus('Open a workspace first');
+  const content = JSON.stringify(aiHistory.peek(), null, 2);
+  const name = `ai-history-${Date.now()}.json`;
+  const made = await desktopIDE.createEntry({ parentPath: folder.peek(), name, type: 'file' });
+  const written = made.ok ? await desktopIDE.saveFile({ filePath: made.fullPath, content }) : made;
+  if (!made.ok || !written.ok) return showStatus(written.message || 'Unable to write history file');
+  showStatus(`AI history exported: ${name} (${made.fullPath})`, 8_000);
+}

@@ -1,0 +1,38 @@
+/** The exchanges that a folder's history holds, with two windows open on it. */
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+
+const load = async () => {
+  const page = {
+    ...(await import('./history.ts')),
+    ...(await import('../../workspace/page/folder.ts')),
+  };
+  page.followHistory();
+  return page;
+};
+
+test('the newest thirty stay, and neither window loses what the other has changed', async () => {
+  const host = await openHost();
+  const [one, other] = [await host.openWindow(load), await host.openWindow(load)];
+  for (const page of [one, other]) await page.adoptFolder(join(host.home.folder, 'shop'));
+  vi.useFakeTimers();
+  for (let at = 0; at < 31; at++) {
+    vi.advanceTimersByTime(1);
+    one.pushAiHistory(`prompt ${at}`, 'Yes.');
+  }
+  other.changeAiHistory((now) => now.map((entry, at) => (at === 29 ? { ...entry, pinned: true } : entry)));
+  vi.advanceTimersByTime(1);
+  one.pushAiHistory('last', 'Yes.');
+  other.changeAiHistory((now) => now.filter(({ prompt }) => prompt !== 'prompt 30'));
+  const prompts = other.aiHistory.peek().map(({ prompt }) => prompt);
+  expect([prompts.length, prompts[0], prompts[1], prompts.at(-1)]).toEqual([
+    29,
+    'last',
+    'prompt 29',
+    'prompt 2',
+  ]);
+  await one.adoptFolder(join(host.home.folder, 'blog'));
+  expect(one.aiHistory.peek()).toEqual([]);
+  vi.useRealTimers();
+});
