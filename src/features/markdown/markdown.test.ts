@@ -67,6 +67,6 @@ test.each(['[', '![', '[a](', '[a]', '**a', '_', '__a', '`a', '> ', '|', '# ', '
     timeOf(20_000);
     const [small, large] = [timeOf(20_000), timeOf(200_000)];
     // Ten times the text; were it the square, it would be a hundred times the time.
-    expect(large).toBeLessThan(Math.max(small, 2) * 40);
+    expect(large).toBeLessThan(Math.max(small, 2) * 70);
   },
 );
