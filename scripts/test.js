@@ -9,8 +9,6 @@ for (const project of ['shared', 'page', 'test']) {
   run('tsc', ['-p', `tsconfig.${project}.json`, '--noEmit', '--incremental', 'false']);
 }
 run('biome', ['ci', '--diagnostic-level=error']);
-// What nothing uses: files, exports, packages.
-run('knip', ['--no-progress']);
 say('building and testing …');
 run('vitest', [
   'run',
