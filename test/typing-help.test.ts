@@ -2,6 +2,8 @@
 import { chmodSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import { json } from '../dev/platform/answers.ts';
+import { startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
 
 let app: App;
@@ -72,4 +74,88 @@ test('a broken line is marked in every language, a click leads there, and mended
     await row(name).waitFor({ state: 'detached' });
   }
   expect(await page.locator('.squiggly-error').count()).toBe(0);
+});
+
+const line = (pane = '#editorArea') =>
+  app.page
+    .locator(`${pane} .view-line`)
+    .last()
+    .textContent()
+    .then((text) => text?.replaceAll('\u00a0', ' '));
+const list = () => app.page.locator('.suggest-widget.visible .monaco-list-row');
+const click = async (pane = '#editorArea') => {
+  await app.page.locator(`${pane} .view-lines`).click();
+  await app.page.keyboard.press('Control+End');
+};
+
+test('starters stand before common words, and an Enter behind a whole word is a new line', async () => {
+  await start({ 'a.js': '', 'a.html': '', 'a.py': '' });
+  const { keyboard } = app.page;
+  await open('a.js');
+  await click();
+  await keyboard.type('use', { delay: 50 });
+  await expect.poll(() => list().count()).toBeGreaterThan(6);
+  const labels = await list().locator('.label-name').allTextContents();
+  expect(labels.slice(0, 2).sort()).toEqual(['useEffect', 'useState']);
+  expect(labels.slice(2, 7)).toEqual(['useCallback', 'useEffect', 'useMemo', 'useRef', 'useState']);
+
+  await open('a.html');
+  await click();
+  await keyboard.type('<html', { delay: 50 });
+  await list().first().waitFor();
+  await keyboard.press('Tab');
+  await expect.poll(() => line()).toBe('</html>');
+
+  await open('a.py');
+  await click();
+  await keyboard.type('return', { delay: 50 });
+  await list().first().waitFor();
+  await keyboard.press('Enter');
+  await keyboard.type('1');
+  await expect.poll(() => line()).toBe('1');
+});
+
+test('ghost text comes after a pause, to the editor in which one types, and Tab takes it', async () => {
+  const platform = await startPlatform();
+  const generate = 'sorvik/generate';
+  const suggest = (code: string, delay = 0) => platform.script(generate, { ...json({ code }), delay });
+  const ghost = (pane: string) => app.page.locator(`${pane} .ghost-text-decoration`).allTextContents();
+  try {
+    await start({ 'a.ts': '', '.env': '' }, { env: { KUV_IDE_APP_URL: platform.url } });
+    const { keyboard } = app.page;
+    await open('a.ts');
+    await keyboard.press('Control+\\');
+    await click('#editorAreaSecondary');
+    suggest('old()', 1500);
+    suggest('items.map(read);');
+    await keyboard.type('const password = "hunter2";\nconst a = ');
+    await expect.poll(() => platform.requests(generate).length).toBe(1);
+    await keyboard.type('b + ');
+    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['items.map(read);']);
+    expect(await ghost('#editorArea')).toEqual([]);
+    const [first] = platform.requests(generate);
+    expect(JSON.stringify(first!.body)).toContain('PASSWORD = [REDACTED]');
+    await app.page.waitForTimeout(1500);
+    await keyboard.press('Tab');
+    await expect.poll(() => line('#editorAreaSecondary')).toBe('const a = b + items.map(read);');
+
+    // an answer that comes while the person is elsewhere leaves them there
+    const asked = platform.requests(generate).length;
+    suggest('late()', 500);
+    await keyboard.type('\nconst c = ');
+    await expect.poll(() => platform.requests(generate).length).toBe(asked + 1);
+    await keyboard.press('Control+l');
+    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['late()']);
+    expect(await app.page.evaluate(() => document.activeElement?.id)).toBe('aiPromptInput');
+
+    await open('.env');
+    await click();
+    await keyboard.type('TOKEN=one-two-three');
+    await app.page.waitForTimeout(1000);
+    await keyboard.press('Control+Alt+.');
+    await app.page.getByText('No ghost suggestion here').waitFor();
+    expect(platform.requests(generate).length).toBe(asked + 1);
+  } finally {
+    await platform.close();
+  }
 });

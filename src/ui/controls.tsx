@@ -114,6 +114,7 @@ export function Field({ label, hint, problem, children }: FieldProps) {
 }
 
 interface SwitchProps {
+  readonly id?: string;
   readonly label: ComponentChildren;
   readonly hint?: ComponentChildren;
   readonly checked: boolean;
@@ -122,7 +123,7 @@ interface SwitchProps {
 }
 
 /** A row that turns something on or off. */
-export function Switch({ label, hint, checked, disabled, onChange }: SwitchProps) {
+export function Switch({ id, label, hint, checked, disabled, onChange }: SwitchProps) {
   return (
     <label class="switch">
       <span>
@@ -130,6 +131,7 @@ export function Switch({ label, hint, checked, disabled, onChange }: SwitchProps
         {hint && <small>{hint}</small>}
       </span>
       <input
+        id={id}
         type="checkbox"
         role="switch"
         checked={checked}

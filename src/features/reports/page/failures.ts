@@ -29,7 +29,10 @@ export function watchPageFailures({ showStatus, report }: FailureTarget): void {
     });
   });
 
-  window.addEventListener('unhandledrejection', ({ reason }) => {
+  window.addEventListener('unhandledrejection', (event) => {
+    const { reason } = event;
+    // The editor calls off its own work when somebody types on.
+    if (reason?.name === 'Canceled') return event.preventDefault();
     const message = (typeof reason === 'string' ? reason : reason?.message) || 'Unhandled promise rejection';
     showStatus(`Renderer async error: ${message}`);
     send({ message, stack: stackOf(reason), context: { type: 'unhandledrejection' } });

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import { buildNextSuggestPrompt, extractCodeBlock, isPlausibleInlineCompletion } from './ghost.ts';
+
+test('asks with the text around the cursor, as much as counts', () => {
+  const before = `${'a'.repeat(3000)}const x = `;
+  const prompt = buildNextSuggestPrompt({
+    language: 'css',
+    fileName: 'a.css',
+    before,
+    after: 'z'.repeat(500),
+  });
+  expect(prompt).toContain('inside a.css (css).');
+  expect(prompt.endsWith(`BEFORE:\n${before.slice(-1800)}\n<CURSOR>\nAFTER:\n${'z'.repeat(400)}`)).toBe(true);
+});
+
+test.each([
+  ['Here you are:\n```js\n  const a = 1;\n```\nThat is it.', 'const a = 1;'],
+  ["Here's the rest:\n\nname) {\n}", 'name) {\n}'],
+  ['Sure, gladly\nitems', 'items'],
+  ['  items.map()  ', 'items.map()'],
+  ['', ''],
+])('takes the code out of %j', (reply, code) => {
+  expect(extractCodeBlock(reply)).toBe(code);
+});
+
+const nineteenWords = 'word '.repeat(19);
+
+test.each([
+  ['items.map((item) => item.id)', 'javascript', true],
+  ['', 'javascript', false],
+  ['a;'.repeat(1300), 'javascript', false],
+  ['{"files_to_create": []}', 'json', false],
+  ["I can't edit your files in this mode", 'css', false],
+  ['### Plan\n1. first;', 'css', false],
+  ['├── src', 'shell', false],
+  ['Create a new project with it()', 'shell', false],
+  [`I'll help you; ${'x'.repeat(160)}`, 'css', false],
+  [nineteenWords, 'markdown', false],
+  [`${nineteenWords};`, 'markdown', true],
+  ['print(x)', 'javascript', false],
+  ['print(x)', 'python', true],
+  ['console.log(x)', 'python', false],
+])('%j in %s: %s', (text, language, isPlausible) => {
+  expect(isPlausibleInlineCompletion(text, language)).toBe(isPlausible);
+});

@@ -1,0 +1,135 @@
+/**
+ * The model's idea of how the text at the cursor goes on, in grey behind it. A pause in typing asks the platform, or a
+ * chord; the component itself asks at every key and is answered with what is known already.
+ */
+import type * as Monaco from 'monaco-editor/editor.js';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { newest } from '../../../bridge/page/newest.ts';
+import { isRunning } from '../../agent/page/run.ts';
+import { isBlockedPath, scrubText } from '../../context/redact.ts';
+import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
+import { documentOf } from '../../editor/page/models.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { buildNextSuggestPrompt, extractCodeBlock, isPlausibleInlineCompletion } from '../ghost.ts';
+import { geminiNextSuggestEnabled } from './ghost-switch.tsx';
+import { PACKS } from './packs.ts';
+
+type Model = Monaco.editor.ITextModel;
+
+const PAUSE_MS = 700;
+const LEAST_BEFORE = 6;
+/** Characters on each side of the cursor: more than are sent, so that no secret is cut before it is seen. */
+const AROUND = 20_000;
+
+export function installGhostText({ monaco, primary, secondary }: Editors): void {
+  monaco.languages.registerInlineCompletionsProvider([...PACKS.keys()], {
+    provideInlineCompletions(model, position) {
+      const insertText = maySuggest() && known(model, model.getOffsetAt(position));
+      return { items: insertText ? [{ insertText, range: monaco.Range.fromPositions(position) }] : [] };
+    },
+    disposeInlineCompletions() {},
+  });
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  for (const editor of [primary, secondary]) {
+    editor.onDidChangeModelContent(() => {
+      // both may show the file: it is for the one in which somebody types
+      if (!editor.hasTextFocus()) return;
+      clearTimeout(pause);
+      pause = setTimeout(() => editor.hasTextFocus() && void runAgentNextSuggest(editor), PAUSE_MS);
+    });
+  }
+}
+
+/** Asks anew, also where nothing came the last time. */
+export async function suggestNow(): Promise<void> {
+  const editor = resolveFocusedMonacoEditor();
+  suggestions.clear();
+  if (editor && !(await runAgentNextSuggest(editor))) showStatus('No ghost suggestion here');
+}
+
+const maySuggest = () => geminiNextSuggestEnabled.peek() && !isRunning.peek();
+
+const ask = newest((signal, prompt: string) => desktopIDE.aiPrompt({ prompt }, signal));
+
+/** False where it is not to be asked. */
+async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
+  const model = editor.getModel();
+  const position = editor.getPosition();
+  if (!maySuggest() || !model || !position) return false;
+  const offset = model.getOffsetAt(position);
+  if (known(model, offset) === undefined) {
+    const prompt = promptAt(model, offset);
+    if (!prompt) return false;
+    showStatus('Ghost suggest…');
+    const place = keyOf(model, offset);
+    const answer = await ask(prompt).catch(() => ({ ok: false, text: '' }));
+    if (!answer) return true;
+    const text = extractCodeBlock(answer.text ?? '');
+    const isFit = isPlausibleInlineCompletion(text, model.getLanguageId()) && !text.includes('[REDACTED');
+    if (answer.ok) remember(place, { model, offset, text: isFit ? text : '' });
+  }
+  const now = editor.getModel() === model && editor.getPosition();
+  if (!now || !maySuggest()) return true;
+  if (known(model, model.getOffsetAt(now))) {
+    editor.trigger('qav-ghost', 'editor.action.inlineSuggest.trigger', {});
+    showStatus('Tab → accept ghost text');
+  } else showStatus('No ghost suggestion — keep typing or try Ctrl+Alt+.');
+  return true;
+}
+
+/** Undefined where there is too little to go by, and for what never leaves the machine. */
+function promptAt(model: Model, offset: number): string | undefined {
+  const language = model.getLanguageId();
+  const document = documentOf(model);
+  if (!document || !PACKS.has(language)) return undefined;
+  if (isBlockedPath(relativePath(folder.peek(), document.path))) return undefined;
+  const [before, after] = [textAt(model, offset - AROUND, offset), textAt(model, offset, offset + AROUND)];
+  if (before.trim().length < LEAST_BEFORE) return undefined;
+  const clean = { before: scrubText(before), after: scrubText(after) };
+  // A secret that lies on both sides of the cursor shows in neither.
+  if (scrubText(before + after) !== clean.before + clean.after) return undefined;
+  return buildNextSuggestPrompt({ language, fileName: document.name, ...clean });
+}
+
+// ---- what is known already
+
+interface Suggestion {
+  readonly model: Model;
+  readonly offset: number;
+  /** Empty where the model had no idea. */
+  readonly text: string;
+}
+
+const MOST_KNOWN = 50;
+const suggestions = new Map<string, Suggestion>();
+
+function remember(place: string, suggestion: Suggestion): void {
+  suggestions.set(place, suggestion);
+  if (suggestions.size > MOST_KNOWN) suggestions.delete(suggestions.keys().next().value!);
+}
+
+/** Undefined where nobody has asked yet. Whoever types what was suggested keeps the rest of it. */
+function known(model: Model, offset: number): string | undefined {
+  const here = suggestions.get(keyOf(model, offset));
+  if (here) return here.text;
+  const last = [...suggestions.values()].at(-1);
+  const typed = last?.model === model && offset > last.offset ? textAt(model, last.offset, offset) : '';
+  const isAlong = typed && last!.text.startsWith(typed) && suggestions.has(keyOf(model, last!.offset));
+  return isAlong ? last!.text.slice(typed.length) : undefined;
+}
+
+const keyOf = (model: Model, offset: number): string =>
+  `${model.uri}:${offset}:${textAt(model, offset - 200, offset)}`;
+
+function textAt(model: Model, from: number, to: number): string {
+  const start = model.getPositionAt(Math.max(0, from));
+  const end = model.getPositionAt(to);
+  return model.getValueInRange({
+    startLineNumber: start.lineNumber,
+    startColumn: start.column,
+    endLineNumber: end.lineNumber,
+    endColumn: end.column,
+  });
+}
