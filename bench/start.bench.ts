@@ -44,10 +44,11 @@ async function launchEmptyPage(): Promise<number> {
     stdio: 'ignore',
   });
   const portFile = join(profile, 'DevToolsActivePort');
-  await eventually(() => existsSync(portFile), 'the empty page');
-  const browser = await chromium.connectOverCDP(
-    `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`,
+  const port = await eventually(
+    () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
+    'the empty page',
   );
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const opened = await eventually(() => browser.contexts()[0]?.pages()[0], 'its page');
   const ready = await firstPaint(opened);
   await browser.close();

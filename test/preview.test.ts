@@ -8,7 +8,7 @@ let app: App;
 let platform = '';
 const server = createServer(({ url, headers }, response) => {
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
-  response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada' });
+  response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada; SameSite=Lax; HttpOnly' });
   response.end(`<title>Shop</title><h1>${headers.cookie ?? 'nobody'}</h1><a href="/platform">on</a>`);
 });
 /** A service that must never show; it answers, so that only the rule keeps it out. */

@@ -71,10 +71,14 @@ export function watchFrames(pipe: Pipe): Frames {
   const listen = async (session: string) => {
     if (listening.has(session)) return;
     listening.add(session);
-    const documents = [{ resourceType: 'Document', requestStage: 'Response' } as const];
+    const isOfFrame = [...sessions.values()].includes(session);
+    // Those after which a page may ask for the next, with the cookies that the first has set.
+    const types = isOfFrame ? (['Document', 'Fetch', 'XHR'] as const) : (['Document'] as const);
+    const patterns = types.map((resourceType) => ({ resourceType, requestStage: 'Response' as const }));
     await Promise.all([
       pipe.send('Page.enable', undefined, session),
-      pipe.send('Fetch.enable', { patterns: documents }, session),
+      isOfFrame && pipe.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
+      pipe.send('Fetch.enable', { patterns }, session),
       pipe.send(
         'Target.setAutoAttach',
         { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] },
@@ -92,9 +96,27 @@ export function watchFrames(pipe: Pipe): Frames {
     await pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
   });
 
+  /**
+   * The engine keeps no cookies with `SameSite=Lax` or `Strict` for a page in a frame, and so most frameworks would
+   * forget who is signed in. This is the person's own project: it gets them, as it would in a window of its own.
+   */
+  const setting = new Map<string, Promise<unknown>>();
+  pipe.on('Network.responseReceivedExtraInfo', ({ requestId, blockedCookies }) => {
+    const cookies = blockedCookies.flatMap(({ cookie, blockedReasons }) => {
+      if (!cookie || !blockedReasons.some((reason) => /SameSite(Lax|Strict)/.test(reason))) return [];
+      const { name, value, domain, path, httpOnly, secure, session, expires } = cookie;
+      return [{ name, value, domain, path, httpOnly, secure, ...(!session && { expires: expires ?? 1 }) }];
+    });
+    if (!cookies.length) return;
+    const set = pipe.send('Storage.setCookies', { cookies }).catch(() => {});
+    setting.set(requestId, set);
+    void set.then(() => setting.get(requestId) === set && setting.delete(requestId));
+  });
+
   pipe.on('Fetch.requestPaused', async (paused, session) => {
     const { requestId, frameId, request, responseErrorReason, responseStatusCode = 0 } = paused;
-    const frame = watched.get(frameId);
+    await setting.get(paused.networkId ?? '');
+    const frame = paused.resourceType === 'Document' ? watched.get(frameId) : undefined;
     if (frame && responseErrorReason) {
       const code = ERROR_CODES[responseErrorReason] ?? FAILED;
       frame.tell({ view: frame.view, kind: 'failed', code, address: request.url });

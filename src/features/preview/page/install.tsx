@@ -1,5 +1,4 @@
 /** Puts the live preview beside the editors, and its button above them. */
-import { effect } from '@preact/signals';
 import { Eye } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
@@ -49,9 +48,7 @@ export function installPreview(): void {
   });
   followWidth();
   desktopIDE.onServedFilesChanged(hearFiles);
-  effect(() => {
-    if (folder.value !== undefined) forget();
-  });
+  folder.subscribe(forget);
 }
 
 /** Without an open folder there is no place for it. */
