@@ -130,6 +130,27 @@ test('with undo inside each file, also behind a revert', async () => {
   await expect.poll(text).toBe('😀');
 });
 
+test('in the right half of a split, which closes without the left one', async () => {
+  const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b' } });
+  await openFolder(app, 'shop');
+  await openFile(app, 'b.txt');
+  await openFile(app, 'a.txt');
+  const right = app.page.locator('#editorAreaSecondary .view-lines');
+  const names = () => app.page.locator('.editor-tab-name').allTextContents();
+  const closeRight = async () => {
+    await right.click();
+    await app.page.keyboard.press('Control+w');
+    await right.waitFor({ state: 'detached' });
+  };
+  await app.page.keyboard.press('Control+\\');
+  await closeRight();
+  expect(await names()).toEqual(['b.txt', 'a.txt']);
+  await app.page.keyboard.press('Control+\\');
+  await tab(app, 'b.txt').click({ modifiers: ['Shift'] });
+  await closeRight();
+  expect(await names()).toEqual(['a.txt']);
+});
+
 test('while another program changes the file', async () => {
   const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b' } });
   const { keyboard } = app.page;
@@ -235,6 +256,8 @@ test('an untitled text outlives its folder, and a closing window asks about it',
   await app.page.keyboard.type('an idea');
   await app.page.keyboard.press('Control+Shift+W');
   await app.page.getByText('An unsaved text is kept.').waitFor();
+  await app.page.getByRole('button', { name: 'Show it' }).click();
+  await app.page.locator('#editorArea').getByText('an idea').waitFor();
   await openFolder(app, 'shop');
   await app.page.locator('#editorArea').getByText('an idea').waitFor();
 
