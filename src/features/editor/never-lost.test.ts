@@ -214,8 +214,9 @@ async function run(steps: readonly Step[]): Promise<void> {
   const fileText = (path: string) =>
     existsSync(path) && statSync(path).isFile() ? readFileSync(path, 'utf8') : '';
   const textsUnder = (path: string): string[] => {
-    if (!existsSync(path)) return [];
-    if (!statSync(path).isFile()) return readdirSync(path).flatMap((name) => textsUnder(join(path, name)));
+    const found = statSync(path, { throwIfNoEntry: false });
+    if (!found) return [];
+    if (!found.isFile()) return readdirSync(path).flatMap((name) => textsUnder(join(path, name)));
     const text = readFileSync(path, 'utf8');
     if (!path.endsWith('.changes')) return [text];
     const lines = text.trim().split('\n');
@@ -405,7 +406,7 @@ async function run(steps: readonly Step[]): Promise<void> {
       if (!existsSync(at(name))) continue;
       const page = pages[0] ?? (await openPage());
       await openFolder(page, name);
-      await moments(LONG_ENOUGH);
+      await moments(3 * LONG_ENOUGH);
       found.push(...textsUnder(at(name)), ...textsIn(page), ...replaced(home.userData));
     }
     expect(missing(...found), 'when the person looks for it').toEqual([]);
@@ -455,11 +456,11 @@ test(
     let seed = first;
     do {
       const [steps = []] = fc.sample(sequence, { seed, numRuns: 1 });
-      if (await failureOf(steps)) {
+      const failure = await failureOf(steps);
+      if (failure) {
         const few = await shortest(steps);
-        const failure = await failureOf(few);
         const told = few.map((each) => JSON.stringify(each)).join('\n');
-        throw new Error(`Seed ${seed} loses text: ${failure?.message}\n\n${told}`);
+        throw new Error(`Seed ${seed} loses text: ${failure.message}\n\n${told}`);
       }
       seed++;
       if ((seed - first) % 500 === 0) console.log(`${seed - first} sequences so far …`);

@@ -9,7 +9,7 @@ import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
-import type { EditorDraftEntry } from '../drafts.ts';
+import type { DraftSnapshot, EditorDraftEntry } from '../drafts.ts';
 import { defaultUntitledSaveFileName, fileText } from '../file-text.ts';
 import { type FileOnDisk, OpenDocument } from './document.ts';
 
@@ -58,15 +58,19 @@ export async function textOf(path: string, limit = Number.POSITIVE_INFINITY): Pr
 
 /** The files at or below a path that hold text which nobody has saved, here or in another window. */
 export async function unsavedUnder(path: string): Promise<string[]> {
-  const answer = await desktopIDE.getUnsavedTexts({ path, below: true });
-  const open = documentsUnder(path).filter(({ isDirty }) => isDirty);
-  return [...new Set([...open.map((each) => each.path), ...Object.keys(answer.ok ? answer.drafts : {})])];
+  const elsewhere = Object.keys(await unsavedTexts({ path, below: true }));
+  const open = documentsUnder(path).flatMap((document) => (document.isDirty ? document.path : []));
+  return [...new Set([...open, ...elsewhere])];
 }
 
 /** What was typed into a file that is not open here, and never saved. */
-export async function unsavedElsewhere(path: string): Promise<EditorDraftEntry | undefined> {
-  const answer = await desktopIDE.getUnsavedTexts({ path });
-  return answer.ok ? Object.values(answer.drafts)[0] : undefined;
+export const unsavedElsewhere = async (path: string): Promise<EditorDraftEntry | undefined> =>
+  Object.values(await unsavedTexts({ path }))[0];
+
+async function unsavedTexts(where: { path: string; below?: boolean }): Promise<DraftSnapshot> {
+  await drafts.areThere();
+  const answer = await desktopIDE.getUnsavedTexts(where);
+  return answer.ok ? answer.drafts : {};
 }
 
 // ---- what happened, for those who act on it
@@ -111,10 +115,16 @@ export interface OpenOptions {
   readonly written?: FileOnDisk;
 }
 
-/** Hands over what was typed into a file and never saved; set by the drafts. */
-let takeDraft: (path: string) => Promise<EditorDraftEntry | undefined> = async () => undefined;
-export const takeDraftsWith = (take: typeof takeDraft): void => {
-  takeDraft = take;
+interface Drafts {
+  /** Ends when the host knows of all of them. */
+  areThere(): Promise<void>;
+  /** Hands over what was typed into a file and never saved. */
+  take(path: string): Promise<EditorDraftEntry | undefined>;
+}
+
+let drafts: Drafts = { areThere: async () => {}, take: async () => undefined };
+export const takeDraftsWith = (given: Drafts): void => {
+  drafts = given;
 };
 
 /** Shows a file in the primary pane, in the tab it has or in a new one, with what was typed into it last. */
@@ -127,7 +137,8 @@ export async function openFileByPath(
   const there = documentAt(path);
   if (there && !written) return present(there);
   const file = written ?? (await readFromDisk(path));
-  const draft = written ? undefined : await takeDraft(path);
+  await drafts.areThere();
+  const draft = written ? undefined : await drafts.take(path);
   if (!('hash' in file) && !draft) {
     showFailure(file.message, 'Read failed');
     return undefined;

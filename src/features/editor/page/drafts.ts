@@ -27,8 +27,12 @@ import {
   takeDraftsWith,
 } from './documents.ts';
 
-/** Texts are sent while typing goes on, as often as a twentieth of the time allows, at least this often. */
+/**
+ * Texts are sent while typing goes on, as often as a twentieth of the time allows, at least every second. What
+ * changes in a long one goes less often: there each key has enough to do.
+ */
 const LONGEST_WAIT_MS = 800;
+const LONG_TEXT_WAIT_MS = 500;
 /** What the host could not take is offered again. */
 const RETRY_MS = 3000;
 let soonMs = 20;
@@ -45,12 +49,12 @@ export function installDrafts(): void {
   onEdited((document) => {
     hasLeave = false;
     unsent.add(document);
-    schedule();
+    schedule(document.length > LONG_TEXT ? Math.max(soonMs, LONG_TEXT_WAIT_MS) : soonMs);
   });
   // the host may have heard of the text after it was saved
   onSaved((document) => {
     unsent.add(document);
-    schedule();
+    schedule(soonMs);
   });
   onDiscarded((document) => void forget(draftPath(document)));
   onSavedAs((document) => void forget(untitledPath(document)));
@@ -58,9 +62,9 @@ export function installDrafts(): void {
     const open = documentsUnder(to).map(({ path }) => movedPath(path, to, from));
     if (open.length) void forget(...open);
   });
-  takeDraftsWith(async (path) => {
-    await handingOver;
-    return Object.values(await takeFiles(path))[0];
+  takeDraftsWith({
+    areThere: () => handedOver,
+    take: async (path) => Object.values(await takeFiles(path))[0],
   });
   beforeFolderChange(async ({ to }) => {
     let filed = await syncDrafts();
@@ -72,13 +76,17 @@ export function installDrafts(): void {
   effect(() => {
     if (!hostIsThere.value) rescue();
   });
-  void takeUntitled()
-    .catch(() => {})
-    .then(() => effect(() => void takeUp(folder.value).catch(() => {})));
+  handedOver = takeUntitled().catch(() => {});
+  effect(() => {
+    const opened = folder.value;
+    if (!opened) return;
+    handedOver = handedOver.then(() => handOver((path) => isWithin(opened, path))).catch(() => {});
+    void handedOver.then(() => takeUp(opened)).catch(() => {});
+  });
 }
 
-function schedule(): void {
-  timer ??= setTimeout(() => void syncDrafts(), soonMs);
+function schedule(waitMs: number): void {
+  timer ??= setTimeout(() => void syncDrafts(), waitMs);
 }
 
 /** Under these names the host knows what this page holds; that of the files ends with each folder. */
@@ -198,13 +206,11 @@ async function takeFiles(path?: string): Promise<DraftSnapshot> {
   return answer.ok ? answer.snapshot : {};
 }
 
-let handingOver = Promise.resolve();
+/** From then on the host knows of all that was typed into the folder's files. */
+let handedOver: Promise<void> = Promise.resolve();
 
 /** Brings back as tabs what was typed into files of the folder, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
-  if (!opened) return;
-  handingOver = handOver((path) => isWithin(opened, path)).catch(() => {});
-  await handingOver;
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
     if (folder.peek() !== opened) return;
