@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { extractInlineReplacement, fitReplacement } from './replacement.ts';
+import { extractInlineReplacement, fitReplacement, newLineAfter } from './replacement.ts';
 
 const block = (label: string, body: string) => `\`\`\`${label}\n${body}\n\`\`\``;
 
@@ -56,3 +56,10 @@ describe('a replacement takes over', () => {
     expect(fitReplacement(answer, selected, lineStart)).toBe(expected),
   );
 });
+
+it.each([
+  ['  a();', '\n  '],
+  ['  if (a) { ', '\n    '],
+  ['  a = ', ''],
+  ['  ', ''],
+])('behind %j new code begins with %j', (line, start) => expect(newLineAfter(line, '  ')).toBe(start));

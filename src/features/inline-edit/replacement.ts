@@ -92,6 +92,15 @@ export function fitReplacement(answer: string, selected: string, lineStart: stri
   return (/^\s/.test(lines[0]!) ? '' : lead) + lines.join('\n') + end;
 }
 
+/**
+ * What goes before new code at the end of a line: behind a finished statement it begins a line of its own. `step` is one
+ * step of indentation.
+ */
+export function newLineAfter(line: string, step: string): string {
+  const [, indent = '', end = ''] = /^(\s*).*([;{}])\s*$/.exec(line) ?? [];
+  return end && `\n${indent}${end === '{' ? step : ''}`;
+}
+
 /** Of nothing but white space the line end is behind the new text, the rest before it. */
 function edgesOf(selected: string): { lead: string; trail: string } {
   if (selected.trim()) return { lead: /^\s*/.exec(selected)![0], trail: /\s*$/.exec(selected)![0] };

@@ -18,7 +18,10 @@ export function createAsk(title: string, text = '') {
     problem: signal(''),
     isBusy: signal(false),
 
-    /** Undefined when it failed, which the bar then says, and when nobody waits any more. */
+    /**
+     * Undefined when it failed, which the bar then says, and when nobody waits any more. The bar stays busy with an
+     * answer until it is `ready` with it, or fails after all.
+     */
     async answer(request: PromptRequest, failed: string): Promise<string | undefined> {
       ask.isBusy.value = true;
       ask.problem.value = '';
@@ -29,14 +32,18 @@ export function createAsk(title: string, text = '') {
         return { ok: false as const, message: error.message };
       });
       if (calledOff.signal.aborted) return undefined;
-      ask.isBusy.value = false;
       if (answer.ok) return answer.text;
       ask.fail(title, sanitizeUserFacingMessage(answer.message, { fallback: failed }));
       return undefined;
     },
 
-    fail(title: string, problem: string): void {
+    ready(title: string): void {
+      ask.isBusy.value = false;
       ask.title.value = title;
+    },
+
+    fail(title: string, problem: string): void {
+      ask.ready(title);
       ask.problem.value = problem;
       showStatus(problem);
     },

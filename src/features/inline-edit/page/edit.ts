@@ -14,7 +14,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { buildInlinePrompt, MOST_SELECTED, surroundingsOf } from '../prompt.ts';
-import { extractInlineReplacement, fitReplacement } from '../replacement.ts';
+import { extractInlineReplacement, fitReplacement, newLineAfter } from '../replacement.ts';
 
 /** A line of the proposal, with its colours as HTML. */
 interface PreviewLine {
@@ -68,30 +68,25 @@ interface Place extends Pick<Editors, 'monaco'> {
 function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) {
   const isInsert = selection.isEmpty();
   /** Moves with the text while one types elsewhere. */
-  const [mark = ''] = model.deltaDecorations(
-    [],
-    [
-      {
-        range: selection,
-        options: {
-          stickiness: monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
-          showIfCollapsed: true,
-          shouldFillLineOnLineBreak: false,
-          className: isInsert ? 'inline-edit-cursor' : 'inline-edit-selected',
-        },
-      },
-    ],
-  );
-  let removed: string[] = [];
+  const { NeverGrowsWhenTypingAtEdges: stickiness } = monaco.editor.TrackedRangeStickiness;
+  const [place = ''] = model.deltaDecorations([], [{ range: selection, options: { stickiness } }]);
+  /** What the person sees there: the selected text, then those of its lines that would go. */
+  let marks: string[] = [];
+  const mark = (ranges: readonly Monaco.IRange[], className: string) => {
+    const options = { className, stickiness, showIfCollapsed: true, shouldFillLineOnLineBreak: false };
+    marks = model.deltaDecorations(
+      marks,
+      ranges.map((range) => ({ range, options })),
+    );
+  };
+  mark([selection], isInsert ? 'inline-edit-cursor' : 'inline-edit-selected');
   let selected = model.getValueInRange(selection, LF);
   let proposed = '';
   const preview = signal<readonly PreviewLine[]>([]);
   const language = model.getLanguageId();
 
   /** Null once the text has gone. */
-  const placeNow = () => (model.isDisposed() ? null : model.getDecorationRange(mark));
-  const lengthUntil = (lineNumber: number, column: number) =>
-    model.getValueLengthInRange(new monaco.Range(1, 1, lineNumber, column), LF);
+  const placeNow = () => (model.isDisposed() ? null : model.getDecorationRange(place));
 
   async function run(): Promise<void> {
     const instruction = ask.text.peek().trim();
@@ -100,7 +95,8 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     if (!range) return;
     selected = model.getValueInRange(range, LF);
     if (selected.length > MOST_SELECTED) return ask.fail('Failed — try again', TOO_LONG);
-    const start = lengthUntil(range.startLineNumber, range.startColumn);
+    const before = new monaco.Range(1, 1, range.startLineNumber, range.startColumn);
+    const start = model.getValueLengthInRange(before, LF);
     const around = surroundingsOf(model.getValue(LF), start, start + selected.length);
     if (!around) {
       return ask.fail('Failed — try again', 'The selection cuts through a secret. Select whole lines.');
@@ -124,14 +120,24 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
       );
     }
     const range = placeNow()!;
-    const lineStart = model.getLineContent(range.startLineNumber).slice(0, range.startColumn - 1);
+    const line = model.getLineContent(range.startLineNumber);
+    const { insertSpaces, indentSize, tabSize } = model.getOptions();
+    const isAtEnd = isInsert && !line.slice(range.startColumn - 1).trim();
+    const newLine = isAtEnd ? newLineAfter(line, insertSpaces ? ' '.repeat(indentSize) : '\t') : '';
+    const lineStart = newLine ? newLine.slice(1) : line.slice(0, range.startColumn - 1);
+    let text: string;
     try {
-      proposed = fitReplacement(restoreRedacted(replacement, linesAround(range)), selected, lineStart);
+      text = fitReplacement(restoreRedacted(replacement, linesAround(range)), selected, lineStart);
     } catch (error) {
       return ask.fail('Failed — try again', (error as Error).message);
     }
-    await showProposal(range, lineStart);
-    ask.title.value = 'Ready — Accept (Enter) or Esc';
+    const whole = (lineStart.trim() ? '' : lineStart) + text.trimEnd();
+    const shown = whole.length > MOST_PREVIEWED ? `${whole.slice(0, MOST_PREVIEWED)}\n…` : whole;
+    const html = await monaco.editor.colorize(shown, language, { tabSize });
+    if (!placeNow()) return;
+    proposed = newLine + text;
+    showChange(text, html.replace(/<br\/>$/, '').split('<br/>'), range);
+    ask.ready('Ready — Accept (Enter) or Esc');
     showStatus('Inline edit ready — Enter to accept, Esc to cancel', 5000);
   }
 
@@ -143,35 +149,29 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     return model.getValueInRange(new monaco.Range(first, 1, last, model.getLineMaxColumn(last)), LF);
   }
 
-  async function showProposal(range: Monaco.IRange, lineStart: string): Promise<void> {
-    const { startLineNumber, startColumn, endLineNumber, endColumn } = range;
-    const lines = alignedDiff(selected, proposed);
-    const added = new Set(lines.map(({ kind, newNumber }) => (kind === 'added' ? newNumber : undefined)));
-    const text = (lineStart.trim() ? '' : lineStart) + proposed.trimEnd();
-    const shown = text.length > MOST_PREVIEWED ? `${text.slice(0, MOST_PREVIEWED)}\n…` : text;
-    const { tabSize } = model.getOptions();
-    const html = await monaco.editor.colorize(shown, language, { tabSize });
-    if (!placeNow()) return;
-    preview.value = html
-      .replace(/<br\/>$/, '')
-      .split('<br/>')
-      .map((html, index) => ({ html, isNew: added.has(index + 1) }));
+  /** Marks what is new in the lines of the preview, and in the editor what would go. */
+  function showChange(text: string, shown: readonly string[], range: Monaco.IRange): void {
+    const lines = alignedDiff(selected, text);
+    const isNew = new Set(lines.map(({ kind, newNumber }) => kind === 'added' && newNumber));
+    preview.value = shown.map((html, index) => ({ html, isNew: isNew.has(index + 1) }));
+    if (isInsert) return;
+    const gone = lines.flatMap(({ kind, oldNumber = 0 }) => {
+      if (kind !== 'removed') return [];
+      const line = range.startLineNumber + oldNumber - 1;
+      const whole = new monaco.Range(line, 1, line, model.getLineMaxColumn(line));
+      return monaco.Range.intersectRanges(range, whole) ?? [];
+    });
+    mark(gone, 'inline-edit-removed');
+  }
 
-    const gone = lines.flatMap(({ kind, oldNumber = 0 }) =>
-      kind === 'removed' ? startLineNumber + oldNumber - 1 : [],
-    );
-    removed = model.deltaDecorations(
-      removed,
-      gone.map((line) => ({
-        range: new monaco.Range(
-          line,
-          line === startLineNumber ? startColumn : 1,
-          line,
-          line === endLineNumber ? endColumn : model.getLineMaxColumn(line),
-        ),
-        options: { className: 'inline-edit-removed' },
-      })),
-    );
+  /** One step for undo, whatever was typed before and after. */
+  function apply(range: Monaco.IRange): boolean {
+    editor.pushUndoStop();
+    const isDone = editor.executeEdits('qav-inline-edit', [
+      { range, text: proposed, forceMoveMarkers: true },
+    ]);
+    editor.pushUndoStop();
+    return isDone;
   }
 
   return {
@@ -189,17 +189,14 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
       }
       const range = placeNow();
       const isThere = range && editor.getModel() === model && model.getValueInRange(range, LF) === selected;
-      editor.pushUndoStop();
-      const edit = { range: range!, text: proposed, forceMoveMarkers: true };
-      const isDone = isThere && editor.executeEdits('qav-inline-edit', [edit]);
-      editor.pushUndoStop();
-      showStatus(isDone ? 'Inline edit applied' : 'Could not apply inline edit', isDone ? undefined : 5000);
+      if (isThere && apply(range)) showStatus('Inline edit applied');
+      else showStatus('Could not apply inline edit', 5000);
       return true;
     },
 
     end(): void {
       ask.end();
-      if (!model.isDisposed()) model.deltaDecorations([mark, ...removed], []);
+      if (!model.isDisposed()) model.deltaDecorations([place, ...marks], []);
     },
 
     /** The file was closed. */

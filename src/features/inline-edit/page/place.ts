@@ -5,6 +5,8 @@ import type { CodeEditor } from '../../editor/page/editors.ts';
 const GAP = 4;
 /** From the element's edge to its text, in px: that lines up with the code. */
 const INSET = 13;
+/** Scrolls without a movement. */
+const AT_ONCE = 1;
 
 /**
  * Keeps an element above the line while the editor shows its present file. Where the line is scrolled away the element
@@ -23,20 +25,25 @@ export function standAbove(editor: CodeEditor, element: HTMLElement, line: () =>
     const around = editor.getContainerDomNode().parentElement!;
     if (element.parentElement !== around) around.append(element);
     const { contentLeft, height, verticalScrollbarWidth } = editor.getLayoutInfo();
-    const top = editor.getTopForLineNumber(line()) - editor.getScrollTop() - element.offsetHeight - GAP;
+    const top = topOfLine() - element.offsetHeight - GAP;
     element.style.left = `${contentLeft - INSET}px`;
     element.style.right = `${verticalScrollbarWidth + GAP}px`;
     element.style.top = `${Math.max(GAP, Math.min(top, height - element.offsetHeight - GAP))}px`;
   }
 
+  const topOfLine = () => editor.getTopForLineNumber(line()) - editor.getScrollTop();
+
   function makeRoom(): void {
     if (editor.getModel() === model) {
+      const top = topOfLine();
+      const isInView = top >= 0 && top < editor.getLayoutInfo().height;
       editor.changeViewZones((zones) => {
         if (id) zones.removeZone(id);
         room.afterLineNumber = line() - 1;
         room.heightInPx = element.offsetHeight + 2 * GAP;
         id = zones.addZone(room);
       });
+      if (isInView) editor.revealLine(line(), AT_ONCE);
     }
     put();
   }
