@@ -1,7 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { buildInlinePrompt } from '../../src/features/inline-edit/prompt.ts';
+import { commandPrompt } from '../../src/features/terminal-help/command.ts';
 import { createAgent } from './agent.ts';
 import { type Platform, startPlatform } from './platform.ts';
 import { remotePlatform } from './remote.ts';
+import { writeSnippet } from './snippets.ts';
 
 let platform: Platform;
 beforeAll(async () => {
@@ -40,6 +43,17 @@ test.each([
   expect(pause).toEqual({ type: 'awaiting_terminal', terminal_id: request!.terminal_id });
   const [end] = agent.resume({ terminal_id: String(request!.terminal_id), result });
   expect(end!.response_text).toMatch(text);
+});
+
+test('it edits selected code and finds commands', () => {
+  const around = { fileName: 'a.js', language: 'javascript', before: 'let a;', after: 'a();' };
+  const edit = (instruction: string, selected: string) =>
+    writeSnippet(buildInlinePrompt({ ...around, instruction, selected }));
+  expect(edit('rename a to b', '  a();\n  a = 1;\n')).toBe('  b();\n  b = 1;\n');
+  expect(edit('explain', '  a();')).toBe('  // explain\n  a();');
+  expect(edit('say hello', '')).toBe('// say hello');
+  expect(writeSnippet(commandPrompt('find files named *.js'))).toBe("find . -name '*.js'");
+  expect(writeSnippet('Write a poem')).toBeUndefined();
 });
 
 test('a sign-in in the browser ends at the callback, and its token opens the profile', async () => {

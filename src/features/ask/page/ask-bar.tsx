@@ -33,7 +33,10 @@ export function AskBar({
   const input = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => input.current!.focus(), [ask]);
   const accept = () => {
-    if (!ask.isBusy.peek()) onAccept();
+    if (ask.isBusy.peek()) return;
+    // The button goes while it works, and would take the keyboard with it.
+    input.current!.focus();
+    onAccept();
   };
   return (
     <section
@@ -41,10 +44,15 @@ export function AskBar({
       aria-label={label}
       aria-busy={ask.isBusy}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
-        event.preventDefault();
+        const { key, target, isComposing } = event;
+        if ((key !== 'Enter' && key !== 'Escape') || isComposing) return;
         event.stopPropagation();
-        onEscape();
+        keepUntilReleased(key);
+        // On a button Enter presses it.
+        if (key === 'Enter' && target !== input.current) return;
+        event.preventDefault();
+        if (key === 'Escape') onEscape();
+        else if (!event.shiftKey) accept();
       }}
     >
       <div class="ask-bar-line">
@@ -65,13 +73,6 @@ export function AskBar({
           // One that is disabled would lose the keyboard, and Escape with it.
           readOnly={ask.isBusy}
           onInput={(event) => (ask.text.value = event.currentTarget.value)}
-          onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
-            event.preventDefault();
-            event.stopPropagation();
-            keepUntilReleased(event.key);
-            accept();
-          }}
         />
         <div class="ask-bar-end">
           <span role="status">{ask.title}</span>

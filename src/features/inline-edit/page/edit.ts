@@ -179,7 +179,8 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     ask,
     isInsert,
     preview,
-    line: () => placeNow()?.startLineNumber ?? 1,
+    /** The bar stands above the selected text, and below the line of the cursor, where new code goes. */
+    lineBefore: () => (placeNow()?.startLineNumber ?? 1) - (isInsert ? 0 : 1),
 
     /** Takes the answer, or asks for one. True once the edit is over. */
     async accept(): Promise<boolean> {

@@ -1,11 +1,11 @@
-/** The bar of the inline edit, over the editor above the text that it is about. */
+/** The bar of the inline edit, over the editor beside the text that it is about. */
 import './inline-edit.css';
 import { render } from 'preact';
 import { AskBar } from '../../ask/page/ask-bar.tsx';
 import { type CodeEditor, editors } from '../../editor/page/editors.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { createInlineEdit, type InlineEdit } from './edit.ts';
-import { standAbove } from './place.ts';
+import { standBehind } from './place.ts';
 
 /** Whether the bar shows, for the editors' own keys. */
 const SHOWS = 'inlineEditShows';
@@ -32,7 +32,7 @@ export function openInlineEdit(editor: CodeEditor | null, typed = ''): void {
 
   const element = document.createElement('div');
   element.className = 'inline-edit';
-  const leave = standAbove(edit.editor, element, edit.line);
+  const leave = standBehind(edit.editor, element, edit.lineBefore);
   const end = () => {
     endLast = () => {};
     removeEventListener('keydown', hearEscape);

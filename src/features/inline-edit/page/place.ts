@@ -1,18 +1,19 @@
-/** Room above a line of an editor for what is drawn over it: the text makes way, and the document knows nothing of it. */
+/** Room between the lines of an editor for what is drawn over it: the text makes way, and the document knows nothing of it. */
 import type { CodeEditor } from '../../editor/page/editors.ts';
 
 /** Free above and below, in px. */
 const GAP = 4;
 /** From the element's edge to its text, in px: that lines up with the code. */
 const INSET = 13;
+const NEXT_LINE = 24;
 /** Scrolls without a movement. */
 const AT_ONCE = 1;
 
 /**
- * Keeps an element above the line while the editor shows its present file. Where the line is scrolled away the element
- * stays at the edge. `line` is asked again and again, as lines move while one types.
+ * Keeps an element behind a line, 0 for before the first, while the editor shows its present file. Where that is scrolled
+ * away the element stays at the edge. `line` is asked again and again, as lines move while one types.
  */
-export function standAbove(editor: CodeEditor, element: HTMLElement, line: () => number): () => void {
+export function standBehind(editor: CodeEditor, element: HTMLElement, line: () => number): () => void {
   const model = editor.getModel();
   const room = { afterLineNumber: 0, heightInPx: 0, domNode: document.createElement('div') };
   let id: string | undefined;
@@ -25,27 +26,36 @@ export function standAbove(editor: CodeEditor, element: HTMLElement, line: () =>
     const around = editor.getContainerDomNode().parentElement!;
     if (element.parentElement !== around) around.append(element);
     const { contentLeft, height, verticalScrollbarWidth } = editor.getLayoutInfo();
-    const top = topOfLine() - element.offsetHeight - GAP;
+    const top = topOfRoom() + GAP;
     element.style.left = `${contentLeft - INSET}px`;
     element.style.right = `${verticalScrollbarWidth + GAP}px`;
     element.style.top = `${Math.max(GAP, Math.min(top, height - element.offsetHeight - GAP))}px`;
   }
 
-  const topOfLine = () => editor.getTopForLineNumber(line()) - editor.getScrollTop();
+  const topOfRoom = () => {
+    const end = line() ? editor.getBottomForLineNumber(line()) : editor.getTopForLineNumber(1, true);
+    return end - editor.getScrollTop();
+  };
 
   function makeRoom(): void {
     if (editor.getModel() === model) {
-      const top = topOfLine();
-      const isInView = top >= 0 && top < editor.getLayoutInfo().height;
       editor.changeViewZones((zones) => {
         if (id) zones.removeZone(id);
-        room.afterLineNumber = line() - 1;
+        room.afterLineNumber = line();
         room.heightInPx = element.offsetHeight + 2 * GAP;
         id = zones.addZone(room);
       });
-      if (isInView) editor.revealLine(line(), AT_ONCE);
+      keepInView();
     }
     put();
+  }
+
+  /** With a line behind it, where the line before it is in view. */
+  function keepInView(): void {
+    const { height } = editor.getLayoutInfo();
+    const top = topOfRoom();
+    const hidden = top + room.heightInPx + NEXT_LINE - height;
+    if (top >= 0 && top <= height && hidden > 0) editor.setScrollTop(editor.getScrollTop() + hidden, AT_ONCE);
   }
 
   put();
