@@ -1,9 +1,11 @@
 /** Gives the composer's prompts to the agent, and follows what happens around its runs. */
+import { effect, untracked } from '@preact/signals';
 import { onTurnRead } from '../../chat/page/kept-transcript.ts';
 import { onSend, onStop } from '../../composer/page/composer.ts';
+import { refreshSystemHealthUi } from '../../health/page/health-footer.tsx';
 import { addComposerItem, addOverlay } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
-import { letGo, watchNetwork } from './attempts.ts';
+import { hold, letGo, watchNetwork } from './attempts.ts';
 import { isPickingFolder, offerWhatIsLeft, reviveTurn } from './changes.ts';
 import { endWork, stop } from './control.ts';
 import { listenToAgent } from './events.ts';
@@ -37,6 +39,13 @@ export function installAgent(): void {
   addComposerItem({ id: 'prompt-queue', label: 'Queued prompts', order: 10, view: PromptQueue });
   addQuickPrompts();
   void watchNetwork();
+  // What was lost, or is there again, shows in the window's foot as well.
+  let isHeld = false;
+  effect(() => {
+    if ((hold.value !== null) === isHeld) return;
+    isHeld = !isHeld;
+    void untracked(refreshSystemHealthUi);
+  });
 }
 
 /** Runs and waiting prompts belong to the folder that they began in; what was written for it is not lost. */

@@ -25,7 +25,7 @@ const detail = signal<readonly CheckLine[]>([]);
 
 const probe = newest((signal, request: HealthRequest) => desktopIDE.probeSystemHealth(request, signal));
 
-async function refreshSystemHealthUi(request: HealthRequest = {}): Promise<void> {
+export async function refreshSystemHealthUi(request: HealthRequest = {}): Promise<void> {
   detail.value = [{ text: 'Running checks…', stopsWork: false }];
   try {
     const answer = await probe(request);

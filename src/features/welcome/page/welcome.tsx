@@ -30,12 +30,12 @@ export function WelcomeScreen() {
         )}
       </header>
       <div class="welcome-actions">
-        <Action icon={FolderPlus} label="New project" detail="A fresh folder to build in" run={newProject} />
-        <Action icon={FolderOpen} label="Open project" detail="A folder on this machine" run={openProject} />
+        <Action icon={FolderPlus} label="New project" detail="In a fresh folder" run={newProject} />
+        <Action icon={FolderOpen} label="Open project" detail="On this machine" run={openProject} />
         <Action
           icon={SquareTerminal}
           label="Connect via SSH"
-          detail="A terminal on another machine"
+          detail="On another machine"
           run={connectViaSsh}
         />
       </div>
