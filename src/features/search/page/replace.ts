@@ -31,7 +31,7 @@ const previewed = signal<{ readonly query: string; readonly replaceWith: string 
 /** The last replacement, as long as its button can take it back. */
 const lastPoint = signal<ReplaceRestorePoint | undefined>(undefined);
 /** Files are being written. */
-export const isReplacing = signal(false);
+let isReplacing = false;
 
 /** Only what was looked at can be applied: other words need another look. */
 export const canApply = computed(
@@ -133,13 +133,13 @@ let takeProgress: (progress: ReplaceProgress) => void = () => {};
 /** One at a time; clean tabs then show what stands in their files. */
 async function whileReplacing(run: (root: string) => Promise<void>): Promise<void> {
   const root = folder.peek();
-  if (isReplacing.peek() || !root) return;
-  isReplacing.value = true;
+  if (isReplacing || !root) return;
+  isReplacing = true;
   try {
     await run(root);
     await reloadOpenEditorsAfterAiDiskChange(documentsUnder(root).map(({ path }) => path));
   } finally {
-    isReplacing.value = false;
+    isReplacing = false;
   }
 }
 

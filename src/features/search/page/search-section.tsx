@@ -9,7 +9,6 @@ import {
   applyReplace,
   canApply,
   canUndoReplace,
-  isReplacing,
   previewReplace,
   replaceText,
   restoreLabel,
@@ -103,27 +102,29 @@ function Fields() {
         />
       </Field>
       <div class="search-buttons">
-        <button type="button" id="projectReplaceBtn" disabled={isReplacing.value} onClick={previewReplace}>
+        <button type="button" id="projectReplaceBtn" onClick={previewReplace}>
           Preview Replace
         </button>
-        {canApply.value && (
-          <button
-            type="button"
-            id="projectApplyReplaceBtn"
-            class="primary"
-            disabled={isReplacing.value}
-            onClick={applyReplace}
-          >
-            Apply Replace
-          </button>
-        )}
-        {canUndoReplace.value && (
-          <button type="button" id="projectUndoReplaceBtn" disabled={isReplacing.value} onClick={undoReplace}>
-            Undo Replace
-          </button>
-        )}
+        <NextStep />
       </div>
     </div>
+  );
+}
+
+/** Does what was looked at, and then takes it back: one button, so that the keyboard stays on it. */
+function NextStep() {
+  if (canApply.value) {
+    return (
+      <button type="button" id="projectApplyReplaceBtn" class="primary" onClick={applyReplace}>
+        Apply Replace
+      </button>
+    );
+  }
+  if (!canUndoReplace.value) return null;
+  return (
+    <button type="button" id="projectUndoReplaceBtn" class="" onClick={undoReplace}>
+      Undo Replace
+    </button>
   );
 }
 
@@ -163,13 +164,7 @@ function RestorePoint({ point }: { point: ReplaceRestorePoint }) {
         <span>
           {formatRestorePointTime(timestamp)} | {changedMatches} matches in {changedFiles} files
         </span>
-        <IconButton
-          icon={RotateCcw}
-          label="Restore"
-          size={14}
-          disabled={isReplacing.value}
-          onClick={() => restorePoint(point)}
-        />
+        <IconButton icon={RotateCcw} label="Restore" size={14} onClick={() => restorePoint(point)} />
         <IconButton icon={X} label="Remove" size={14} onClick={() => removeRestorePoint(id)} />
       </div>
     </li>
