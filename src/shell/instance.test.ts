@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { claimInstance } from './instance.ts';
 
 let folder: string;
@@ -16,7 +16,9 @@ test('later launches hand over their command lines, also early ones; after the e
   expect(await claimInstance(folder, ['kuv-ide:a b', 'ä'])).toBeUndefined();
   const taken: (readonly string[])[] = [];
   first?.onLaunch((args) => String(taken.push(args)));
+  const print = vi.spyOn(console, 'log').mockReturnValue();
   expect(await claimInstance(folder, [])).toBeUndefined();
+  expect(print).toHaveBeenCalledWith('2');
   expect(taken).toEqual([['kuv-ide:a b', 'ä'], []]);
 
   first?.release();
