@@ -2,6 +2,7 @@
  * Watches the frames in which the workbench shows other pages. The page itself learns nothing of a frame from
  * another origin; the engine tells where it is, what it is called and why it did not load.
  */
+import type { Protocol } from 'devtools-protocol';
 import type { WebViewEvent } from './channels.ts';
 import type { Pipe } from './pipe.ts';
 import type { FrameWatcher } from './shell.ts';
@@ -114,46 +115,37 @@ export function watchFrames(pipe: Pipe): Frames {
   });
 
   pipe.on('Fetch.requestPaused', async (paused, session) => {
-    const { requestId, frameId, request, responseErrorReason, responseStatusCode = 0 } = paused;
+    const { requestId, frameId, request, responseErrorReason } = paused;
     await setting.get(paused.networkId ?? '');
     const frame = paused.resourceType === 'Document' ? watched.get(frameId) : undefined;
-    if (frame && responseErrorReason) {
-      const code = ERROR_CODES[responseErrorReason] ?? FAILED;
+    const isRefused = frame && !frame.mayShow(request.url);
+    const reason = isRefused ? 'BlockedByClient' : responseErrorReason;
+    if (frame && reason) {
+      const code = ERROR_CODES[reason] ?? FAILED;
       frame.tell({ view: frame.view, kind: 'failed', code, address: request.url });
     }
-    if (frame && !frame.mayShow(request.url)) {
-      await pipe
-        .send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }, session)
-        .catch(() => {});
-      return frame.tell({
-        view: frame.view,
-        kind: 'failed',
-        code: ERROR_CODES.BlockedByClient!,
-        address: request.url,
-      });
-    }
-    const headers = paused.responseHeaders ?? [];
-    const isForbidden = headers.some((header) => withoutFraming(header)[0] !== header);
-    const isPage = responseStatusCode >= 200 && !(responseStatusCode >= 300 && responseStatusCode < 400);
     try {
-      if (!frame || !isPage || !isForbidden) {
-        return void (await pipe.send('Fetch.continueRequest', { requestId }, session));
-      }
-      const { body, base64Encoded } = await pipe.send('Fetch.getResponseBody', { requestId }, session);
-      await pipe.send(
-        'Fetch.fulfillRequest',
-        {
-          requestId,
-          responseCode: responseStatusCode,
-          responseHeaders: headers.filter(isOfContent).flatMap(withoutFraming),
-          body: base64Encoded ? body : Buffer.from(body).toString('base64'),
-        },
-        session,
-      );
+      if (isRefused) {
+        await pipe.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }, session);
+      } else if (frame && forbidsFraming(paused)) await letIn(paused, session);
+      else await pipe.send('Fetch.continueRequest', { requestId }, session);
     } catch {
       // The frame has gone on to another page.
     }
   });
+
+  /** Answers with the same page, without the word against being framed. */
+  async function letIn(paused: Paused, session: string | undefined): Promise<void> {
+    const { requestId, responseStatusCode = 200, responseHeaders = [] } = paused;
+    const { body, base64Encoded } = await pipe.send('Fetch.getResponseBody', { requestId }, session);
+    const page = {
+      requestId,
+      responseCode: responseStatusCode,
+      responseHeaders: responseHeaders.filter(isOfContent).flatMap(withoutFraming),
+      body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+    };
+    await pipe.send('Fetch.fulfillRequest', page, session);
+  }
 
   /** A frame with a session of its own is also told of by the page around it. */
   const tellOf = (frameId: string, session: string | undefined, event: Told) => {
@@ -219,6 +211,14 @@ export function watchFrames(pipe: Pipe): Frames {
     },
   };
 }
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+
+/** Nobody frames a redirect. */
+const forbidsFraming = ({ responseStatusCode = 0, responseHeaders = [] }: Paused): boolean =>
+  responseStatusCode >= 200 &&
+  !(responseStatusCode >= 300 && responseStatusCode < 400) &&
+  responseHeaders.some((header) => withoutFraming(header)[0] !== header);
 
 interface Header {
   readonly name: string;

@@ -76,10 +76,18 @@ function show(): void {
   keep();
 }
 
+/** A later turn takes over from an earlier one that still waits for its answers. */
+let lastTurn = 0;
+function begin(): number {
+  isLoading.value = true;
+  footText.value = 'Loading…';
+  return ++lastTurn;
+}
+
 /** The HTML file in the editor, else the folder's own page, else the development server where one runs. */
 async function openBestPreview(): Promise<void> {
   show();
-  const turn = ++lastTurn;
+  const turn = begin();
   const own = (await openPageInEditor()) ?? (await desktopIDE.findWorkspacePreview(inFolder()));
   if (turn !== lastTurn) return;
   if (own.ok && !own.needsServer) return navigate(own.url);
@@ -119,32 +127,26 @@ export async function loadDefaultUrl(): Promise<string> {
 
 // ---- going somewhere
 
-let lastTurn = 0;
-
 /** Shows an address as it was typed; without one, that on show or the default. */
 export async function navigate(given: string, { isSilent = false } = {}): Promise<void> {
-  const turn = ++lastTurn;
   const notice = (text: string) => {
     if (!isSilent) showStatus(text);
   };
   const address = complete(given.trim() || currentUrl.peek() || defaultUrl.peek());
   if (!/^(https?|file):/i.test(address)) return notice('Preview URL must be http, https, or file');
-  footText.value = 'Loading…';
-  isLoading.value = true;
-
-  const { shown, frame, refusal } = await (isFileUrl(address) ? findFile(address) : findServer(address));
+  const turn = begin();
+  const way = await (isFileUrl(address) ? findFile(address) : findServer(address));
   if (turn !== lastTurn) return;
-  isLoading.value = false;
   keep();
-  if (refusal) {
-    currentUrl.value = typed.value = refusal.problem.kind === 'blocked' ? '' : address;
-    fail(refusal.problem, refusal.foot);
-    return notice(refusal.notice);
+  if ('problem' in way) {
+    currentUrl.value = typed.value = way.problem.kind === 'blocked' ? '' : address;
+    fail(way.problem, way.foot);
+    return notice(way.notice);
   }
-  currentUrl.value = typed.value = shown;
+  currentUrl.value = typed.value = way.shown;
   problem.value = undefined;
-  order.value = { address: frame };
-  notice(`Live preview: ${shown}`);
+  order.value = { address: way.frame };
+  notice(`Live preview: ${way.shown}`);
 }
 
 /** A bare host is one of the web; an address that the engine cannot read is tried as it stands. */
@@ -153,54 +155,45 @@ function complete(text: string): string {
   return URL.canParse(address) ? new URL(address).href : address;
 }
 
-interface Way {
-  /** As the person knows it, and as the frame loads it. */
-  readonly shown: string;
-  readonly frame: string;
-  readonly refusal?: { readonly problem: Problem; readonly foot: string; readonly notice: string };
-}
+/** An address as the person knows it and as the frame loads it, or why it cannot be shown. */
+type Way =
+  | { readonly shown: string; readonly frame: string }
+  | { readonly problem: Problem; readonly foot: string; readonly notice: string };
 
-const BLOCKED = { kind: 'blocked' } as const;
+const noWay = (text: string): Way => ({
+  problem: { kind: 'other', text },
+  foot: 'Could not load preview',
+  notice: text,
+});
 
 async function findServer(url: string): Promise<Way> {
   const answer = await desktopIDE.probePreviewUrl({ ...inFolder(), url });
-  const way = { shown: answer.url ?? url, frame: answer.url ?? url };
-  // A server that answers with an error of its own has something to tell.
-  if (answer.ok && !answer.blocked && (answer.reachable || answer.statusCode)) return way;
-  if (!answer.ok) {
-    const { message } = answer;
-    return {
-      ...way,
-      refusal: { problem: { kind: 'other', text: message }, foot: 'Could not load preview', notice: message },
-    };
-  }
+  if (!answer.ok) return noWay(answer.message);
   if (answer.blocked) {
     const notice = "Live Preview: enter your project's local dev server URL";
-    return { ...way, refusal: { problem: BLOCKED, foot: 'Preview blocked — use your project URL', notice } };
+    return { problem: { kind: 'blocked' }, foot: BLOCKED, notice };
   }
-  const reason = answer.message || 'Connection refused';
-  const notice = `Live Preview: server not running at ${url}`;
+  // A server that answers with an error of its own has something to tell.
+  if (answer.reachable || answer.statusCode) return { shown: answer.url, frame: answer.url };
   return {
-    ...way,
-    refusal: { problem: { kind: 'unreachable', url, reason }, foot: 'Server not reachable', notice },
+    problem: { kind: 'unreachable', url, reason: answer.message || 'Connection refused' },
+    foot: 'Server not reachable',
+    notice: `Live Preview: server not running at ${url}`,
   };
 }
+
+const BLOCKED = 'Preview blocked — use your project URL';
 
 /** The open folder as the host serves it to this window. */
 let site: FolderSite | undefined;
 
 async function findFile(url: string): Promise<Way> {
   const answer = await desktopIDE.serveFolder();
-  if (answer.ok) site = answer;
-  if (answer.ok && url.startsWith(`${answer.folderUrl}/`)) {
-    return { shown: url, frame: answer.origin + url.slice(answer.folderUrl.length) };
-  }
-  const text = answer.ok ? 'Live Preview shows pages of the open folder.' : answer.message;
-  return {
-    shown: url,
-    frame: url,
-    refusal: { problem: { kind: 'other', text }, foot: 'Could not load preview', notice: text },
-  };
+  if (!answer.ok) return noWay(answer.message);
+  site = answer;
+  return url.startsWith(`${site.folderUrl}/`)
+    ? { shown: url, frame: site.origin + url.slice(site.folderUrl.length) }
+    : noWay('Live Preview shows pages of the open folder.');
 }
 
 /** A served page is told by its file address. */
@@ -211,6 +204,7 @@ const asShown = (address: string): string =>
 
 function fail(why: Problem, foot: string): void {
   problem.value = why;
+  isLoading.value = false;
   footText.value = foot;
   order.value = { address: 'about:blank' };
 }
@@ -268,9 +262,11 @@ function hearFailure(code: number, url: string): void {
   if (code === ABORTED) return;
   if (code === MAY_NOT_SHOW) {
     currentUrl.value = typed.value = '';
-    fail(BLOCKED, 'Preview blocked — use your project URL');
-    keep();
-  } else if (code === ERR_CONNECTION_REFUSED) {
+    fail({ kind: 'blocked' }, BLOCKED);
+    return keep();
+  }
+  follow(url);
+  if (code === ERR_CONNECTION_REFUSED) {
     fail({ kind: 'refused', url }, 'Connection refused — server not running');
     showStatus('Live Preview: start your dev server first');
   } else fail({ kind: 'failed', code }, `Failed to load (${code})`);
