@@ -1,5 +1,6 @@
 /** Gives the composer's prompts to the agent, and follows what happens around its runs. */
 import { effect, untracked } from '@preact/signals';
+import { keepUnsent } from '../../chat/page/keeping.ts';
 import { onTurnRead } from '../../chat/page/kept-transcript.ts';
 import { onSend, onStop } from '../../composer/page/composer.ts';
 import { refreshSystemHealthUi } from '../../health/page/health-footer.tsx';
@@ -12,7 +13,7 @@ import { listenToAgent } from './events.ts';
 import { earlierTurnsAreDone, finish } from './finish.ts';
 import { HoldBanner } from './hold-banner.tsx';
 import { PromptQueue } from './prompt-queue.tsx';
-import { takeBack } from './queue.ts';
+import { takeBack, unsentIn } from './queue.ts';
 import { addQuickPrompts } from './quick-prompts.ts';
 import { onRunEnd } from './run.ts';
 import { send, sendNext } from './send.ts';
@@ -20,6 +21,7 @@ import { send, sendNext } from './send.ts';
 export function installAgent(): void {
   listenToAgent();
   onTurnRead(reviveTurn);
+  keepUnsent(unsentIn);
   onSend(send);
   onStop((status) => {
     letGo();

@@ -1,4 +1,4 @@
-/** Prompts that wait for the run before them; not kept when the page goes. */
+/** Prompts that wait for the run before them. When the page goes they are kept with what was being written. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { activeChat, type Chat } from '../../chat/page/chats.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -44,6 +44,12 @@ export function takeBack(id?: string): void {
     chat.draft.value = [text, chat.draft.peek()].filter(Boolean).join('\n\n');
   }
   if (id) activeChat.value = taken[0]!.chat;
+}
+
+/** What was written in a chat and not sent yet. */
+export function unsentIn(chat: Chat): string {
+  const texts = waiting.value.flatMap((prompt) => (prompt.chat === chat ? prompt.text : []));
+  return [...texts, chat.draft.value].filter(Boolean).join('\n\n');
 }
 
 export function clearQueue(): void {

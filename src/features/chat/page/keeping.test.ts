@@ -13,6 +13,7 @@ const load = async () => {
     ...(await import('./history.ts')),
     ...(await import('../../agent/page/run.ts')),
     ...(await import('../../agent/page/changes.ts')),
+    ...(await import('../../agent/page/queue.ts')),
     ...(await import('../../changes/page/apply.ts')),
     ...(await import('../../composer/page/composer.ts')),
     ...(await import('../../workspace/page/opening.ts')),
@@ -167,6 +168,59 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   const again = page.latestTurn.peek()!;
   await page.undoApply(again.batches.peek()[0]!.id);
   expect(again.facts.peek()?.text).toBe('Changes undone');
+});
+
+test('two windows show the same chats, and one that is closed in one of them stays closed', async () => {
+  page.addTurn('one', 'Yes.');
+  await keep();
+  const other = await host.openWindow(load);
+  await open('shop', other);
+  expect(shown(other)).toEqual(['one', 'Yes.', '> ']);
+
+  other.addTurn('two', 'No.');
+  other.promptText.value = 'and th';
+  await expect.poll(() => shown()).toEqual(['one', 'Yes.', 'two', 'No.', '> and th']);
+  page.activeChat.value = page.newChat();
+  page.addTurn('elsewhere', 'Fine.');
+  await expect.poll(() => titles(other)).toEqual(['one', 'elsewhere']);
+  await page.closeChat(page.chats.peek()[0]!);
+  await expect.poll(() => titles(other)).toEqual(['elsewhere']);
+  await expect.poll(() => shown(other)).toEqual(['elsewhere', 'Fine.', '> ']);
+  other.promptText.value = 'still there';
+  await keep();
+  other.kill();
+  await startAgain('shop');
+  expect(titles()).toEqual(['elsewhere']);
+  expect(shown()).toEqual(['elsewhere', 'Fine.', '> still there']);
+});
+
+test('what two windows write into one chat at once becomes two chats', async () => {
+  page.addTurn('one', 'Yes.');
+  await keep();
+  const other = await host.openWindow(load);
+  await open('shop', other);
+  other.addTurn('two', 'No.');
+  page.addTurn('three', 'Perhaps.');
+  page.promptText.value = 'and now';
+  await expect.poll(() => [titles().length, titles(other).length]).toEqual([2, 2]);
+  other.kill();
+  await startAgain('shop');
+  const all = [];
+  for (const chat of page.chats.peek()) {
+    await page.showChat(chat);
+    all.push(shown().join());
+  }
+  expect(all.sort()).toEqual(['one,Yes.,three,Perhaps.,> and now', 'one,Yes.,two,No.,> ']);
+});
+
+test('prompts that wait for a run are kept like the one that is being written', async () => {
+  const { enqueueAiPrompt } = page;
+  page.addTurn('one', 'Yes.');
+  enqueueAiPrompt('two');
+  page.promptText.value = 'thr';
+  await keep();
+  await startAgain('shop');
+  expect(shown()).toEqual(['one', 'Yes.', '> two\n\nthr']);
 });
 
 test('a run that the end of the program has cut short says so', async () => {

@@ -3,7 +3,7 @@
  * what has changed is sent, and a transcript comes when its chat is shown. What the host cannot take waits in the
  * browser's storage, without pictures.
  */
-import { batch, effect, type ReadonlySignal, signal } from '@preact/signals';
+import { batch, effect, type ReadonlySignal, signal, untracked } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { writeText } from '../../../ui/storage.ts';
@@ -41,7 +41,7 @@ export function installKeeping(): void {
     activeChat.value;
     for (const chat of chats.value) {
       chat.title.value;
-      chat.draft.value;
+      unsentIn(chat);
       chat.bubbles.value.forEach(follow);
     }
     saveIn(SOON);
@@ -132,15 +132,20 @@ function takeChanges(): ChatTabsChange | undefined {
   return { active, changed, closed };
 }
 
+/** The prompts of a chat that the agent has not got yet, as one text. */
+let unsentIn = ({ draft }: Chat): string => draft.value;
+export const keepUnsent = (read: typeof unsentIn): void => void (unsentIn = read);
+const unsent = (chat: Chat) => untracked(() => unsentIn(chat));
+
 /** There is nothing to keep of it. */
 const isBlank = (chat: Chat): boolean =>
-  kept.get(chat)?.pieces !== null && !chat.bubbles.peek().length && !chat.draft.peek().trim();
+  kept.get(chat)?.pieces !== null && !chat.bubbles.peek().length && !unsent(chat).trim();
 
 /** The chat as it is now, and what the host does not have of that. */
 function look(chat: Chat): { readonly now: Kept; readonly change?: ChatChange } {
   const before = kept.get(chat);
   const id = before?.id ?? `c${Date.now()}-${chat.id}`;
-  const [title, draft] = [chat.title.peek(), chat.draft.peek()];
+  const [title, draft] = [chat.title.peek(), unsent(chat)];
   const old = before?.pieces ?? [];
   const pieces = before?.pieces === null ? null : chat.bubbles.peek().map(writeBubble);
   const same = countSame(old, pieces ?? []);
@@ -238,25 +243,41 @@ let wanted: Chat | undefined;
 /** Brings a chat to the front, with its transcript. */
 export async function showChat(chat: Chat): Promise<void> {
   wanted = chat;
-  const isAsleep = () => kept.get(chat)?.pieces === null;
-  if (isAsleep()) await inTurn(() => wake(chat));
-  if (isAsleep()) showStatus('This chat could not be read. Try again in a moment.');
+  if (!(await isAwake(chat))) showStatus(UNREAD);
   else if (wanted === chat && chats.peek().includes(chat)) activeChat.value = chat;
 }
 
-async function wake(chat: Chat): Promise<void> {
-  const before = kept.get(chat);
-  const answer = before && (await readTabs(home, before.id));
-  const session = answer?.ok && answer.payload?.sessions.find(({ id }) => id === before?.id);
-  if (session) fill(chat, session);
+const UNREAD = 'This chat could not be read. Try again in a moment.';
+const isAsleep = (chat: Chat): boolean => kept.get(chat)?.pieces === null;
+
+async function isAwake(chat: Chat): Promise<boolean> {
+  if (isAsleep(chat)) await inTurn(() => readInto(chat));
+  return !isAsleep(chat);
 }
 
-/** Its right neighbour takes its place on show, or its left one. */
-export async function closeChat(chat: Chat): Promise<void> {
-  const at = chats.peek().indexOf(chat);
-  if (chat === activeChat.peek()) await showChat(chats.peek()[at + 1] ?? chats.peek()[at - 1] ?? newChat());
-  if (chat !== activeChat.peek()) showTabs(chats.peek().filter((other) => other !== chat));
+async function readInto(chat: Chat): Promise<void> {
+  const id = kept.get(chat)?.id;
+  const before = chat.bubbles.peek();
+  const answer = id ? await readTabs(home, id) : undefined;
+  const session = answer?.ok && answer.payload?.sessions.find((session) => session.id === id);
+  // What was said here meanwhile stays.
+  if (session && chat.bubbles.peek() === before) fill(chat, session);
 }
+
+export async function closeChat(chat: Chat): Promise<void> {
+  const next = nextTo(chat);
+  if (await isAwake(next)) showTabs(without(chat), next);
+  else showStatus(UNREAD);
+}
+
+/** Which chat is on show once this one is closed: its right neighbour takes its place, or its left one. */
+function nextTo(chat: Chat): Chat {
+  if (chat !== activeChat.peek()) return activeChat.peek();
+  const at = chats.peek().indexOf(chat);
+  return chats.peek()[at + 1] ?? chats.peek()[at - 1] ?? newChat();
+}
+
+const without = (chat: Chat): Chat[] => chats.peek().filter((other) => other !== chat);
 
 // ---- with other windows
 
@@ -270,10 +291,13 @@ async function followOthers(): Promise<void> {
     const row = rows.get(before.id);
     rows.delete(before.id);
     if (isAtWork(chat) || look(chat).change) continue;
-    if (!row) {
+    if (row) await takeUp(chat, before, row);
+    else {
+      const next = nextTo(chat);
+      if (isAsleep(next)) await readInto(next);
+      showTabs(without(chat), next);
       kept.delete(chat);
-      await closeChat(chat);
-    } else await takeUp(chat, before, row);
+    }
   }
   if (rows.size) showTabs([...chats.peek(), ...[...rows.values()].map(chatOf)]);
 }
@@ -281,9 +305,9 @@ async function followOthers(): Promise<void> {
 async function takeUp(chat: Chat, before: Kept, row: ChatSessionRecord): Promise<void> {
   const { title, isNamed, promptDraft: draft, savedAt } = row;
   if (isNamed) chat.name.value = title;
-  chat.draft.value = draft;
+  if (draft !== before.draft) chat.draft.value = draft;
   kept.set(chat, { ...before, title, draft });
-  if (savedAt !== before.savedAt && (before.pieces || title !== before.title)) await wake(chat);
+  if (savedAt !== before.savedAt && (before.pieces || title !== before.title)) await readInto(chat);
 }
 
 /** Others have gone on with these chats, or closed them: what stands here goes on as chats of their own. */

@@ -35,31 +35,33 @@ export function writeBubble(bubble: Bubble): string {
 }
 
 function markupOf(bubble: Bubble): string {
-  const { body } = document.implementation.createHTMLDocument();
-  const addTo = (parent: Element, tag: string, text = '') => {
-    const element = body.ownerDocument.createElement(tag);
-    // As the parser gives it back: what is read is written the same again.
-    element.textContent = text.replace(/\r\n?/g, '\n').replaceAll('\0', '');
-    parent.append(element);
-    return element;
-  };
-  const article = addTo(body, 'article');
-  const add = (tag: string, text = '') => addTo(article, tag, text);
-  article.dataset.kind = bubble.kind;
-  if (bubble.kind === 'agent') {
-    for (const line of bubble.turn.lines.value) add('li', line);
-    add('p', bubble.turn.reply.value);
-    add('code', JSON.stringify(keptTurn(bubble.turn)));
-  } else add('p', bubble.text);
-  if (bubble.kind === 'user') {
-    for (const { address, name } of bubble.images) {
-      const image = add('img');
-      image.setAttribute('src', address);
-      image.setAttribute('alt', name);
+  const article = (...parts: readonly string[]) =>
+    `<article data-kind="${bubble.kind}">${parts.join('')}</article>`;
+  switch (bubble.kind) {
+    case 'agent': {
+      const lines = bubble.turn.lines.value.map((line) => `<li>${asText(line)}</li>`);
+      const record = JSON.stringify(keptTurn(bubble.turn));
+      return article(...lines, `<p>${asText(bubble.turn.reply.value)}</p><code>${asText(record)}</code>`);
     }
+    case 'user': {
+      const images = bubble.images.map(
+        ({ address, name }) => `<img src="${asText(address)}" alt="${asText(name)}">`,
+      );
+      return article(`<p>${asText(bubble.text)}</p>`, ...images);
+    }
+    case 'notice':
+      return article(`<p>${asText(bubble.text)}</p>`);
   }
-  return body.innerHTML;
 }
+
+const SIGNS: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '"': '&quot;' };
+
+/** Means the text itself; lines end as the parser ends them, so that what is read is written the same again. */
+const asText = (text: string): string =>
+  text
+    .replace(/\r\n?/g, '\n')
+    .replaceAll('\0', '')
+    .replace(/[&<"]/g, (sign) => SIGNS[sign]!);
 
 function keptTurn(turn: Turn): KeptTurn {
   const { prompt, mode = null, mayChangeFiles, log, batches, proposal, notes, failure } = turn;

@@ -1,9 +1,10 @@
 /** The chat itself: a list of bubbles that keeps its end in view while the person is there. */
+import { signal } from '@preact/signals';
 import type { VNode } from 'preact';
-import { useLayoutEffect, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
-import { activeChat, type Bubble, followsEnd, type UserBubble } from './chats.ts';
+import { activeChat, type Bubble, type Chat, followsEnd, type UserBubble } from './chats.ts';
 import { isLoadingChats } from './keeping.ts';
 import { Reply } from './reply.tsx';
 
@@ -12,14 +13,29 @@ export function Transcript() {
   const content = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => followEnd(scroller.current!, content.current!), []);
   const bubbles = activeChat.value.bubbles.value;
+  const left = useLeftOut(activeChat.value);
   return (
     <div class="transcript" ref={scroller}>
       <div id="aiChatThread" role="log" aria-label="Chat" ref={content}>
-        {bubbles.map(viewOf)}
+        {bubbles.slice(left).map(viewOf)}
       </div>
       {!bubbles.length && !isLoadingChats.value && <Introduction />}
     </div>
   );
+}
+
+/** So many bubbles are drawn at once; of a longer chat its end comes first, and the rest when there is time. */
+const AT_ONCE = 40;
+
+/** How many of a chat's first bubbles are not drawn yet. */
+function useLeftOut(chat: Chat): number {
+  const left = useMemo(() => signal(Math.max(0, chat.bubbles.peek().length - AT_ONCE)), [chat]);
+  useEffect(() => {
+    if (!left.value) return undefined;
+    const next = requestIdleCallback(() => (left.value = Math.max(0, left.peek() - AT_ONCE)));
+    return () => cancelIdleCallback(next);
+  }, [left.value]);
+  return left.value;
 }
 
 const views = new WeakMap<Bubble, VNode>();
