@@ -30,14 +30,9 @@ export function WelcomeScreen() {
         )}
       </header>
       <div class="welcome-actions">
-        <Action icon={FolderPlus} label="New project" detail="In a fresh folder" run={newProject} />
-        <Action icon={FolderOpen} label="Open project" detail="On this machine" run={openProject} />
-        <Action
-          icon={SquareTerminal}
-          label="Connect via SSH"
-          detail="On another machine"
-          run={connectViaSsh}
-        />
+        <Action icon={FolderPlus} label="New project" detail="A fresh folder" run={newProject} />
+        <Action icon={FolderOpen} label="Open project" detail="This machine" run={openProject} />
+        <Action icon={SquareTerminal} label="Connect via SSH" detail="Another machine" run={connectViaSsh} />
       </div>
       <Places of={welcomeNotes.value} isSmall />
       <RecentProjects />
