@@ -4,7 +4,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import type { Batch, ReplacedFile, ReplacedFiles } from '../../changes/host/replaced-files.ts';
+import type { Batch, ReplacedFile, ReplacedFiles, Replacement } from '../../changes/host/replaced-files.ts';
 import { entryThere } from '../../changes/host/replaced-files.ts';
 import { takeBack } from '../../changes/host/take-back.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -15,9 +15,16 @@ import type { FileLeft, ReplaceProgress, ReplaceResult, RestoreResult } from '..
 import { countOf } from '../matching.ts';
 import { textIn } from './reading.ts';
 
+/** What is done without a pause: so many files, and no more after so many characters. */
 const AT_ONCE = 16;
+const LONG = 500_000;
 /** How often, in ms, it is told how far the work is. */
 const PACE = 100;
+
+interface Change extends Replacement {
+  readonly after: string;
+  readonly matches: number;
+}
 
 interface Replacing {
   readonly query: string;
@@ -43,7 +50,7 @@ export async function replaceIn(
   await tell({ batch, changedFiles, changedMatches });
 
   /** What is to become of a file; nothing where it no longer holds the words. */
-  function changeOf(path: string) {
+  function changeOf(path: string): Change[] {
     try {
       requireWorkspacePath(path, { allowRoot: false, byAgent: true });
       const there = entryThere(path);
@@ -59,15 +66,14 @@ export async function replaceIn(
     }
   }
 
-  function change(group: readonly string[]): void {
-    const changes = group.flatMap(changeOf);
+  function carryOut(changes: readonly Change[]): void {
     try {
       if (changes.length) store.keep(batch, changes);
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
       // There is no room for all of them; for some of them there may be.
-      if (group.length > 1) for (const path of group) change([path]);
-      else left.push({ path: group[0]!, message: failure.message });
+      if (changes.length > 1) for (const change of changes) carryOut([change]);
+      else left.push({ path: changes[0]!.path, message: failure.message });
       return;
     }
     for (const { path, after, matches } of changes) {
@@ -83,13 +89,19 @@ export async function replaceIn(
   }
 
   let toldAt = performance.now();
-  for (const group of groupsOf(paths)) {
+  for (let next = 0; next < paths.length; ) {
     problem = stops();
     if (problem) break;
+    const first = next;
+    const changes: Change[] = [];
+    for (let size = 0; next < paths.length && next < first + AT_ONCE && size < LONG; next++) {
+      changes.push(...changeOf(paths[next]!));
+      size += changes.at(-1)?.after.length ?? 0;
+    }
     try {
-      change(group);
+      carryOut(changes);
     } catch (failure) {
-      problem = reasonOf(failure, group[0]!);
+      problem = reasonOf(failure, paths[first]!);
       break;
     }
     if (performance.now() - toldAt > PACE) {
@@ -115,8 +127,8 @@ export async function restore(
   const kept: string[] = [];
   const refused: FileLeft[] = [];
   let restoredFiles = 0;
-  for (const group of groupsOf(files)) {
-    const result = takeBack(store, { id, files: group }, isUnsaved, { evenChanged });
+  for (const file of files) {
+    const result = takeBack(store, { id, files: [file] }, isUnsaved, { evenChanged });
     for (const path of result.restored) openFiles().touch(path);
     restoredFiles += result.restored.length;
     kept.push(...result.kept);
@@ -126,10 +138,6 @@ export async function restore(
   }
   store.settle(id, waiting);
   return { restoredFiles, kept, refused };
-}
-
-function* groupsOf<T>(all: readonly T[]): Generator<readonly T[]> {
-  for (let start = 0; start < all.length; start += AT_ONCE) yield all.slice(start, start + AT_ONCE);
 }
 
 function reasonOf(failure: unknown, path: string): string {

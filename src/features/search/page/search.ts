@@ -4,7 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { createList } from '../../../ui/list.ts';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
-import { documentsUnder, type OpenDocument, textOf } from '../../editor/page/documents.ts';
+import { documentAt, documentsUnder, type OpenDocument, textOf } from '../../editor/page/documents.ts';
 import { revealLine } from '../../editor/page/editors.ts';
 import type { LineMark } from '../../editor/page/marks.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -154,7 +154,7 @@ const shown = signal<{ readonly path: string; readonly line: number; readonly ed
 export async function openResult({ path, lineNumber }: ResultRow): Promise<void> {
   shown.value = undefined;
   await revealLine(path, lineNumber);
-  const document = documentsUnder(path)[0];
+  const document = documentAt(path);
   if (document) shown.value = { path, line: lineNumber, edits: document.edits.peek() };
 }
 
