@@ -13,6 +13,7 @@ import {
   readFileSync,
   readlinkSync,
   rmSync,
+  type Stats,
   statSync,
   symlinkSync,
 } from 'node:fs';
@@ -207,9 +208,19 @@ export function filesUnder(path: string): string[] {
   return files.map((file) => join(file.parentPath, file.name));
 }
 
+/** Below a file there is nothing either. */
+function lookAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(path);
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined;
+    throw error;
+  }
+}
+
 /** What stands at a path; undefined when nothing does. */
 export function entryThere(path: string): Entry | undefined {
-  const found = lstatSync(path, { throwIfNoEntry: false });
+  const found = lookAt(path);
   if (!found) return undefined;
   if (found.isSymbolicLink()) {
     const link = readlinkSync(path);

@@ -176,19 +176,30 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     tryWriting(file, new Map(file.drafts).set(key, left));
   });
 
-  onEntryMoved((from, to) => moveUnder(from, (key) => movedPath(key, from, to)));
-  onEntryDeleted((path) => moveUnder(path, () => undefined));
+  onEntryMoved((from, to) =>
+    changeUnder(from, (drafts) => {
+      const moved = new Map<string, readonly Draft[]>();
+      for (const [key, all] of drafts) {
+        const place = movedPath(key, from, to);
+        moved.set(place, [...(moved.get(place) ?? []), ...all]);
+      }
+      return moved;
+    }),
+  );
 
-  /** Gives the drafts at or below a path their new place; undefined ends them. */
-  function moveUnder(path: string, move: (key: string) => string | undefined): void {
+  // another window still shows its own text, and may have gone on with it since the person was asked
+  onEntryDeleted((path, by) =>
+    changeUnder(path, (drafts) => {
+      const isLeft = (draft: Draft) => isHeld(draft) && pageOf(draft) !== by;
+      return new Map([...drafts].map(([key, all]) => [key, isWithin(path, key) ? all.filter(isLeft) : all]));
+    }),
+  );
+
+  function changeUnder(path: string, change: (drafts: Drafts) => Drafts): void {
     const { file } = placeOf(path);
-    if (!file || ![...file.drafts.keys()].some((key) => isWithin(path, key))) return;
-    const all = new Map<string, readonly Draft[]>();
-    for (const [key, drafts] of file.drafts) {
-      const place = isWithin(path, key) ? move(key) : key;
-      if (place !== undefined) all.set(place, [...(all.get(place) ?? []), ...drafts]);
+    if (file && [...file.drafts.keys()].some((key) => isWithin(path, key))) {
+      tryWriting(file, change(file.drafts));
     }
-    tryWriting(file, all);
   }
 
   return {

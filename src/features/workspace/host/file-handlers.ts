@@ -20,14 +20,15 @@ export interface SavedFile {
 
 const savedFollowers: ((saved: SavedFile) => void)[] = [];
 const movedFollowers: ((from: string, to: string) => void)[] = [];
-const deletedFollowers: ((path: string) => void)[] = [];
+const deletedFollowers: ((path: string, by: PageWindow) => void)[] = [];
 
 /** Runs after the page saved a file. */
 export const onFileSaved = (run: (saved: SavedFile) => void): void => void savedFollowers.push(run);
 /** Runs after a file or folder was renamed; with real paths. */
 export const onEntryMoved = (run: (from: string, to: string) => void): void => void movedFollowers.push(run);
 /** Runs after the person deleted a file or folder; with its real path. */
-export const onEntryDeleted = (run: (path: string) => void): void => void deletedFollowers.push(run);
+export const onEntryDeleted = (run: (path: string, by: PageWindow) => void): void =>
+  void deletedFollowers.push(run);
 
 /** The path that each window's save dialog returned last: the only one outside the folder it may write. */
 const picked = new WeakMap<PageWindow, string>();
@@ -105,7 +106,7 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
     return { fullPath };
   });
 
-  handle(fileChannels.deleteEntry, async ({ targetPath }) => {
+  handle(fileChannels.deleteEntry, async ({ targetPath }, by) => {
     requireWorkspacePath(targetPath, { allowRoot: false });
     // The path as it stands, not as its links lead: what a link points to stays.
     const target = resolve(targetPath);
@@ -113,7 +114,7 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
     const place = entryPath(target);
     await rm(target, { recursive: true }).catch(refuse(target));
     openFiles().touch(target);
-    for (const run of deletedFollowers) run(place);
+    for (const run of deletedFollowers) run(place, by);
     return {};
   });
 }
