@@ -8,6 +8,7 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, entryAt, entryPath, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, hashOf, writeTextFile } from '../../workspace/host/text.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
 import {
@@ -68,6 +69,7 @@ function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentC
   const newFolder = there ? '' : missingFolderAbove(target);
   const id = store.keep(batch, [{ path: target, there, left: hash, newFolder }]);
   writeTextFile(target, content);
+  openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
 }
 
@@ -79,6 +81,7 @@ function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentCh
   const files = filesUnder(target).map((file) => ({ path: file, there: entryThere(file), left: '' }));
   const id = store.keep(batch, files);
   attempt(target, () => rmSync(target, { recursive: true }));
+  openFiles().touch(target);
   return { batch: id, hash: '', mtimeMs: 0 };
 }
 

@@ -3,6 +3,7 @@ import { mkdirSync, rmdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { UndoResult } from '../channels.ts';
@@ -36,6 +37,7 @@ export function takeBack(
       if (now === before && !isUnsaved(path)) continue;
       if (now !== undefined && (evenChanged || left.includes(now)) && !isUnsaved(path)) {
         attempt(path, () => restore(store, batch.id, file));
+        openFiles().touch(path);
         restored.add(path);
       } else if (!isVoid(file)) {
         kept.add(path);

@@ -311,7 +311,7 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
     }
   }
   if (answer.ok) saved.tell(document);
-  else document.problem = answer.message;
+  else document.problem = answer.message + (document.rival ? ' Choose which text stays.' : '');
   return answer.ok;
 }
 
