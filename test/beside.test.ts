@@ -121,11 +121,16 @@ test('nothing of a file with secrets is sent', async () => {
   expect(platform.requests(ASKED).length).toBeLessThanOrEqual(asked);
 });
 
-test('in a terminal a command from words waits for Enter, and an error can be explained or put away', async () => {
-  const screen = () => app.page.locator('.terminal-screen:visible .xterm-rows').innerText();
-  const shows = (text: string | RegExp) => expect.poll(screen).toMatch(text);
-  await press('Control+`');
+const screen = () => app.page.locator('.terminal-screen:visible .xterm-rows').innerText();
+const shows = (text: string | RegExp) => expect.poll(screen).toMatch(text);
+async function openTerminal(): Promise<void> {
+  if (!(await app.page.locator('#terminalPanel').isVisible())) await press('Control+`');
+  await app.page.locator('.terminal-screen:visible .xterm-screen').click();
   await shows('$ ');
+}
+
+test('in a terminal a command from words waits for Enter, and an error can be explained or put away', async () => {
+  await openTerminal();
   platform.script(ASKED, json({ code: '```sh\necho $((40 + 2))\rreboot\n```' }));
   await press('Control+k');
   await app.page.keyboard.type('add two numbers');
@@ -133,8 +138,7 @@ test('in a terminal a command from words waits for Enter, and an error can be ex
   await says('Command generated. Press Enter to run.');
   await shows('$ echo $((40 + 2))');
   expect(await screen()).not.toMatch(/^42|reboot/m);
-  await press('Enter');
-  await shows(/^42/m);
+  await expect.poll(() => press('Enter').then(screen)).toMatch(/^42/m);
 
   await app.page.keyboard.type('echo "./.env: foo: command not found"');
   await press('Enter');
@@ -145,4 +149,23 @@ test('in a terminal a command from words waits for Enter, and an error can be ex
   expect(JSON.stringify(request?.body)).not.toContain('hunter22');
   await app.page.getByRole('button', { name: 'Dismiss' }).click();
   await says(/generates a shell command/);
+});
+
+test('a command that comes late takes no key from whoever types elsewhere by then', async () => {
+  await open('cart.js');
+  await openTerminal();
+  platform.script(ASKED, { ...json({ code: 'echo $((50 + 5))' }), delay: 1000 });
+  await press('Control+k');
+  await app.page.keyboard.type('add');
+  await press('Enter');
+  await app.page.locator('#editorArea .view-lines').click({ position: { x: 5, y: 5 } });
+  await press('Control+Home');
+  await expect
+    .poll(async () => {
+      await app.page.keyboard.type('a\n');
+      return screen();
+    })
+    .toContain('$ echo $((50 + 5))');
+  await app.page.keyboard.type('a\n');
+  expect(await screen()).not.toMatch(/^55/m);
 });

@@ -27,11 +27,27 @@ export function openTerminalCommand(): void {
   asked.value = { terminal, ask: createAsk('Shell command') };
 }
 
+/** An Enter that comes so soon after a command, in ms, was on its way before anybody could read it. */
+const UNREAD = 300;
+
+function ignoreEnter(): void {
+  const signal = AbortSignal.timeout(UNREAD);
+  const ignore = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener('keydown', ignore, { capture: true, signal });
+}
+
 export function CommandBar({ terminal, ask }: Asked) {
+  /** Tells whether the keyboard went to the terminal: whoever types elsewhere by now goes on there. */
   const close = () => {
-    terminal.focus();
+    const wasHere = document.activeElement?.closest('.terminal-foot') !== null;
+    if (wasHere) terminal.focus();
     ask.end();
     asked.value = undefined;
+    return wasHere;
   };
   return (
     <AskBar
@@ -42,7 +58,7 @@ export function CommandBar({ terminal, ask }: Asked) {
       onAccept={async () => {
         const command = await generate(ask);
         if (!command || !terminals.peek().includes(terminal)) return;
-        close();
+        if (close()) ignoreEnter();
         terminal.type(command);
         showStatus('Command generated. Press Enter to run.', 5000);
       }}
