@@ -1,9 +1,10 @@
 /** Puts the Markdown preview into the editors' place, with its switch beside the tabs. */
 import './switch.css';
+import { BookOpen, Hash, type LucideIcon } from 'lucide-preact';
 import { lazy } from '../../../ui/lazy.tsx';
 import { openFileByPath } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
-import { addCommands } from '../../workbench/page/commands.ts';
+import { addCommands, chordText } from '../../workbench/page/commands.ts';
 import { addDocumentView, addEditorAction } from '../../workbench/page/places.ts';
 import { isMarkdownPath } from '../markdown.ts';
 import { activeMarkdown, activeMode, isPreviewOpen, type Mode, setMode, toggle } from './mode.ts';
@@ -31,28 +32,31 @@ async function openPreview(path: unknown): Promise<void> {
   focusEditor();
 }
 
-const MODES: readonly (readonly [Mode, string])[] = [
-  ['preview', 'Preview'],
-  ['markdown', 'Markdown'],
+const MODES: readonly (readonly [Mode, string, LucideIcon])[] = [
+  ['preview', 'Preview', BookOpen],
+  ['markdown', 'Markdown', Hash],
 ];
 
 function ModeSwitch() {
   if (!activeMarkdown.value) return null;
   return (
     <div class="markdown-switch" role="tablist" aria-label="Markdown view mode">
-      {MODES.map(([mode, label]) => (
+      {MODES.map(([mode, label, Icon]) => (
         <button
           key={mode}
           type="button"
           role="tab"
           class="markdown-mode"
           aria-selected={activeMode.value === mode}
+          aria-label={label}
+          data-tip={`${label} (${chordText('toggle-markdown-preview')})`}
           onClick={() => {
             setMode(mode);
             focusEditor();
           }}
         >
-          {label}
+          <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+          <span>{label}</span>
         </button>
       ))}
     </div>

@@ -4,13 +4,12 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { PreviewPage } from '../channels.ts';
 
+/** Folders of a project that are websites of their own. */
+export const SITE_FOLDERS: readonly string[] = ['public', 'dist', 'build', 'www', 'src'];
+
 const WORKSPACE_PREVIEW_HTML_CANDIDATES: readonly string[] = [
   'index.html',
-  'public/index.html',
-  'dist/index.html',
-  'build/index.html',
-  'www/index.html',
-  'src/index.html',
+  ...SITE_FOLDERS.map((folder) => `${folder}/index.html`),
 ];
 
 export const isHtmlPath = (path: string): boolean => /\.html?$/i.test(path);

@@ -131,6 +131,8 @@ test('the folder is a website for its window alone', async () => {
     'w/index.html': '<h1>Hi</h1>',
     'w/a b/film.mp4': '0123456789',
     'w/a b/index.html': 'below',
+    'w/dist/index.html': 'built',
+    'w/dist/assets/a.js': 'code',
     'w/.env': 'KEY=1',
     'w/.git/config': 'token',
   });
@@ -170,10 +172,15 @@ test('the folder is a website for its window alone', async () => {
   expect(await load('/a%20b/', {}, `localhost:${server.port}`)).toMatch(/^404 /);
   expect(await load('/', {}, `guess.localhost:${server.port}`)).toMatch(/^421 /);
 
+  const opening = { 'sec-fetch-dest': 'iframe', 'sec-fetch-site': 'cross-site' };
+  expect(await load('/assets/a.js')).toMatch(/^404 /);
+  expect(await load('/dist/', opening)).toMatch(/ built$/);
+  expect(await load('/assets/a.js')).toMatch(/ code$/);
+
   const hears = vi.fn();
   desktopIDE.onServedFilesChanged(hears);
   writeFileSync(join(folder, 'unused.css'), 'a');
-  await load('/', { 'sec-fetch-dest': 'iframe', 'sec-fetch-site': 'cross-site' });
+  await load('/', opening);
   await load('/missing.css');
   writeFileSync(join(folder, 'missing.css'), 'a');
   await expect.poll(() => hears.mock.calls.length).toBe(1);

@@ -7,6 +7,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dirname, join } from 'node:path';
 import { isSensitiveEnvPath } from '../../prompt/paths.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { isFile, SITE_FOLDERS } from './page-files.ts';
 
 export interface Site {
   readonly answer: (request: IncomingMessage, response: ServerResponse) => void;
@@ -17,29 +18,34 @@ export interface Site {
 export function openSite(root: string): Site {
   /** What the page on show is made of, by path, as it was when it was asked for. */
   const asked = new Map<string, string>();
+  /** Where the addresses of the site on show begin: for one in `dist` there, and not at the folder around it. */
+  let base = root;
 
   return {
     async answer(request, response) {
       const [address = ''] = (request.url ?? '').split('?');
       const name = decode(address);
       if (name === undefined) return refuse(response);
-      const file = join(root, name);
-      const isFolder = statSync(file, { throwIfNoEntry: false })?.isDirectory() ?? false;
-      if (isFolder && !address.endsWith('/')) {
+      if (isOpenedByWorkbench(request)) {
+        const [, first = ''] = name.split('/');
+        base = SITE_FOLDERS.includes(first) ? join(root, first) : root;
+      }
+      const places = [base, root].map((folder) => join(folder, name));
+      if (!address.endsWith('/') && !places.some(isFile) && places.some(isFolder)) {
         // The page's own links are relative to the folder.
         response.writeHead(302, { location: `${address.replace(/^\/+/, '/')}/` }).end();
         return;
       }
-      const path = isFolder ? join(file, 'index.html') : file;
-      if (beginsPage(request)) asked.clear();
-      asked.set(path, stampOf(path));
-      const served = servedFile(path);
+      const paths = address.endsWith('/') ? places.map((place) => join(place, 'index.html')) : places;
+      if (isOpenedByWorkbench(request) || isFollowedLink(request)) asked.clear();
+      for (const path of paths) asked.set(path, stampOf(path));
+      const served = servedFile(paths.find(isFile));
       if (!served) return refuse(response);
       const { default: send } = await import('send');
       // Without the first a browser keeps what it has for a while; the second keeps this site's name from others.
       response.setHeader('cache-control', 'no-cache').setHeader('referrer-policy', 'same-origin');
       send(request, encodeURIComponent(served), { dotfiles: 'allow', index: false, cacheControl: false })
-        .on('error', () => refuse(response))
+        .on('error', ({ status }) => (response.headersSent ? response.destroy() : refuse(response, status)))
         .pipe(response);
     },
     hasChanged: (folders) =>
@@ -50,17 +56,18 @@ export function openSite(root: string): Site {
 function decode(address: string): string | undefined {
   try {
     const name = decodeURIComponent(address);
-    return name.includes('\0') ? undefined : name;
+    return /\0|(^|[\\/])\.\.([\\/]|$)/.test(name) ? undefined : name;
   } catch {
     return undefined;
   }
 }
 
 /** Where the file really is; undefined for what is not there, or not for a page. */
-function servedFile(path: string): string | undefined {
+function servedFile(path: string | undefined): string | undefined {
+  if (path === undefined) return undefined;
   try {
     const real = requireWorkspacePath(path, { byAgent: true });
-    return holdsSecrets(path) || holdsSecrets(real) || !statSync(real).isFile() ? undefined : real;
+    return holdsSecrets(path) || holdsSecrets(real) ? undefined : real;
   } catch {
     return undefined;
   }
@@ -70,18 +77,23 @@ function servedFile(path: string): string | undefined {
 const holdsSecrets = (path: string): boolean =>
   isSensitiveEnvPath(path) || /[\\/]\.(git|ssh)[\\/]|[\\/]\.[^\\/]*$|\.(pem|key)$/i.test(path);
 
-/** The person has gone to another page, or the workbench shows one; frames within a page begin none. */
-function beginsPage({ headers }: IncomingMessage): boolean {
-  const isPage = /^(iframe|document)$/.test(String(headers['sec-fetch-dest']));
-  return isPage && (headers['sec-fetch-site'] !== 'same-origin' || headers['sec-fetch-user'] === '?1');
-}
+const isPage = ({ headers }: IncomingMessage) =>
+  /^(iframe|document)$/.test(String(headers['sec-fetch-dest']));
+const isOpenedByWorkbench = (request: IncomingMessage) =>
+  isPage(request) && request.headers['sec-fetch-site'] !== 'same-origin';
+/** Frames within a page load without the person's doing. */
+const isFollowedLink = (request: IncomingMessage) =>
+  isPage(request) && request.headers['sec-fetch-user'] === '?1';
+
+const statOf = (path: string) => statSync(path, { throwIfNoEntry: false });
+const isFolder = (path: string) => statOf(path)?.isDirectory() ?? false;
 
 function stampOf(path: string): string {
-  const found = statSync(path, { throwIfNoEntry: false });
+  const found = statOf(path);
   return found ? `${found.mtimeMs} ${found.size}` : '';
 }
 
-function refuse(response: ServerResponse): void {
-  response.writeHead(404, { 'content-type': 'text/plain; charset=utf-8' });
+function refuse(response: ServerResponse, status = 404): void {
+  response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8' });
   response.end('There is no such file in the open folder.');
 }
