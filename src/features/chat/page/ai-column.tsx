@@ -57,7 +57,7 @@ function RunPhase() {
       data-tip={`Show “${elsewhere.title.value}”`}
       onClick={() => showChat(elsewhere)}
     >
-      In another chat
+      Other chat
     </button>
   );
 }

@@ -9,7 +9,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { chordOf } from '../../workbench/page/keymap.ts';
 import { activeChat, type Chat, chats, isAtWork, newChat } from './chats.ts';
-import { closeChat, showChat } from './keeping.ts';
+import { closeChat, hasWaiting, showChat } from './keeping.ts';
 
 export function addChatCommands(): void {
   const begin = () => {
@@ -33,6 +33,7 @@ export function addChatCommands(): void {
 async function mayClose(chat: Chat): Promise<void> {
   if (chats.peek().length === 1) return showStatus('Keep at least one chat tab');
   if (isAtWork(chat)) return showStatus('Stop the current run before closing a tab');
+  if (hasWaiting(chat)) return showStatus('Its queued prompts still wait: let them run or remove them first');
   await closeChat(chat);
 }
 
@@ -80,7 +81,9 @@ function Tab({ chat }: { chat: Chat }) {
   const title = chat.title.value;
   const tab = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (isActive) tab.current!.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+    // Once its neighbours have their new widths too.
+    const show = () => tab.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+    if (isActive) requestAnimationFrame(show);
   }, [isActive, title, chats.value.length]);
   return (
     <div

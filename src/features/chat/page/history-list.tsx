@@ -225,10 +225,12 @@ async function rename({ title: value }: AiHistoryEntry, save: (title: string) =>
 /** In the chat on show when that holds nothing, else in a new one. */
 function openEntry({ prompt, response, title: name }: AiHistoryEntry): void {
   const { bubbles, draft } = activeChat.peek();
+  // Without an answer it was never sent.
+  const said = response.trim() ? exchange(prompt, response) : [];
   if (bubbles.peek().length || draft.peek().trim()) {
-    activeChat.value = newChat(exchange(prompt, response), { name, draft: prompt });
+    activeChat.value = newChat(said, { name, draft: prompt });
   } else {
-    bubbles.value = exchange(prompt, response);
+    bubbles.value = said;
     draft.value = prompt;
   }
   focusPrompt();

@@ -135,9 +135,11 @@ test('the newest ten chats stay, each with what was said and written in it', asy
   expect(shown()).toEqual(['prompt 12', 'answer 12', '> draft 12']);
   await page.showChat(page.chats.peek()[4]!);
   expect(shown()).toEqual(['prompt 7', 'answer 7', '> draft 7']);
+  page.promptText.value = 'typed last';
   await page.closeChat(page.activeChat.peek());
   expect(shown()).toEqual(['prompt 8', 'answer 8', '> draft 8']);
   await keep();
+  expect(page.aiHistory.peek()[0]).toMatchObject({ prompt: 'typed last', response: '' });
   await startAgain('shop');
   expect(titles()).toEqual(all.filter((title) => title !== 'Mine'));
   expect(shown()).toEqual(['prompt 8', 'answer 8', '> draft 8']);

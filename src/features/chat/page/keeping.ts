@@ -6,13 +6,14 @@
 import { batch, effect, type ReadonlySignal, signal, untracked } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
+import { holdWindow } from '../../../shell/page/window.ts';
 import { writeText } from '../../../ui/storage.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { readStored } from '../../workspace/page/storage.ts';
 import type { ChatChange, ChatSessionRecord, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
 import { activeChat, type Bubble, type Chat, chats, exchange, isAtWork, newChat, showTabs } from './chats.ts';
-import { aiHistory } from './history.ts';
+import { aiHistory, pushAiHistory } from './history.ts';
 import { piecesOf, readTranscript, writeBubble } from './kept-transcript.ts';
 import { followTurn } from './turn.ts';
 
@@ -61,6 +62,11 @@ export function installKeeping(): void {
   desktopIDE.onChatTabsChanged(({ folderPath }) => {
     if (folderPath === home) void inTurn(followOthers);
   });
+  const leave = async () => {
+    await inTurn(send);
+    return true;
+  };
+  holdWindow({ isUnsaved: () => false, leave });
   addEventListener('pagehide', () => void send());
 }
 
@@ -125,7 +131,11 @@ function takeChanges(): ChatTabsChange | undefined {
   });
   const gone = [...kept.keys()].filter((chat) => !open.includes(chat));
   const closed = gone.map((chat) => kept.get(chat)!.id);
-  for (const chat of gone) kept.delete(chat);
+  for (const chat of gone) {
+    // The history has what was sent.
+    if (unsent(chat).trim()) pushAiHistory(unsent(chat).trim(), '');
+    kept.delete(chat);
+  }
   const active = kept.get(activeChat.peek())?.id ?? '';
   if (!changed.length && !closed.length && active === keptActive) return undefined;
   keptActive = active;
@@ -136,6 +146,9 @@ function takeChanges(): ChatTabsChange | undefined {
 let unsentIn = ({ draft }: Chat): string => draft.value;
 export const keepUnsent = (read: typeof unsentIn): void => void (unsentIn = read);
 const unsent = (chat: Chat) => untracked(() => unsentIn(chat));
+
+/** Prompts that were sent here wait for another run. */
+export const hasWaiting = (chat: Chat): boolean => unsent(chat) !== chat.draft.peek();
 
 /** There is nothing to keep of it. */
 const isBlank = (chat: Chat): boolean =>
@@ -265,6 +278,7 @@ async function readInto(chat: Chat): Promise<void> {
 }
 
 export async function closeChat(chat: Chat): Promise<void> {
+  await inTurn(send);
   const next = nextTo(chat);
   if (await isAwake(next)) showTabs(without(chat), next);
   else showStatus(UNREAD);
