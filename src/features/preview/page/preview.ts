@@ -5,6 +5,7 @@
 import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../../../shell/channels.ts';
+import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { activeDocument, saveDocument } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
 import { saveSettings, settings } from '../../preferences/page/settings.ts';
@@ -292,10 +293,11 @@ export function forget(): void {
   order.value = { address: 'about:blank' };
 }
 
-/** A file of the page on show has changed, whoever did it. */
-export function hearFiles(): void {
-  if (isFileUrl(currentUrl.peek())) reloadCurrent({ isSilent: true });
-}
+/** A file of the page on show has changed, whoever did it. A page may begin with a question, which takes the keyboard. */
+export const hearFiles = (): void =>
+  whenNobodyTypes(() => {
+    if (isFileUrl(currentUrl.peek())) reloadCurrent({ isSilent: true });
+  });
 
 const KEEPS_AFTER = 400;
 let keeping: ReturnType<typeof setTimeout> | undefined;
