@@ -23,6 +23,7 @@ import { registerChecks } from './features/problems/host/checks.ts';
 import { registerReports } from './features/reports/host/register.ts';
 import { createReports } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
+import { registerRetrieval } from './features/retrieval/host/register.ts';
 import { registerSearch } from './features/search/host/register.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
 import { registerTerminals } from './features/terminal/host/shells.ts';
@@ -83,6 +84,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerChanges({ bridge, userData, hasUnsavedElsewhere });
   registerChatTabs({ bridge, userData });
   registerSearch({ bridge, userData, hasUnsavedElsewhere });
+  registerRetrieval({ bridge, config, platform, userData, account });
   registerAgent({ bridge, config, platform, reports, telemetry });
   registerTerminals({ bridge });
   registerChecks({ bridge });

@@ -25,6 +25,7 @@ import { installPreview } from './features/preview/page/install.tsx';
 import { installProblems } from './features/problems/page/install.ts';
 import { installQuickOpen } from './features/quick-open/page/install.ts';
 import { watchPageFailures } from './features/reports/page/failures.ts';
+import { installRetrieval } from './features/retrieval/page/install.ts';
 import { installSearch } from './features/search/page/install.ts';
 import { installSecrets } from './features/secrets/page/install.ts';
 import { installSettings } from './features/settings/page/install.ts';
@@ -75,6 +76,7 @@ const features: readonly (() => unknown)[] = [
   installInlineEdit,
   installTerminalHelp,
   installComposer,
+  installRetrieval,
   installHandoff,
   installWorkspace,
   installAgent,

@@ -216,17 +216,27 @@ function generate({ prompt = '', commit_message }: GenerateRequest): { message: 
   };
 }
 
-/** Texts that share words get vectors that lie close to each other. */
+/** Texts that share words get vectors that lie close to each other; `roundPrice` speaks of rounding prices. */
 function embed(text: string): number[] {
-  const vector = new Array<number>(64).fill(0);
+  const vector = new Array<number>(256).fill(0);
   vector[0] = 0.01;
-  for (const word of text.toLowerCase().match(/[\p{L}\d]+/gu) ?? []) {
+  const words = text.replace(/(?<=\p{Ll})(?=\p{Lu})/gu, ' ').toLowerCase();
+  for (const word of new Set(words.match(/\p{L}{3,}/gu))) {
+    if (SAID_ANYWHERE.has(word)) continue;
     let hash = 7;
-    for (const letter of word) hash = (hash * 31 + letter.codePointAt(0)!) % 65_521;
-    vector[hash % vector.length]! += 1;
+    for (const letter of word.replace(/(?:es?|s|ed|ing)$/, '')) {
+      hash = (hash * 31 + letter.codePointAt(0)!) % 65_521;
+    }
+    vector[hash % vector.length] = 1;
   }
   return vector;
 }
+
+const SAID_ANYWHERE = new Set(
+  'the and for how what where when why who which does did can are our you your with from into search query file symbol language lines function class method const let return export'.split(
+    ' ',
+  ),
+);
 
 function signedIn({ body }: RecordedRequest): Account {
   const form = new URLSearchParams(String(body));

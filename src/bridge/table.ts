@@ -11,6 +11,7 @@ import { settingsChannels } from '../features/preferences/channels.ts';
 import { previewChannels } from '../features/preview/channels.ts';
 import { problemsChannels } from '../features/problems/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
+import { retrievalChannels } from '../features/retrieval/channels.ts';
 import { searchChannels } from '../features/search/channels.ts';
 import { secretChannels } from '../features/secrets/channels.ts';
 import { terminalChannels } from '../features/terminal/channels.ts';
@@ -32,6 +33,7 @@ export const table = {
   ...previewChannels,
   ...problemsChannels,
   ...reportChannels,
+  ...retrievalChannels,
   ...searchChannels,
   ...secretChannels,
   ...settingsChannels,

@@ -118,15 +118,16 @@ describe('the mode menu', () => {
   });
 });
 
-it.each<[string, RagIndexStatus | undefined, string, RegExp]>([
+it.each<[string, Partial<RagIndexStatus> | undefined, string, RegExp]>([
   ['', undefined, 'RAG waiting', /^Open a workspace/],
   ['/a', undefined, 'RAG indexing', /^Semantic index is starting/],
-  ['/a', { ok: true, workspace: '/b', lastError: 'no' }, 'RAG indexing', /^Preparing/],
-  ['/a', { ok: false, message: 'offline' }, 'RAG error', /^offline\n/],
-  ['/a', { ok: true, workspace: '/a', building: true, chunkCount: 9 }, 'RAG indexing', /^Building/],
+  ['/a', { workspace: '/b', lastError: 'no' }, 'RAG indexing', /^Preparing/],
+  ['/a', { workspace: '/a', lastError: 'offline' }, 'RAG error', /^offline\n/],
+  ['/a', { workspace: '/a', needsSignIn: true }, 'RAG waiting', /^Sign in/],
+  ['/a', { workspace: '/a', building: true, builtAt: 1, chunkCount: 9 }, 'RAG indexing', /^Building/],
   [
     '/a',
-    { ok: true, workspace: '/a', chunkCount: 120, symbolCount: 45 },
+    { workspace: '/a', builtAt: 1, chunkCount: 120, symbolCount: 45 },
     'RAG ready 120',
     /120 chunks, 45 symbols/,
   ],

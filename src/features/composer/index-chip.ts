@@ -1,18 +1,20 @@
 /** What the composer's footer says about the search index of the open folder. */
 
-/** As the host answers. */
 export interface RagIndexStatus {
-  readonly ok: boolean;
   /** The folder that is indexed; empty before any is. */
-  readonly workspace?: string;
-  readonly building?: boolean;
-  readonly chunkCount?: number;
+  readonly workspace: string;
+  readonly building: boolean;
+  /** Milliseconds since the epoch; 0 for none. */
+  readonly builtAt: number;
+  /** Files that the index was made from. */
+  readonly pathsCount: number;
+  readonly chunkCount: number;
   /** Chunks that are symbols rather than files or sections of files. */
-  readonly symbolCount?: number;
+  readonly symbolCount: number;
   /** Why the last build failed; empty when it did not. */
-  readonly lastError?: string;
-  /** Why there is no status. */
-  readonly message?: string;
+  readonly lastError: string;
+  /** Nothing goes to the platform before somebody has signed in. */
+  readonly needsSignIn: boolean;
 }
 
 export interface IndexChip {
@@ -22,21 +24,25 @@ export interface IndexChip {
 }
 
 export const NO_FOLDER_TIP = 'Open a workspace to build the semantic codebase index.';
+const SIGN_IN_TIP = 'Sign in to build the semantic codebase index.';
 
-/** The chip for a status; undefined while the host has not answered. */
-export function indexChip(status: RagIndexStatus | undefined, folder: string): IndexChip {
+/** The chip for a status; undefined while the host has not told any. */
+export function indexChip(status: Partial<RagIndexStatus> | undefined, folder: string): IndexChip {
   const chip = (text: string, look: IndexChip['look'], tip: string) => ({ text, look, tip });
   if (!folder) return chip('RAG waiting', 'idle', NO_FOLDER_TIP);
   if (status?.workspace && status.workspace !== folder) {
     return chip('RAG indexing', 'building', 'Preparing semantic index for the current workspace.');
   }
-  const failure = (status?.lastError || status?.message || '').trim();
-  if (failure) return chip('RAG error', 'error', `${failure}\nClick to rebuild the semantic codebase index.`);
+  if (status?.needsSignIn) return chip('RAG waiting', 'idle', SIGN_IN_TIP);
+  if (status?.lastError) {
+    const tip = `${status.lastError}\nClick to rebuild the semantic codebase index.`;
+    return chip('RAG error', 'error', tip);
+  }
   if (status?.building) {
     return chip('RAG indexing', 'building', 'Building semantic codebase index with Gemini embeddings.');
   }
-  const { chunkCount = 0, symbolCount = 0 } = status ?? {};
-  if (chunkCount > 0) {
+  if (status?.builtAt) {
+    const { chunkCount = 0, symbolCount = 0 } = status;
     const counts = `${chunkCount} chunks, ${symbolCount} symbols.`;
     return chip(
       `RAG ready ${chunkCount}`,
@@ -47,12 +53,11 @@ export function indexChip(status: RagIndexStatus | undefined, folder: string): I
   return chip('RAG indexing', 'idle', 'Semantic index is starting. Click to rebuild if it stays here.');
 }
 
-/** What the status line says after a rebuild; undefined stands for one that another request kept from starting. */
-export function rebuildOutcome(status: RagIndexStatus | undefined): string {
-  if (status && !status.ok) {
-    return status.lastError || status.message || 'Semantic codebase index refresh failed';
-  }
-  return status?.chunkCount
-    ? `Semantic codebase index ready (${status.chunkCount} chunks)`
+/** What the status line says after a rebuild by hand. */
+export function rebuildOutcome(answer: Partial<RagIndexStatus> & { ok: boolean; message?: string }): string {
+  if (!answer.ok) return answer.message || 'Semantic codebase index refresh failed';
+  if (answer.needsSignIn) return SIGN_IN_TIP;
+  return answer.chunkCount
+    ? `Semantic codebase index ready (${answer.chunkCount} chunks)`
     : 'Semantic codebase index refresh started';
 }

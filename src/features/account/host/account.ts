@@ -13,6 +13,8 @@ export interface AccountState {
   describe(): AuthState;
   /** Puts an account in force and keeps it for the next start; fails, and changes nothing, when it cannot. */
   change(account: Account): void;
+  /** Runs after every change. */
+  onChange(run: () => void): void;
 }
 
 /** `envUser`: id of the user that the environment names, for as long as no account does. */
@@ -33,6 +35,7 @@ export function loadAccount(settings: SettingsFile, envUser: string): AccountSta
           : 'none',
   };
   const userUuid = () => account.userUuid || envUser;
+  const followers: (() => void)[] = [];
 
   return {
     identity: () => ({ userUuid: userUuid(), userEmail: account.userEmail }),
@@ -47,6 +50,8 @@ export function loadAccount(settings: SettingsFile, envUser: string): AccountSta
       settings.write('auth', { ...recordOf(settings.read().auth), ...kept, updatedAt: now });
       account = next;
       updatedAt = now;
+      for (const run of followers) run();
     },
+    onChange: (run) => void followers.push(run),
   };
 }

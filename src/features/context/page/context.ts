@@ -11,7 +11,7 @@ import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
 import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from '../task-type.ts';
 import { type AiContextPayload, type ContextRun, type Draft, startDraft } from './draft.ts';
 import { addEditor, documentsInView } from './editor.ts';
-import { addMentions, askForWeb } from './mentions.ts';
+import { addMentions, askForWeb, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
 import { likelyFiles } from './targets.ts';
 
@@ -28,6 +28,8 @@ const MOST_TABS_CHECKED = 20;
 export async function buildContext(prompt: string, run: ContextRun): Promise<AiContextPayload> {
   const draft = startDraft(prompt, run);
   const { context } = draft;
+  const isTask = !readWish(prompt).isSmallTalk;
+  draft.askAhead(['tools', ...searchesFor(prompt, isTask)]);
   addEditor(draft);
   addFrame(draft);
 
@@ -39,7 +41,6 @@ export async function buildContext(prompt: string, run: ContextRun): Promise<AiC
   if (promptWantsWebSearch(prompt)) askForWeb(draft);
   if (run.mode === 'agent' && promptNeedsAgentBuildWebResearch(prompt)) context.agent_mature_build = true;
 
-  const isTask = !readWish(prompt).isSmallTalk;
   if (isTask) {
     context.task_type = determineAiTaskType(prompt, run.mode, run.images.length > 0);
     await draft.ask('serial monitor');

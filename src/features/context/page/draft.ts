@@ -5,7 +5,7 @@ import type { ComposerMode } from '../../prompt/modes.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { type FileText, isBlockedPath, noteBlockedPath, type RedactionAudit } from '../redact.ts';
-import { askSource, type ContextPlace } from './sources.ts';
+import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
 
 /** What the context needs to know of the run that it is built for. */
 export interface ContextRun {
@@ -29,6 +29,8 @@ export interface AiContextPayload {
   web_search_autoconfirm?: true;
   attached_images?: AttachedImage[];
   mcp_tools?: object[];
+  /** Parts of files that are likely to matter. */
+  rag_chunks?: object[];
   [field: string]: unknown;
 }
 
@@ -41,6 +43,8 @@ export interface Draft {
    * already, must not leave the machine or cannot be read are passed over.
    */
   addFiles(paths: readonly string[], limit?: number, most?: number): Promise<void>;
+  /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
+  askAhead(places: readonly ContextPlace[]): void;
   /** Takes in what another feature adds at this place. */
   ask(place: ContextPlace): Promise<void>;
 }
@@ -49,6 +53,8 @@ const MOST_OF_FILE = 50_000;
 
 export function startDraft(prompt: string, run: ContextRun): Draft {
   const context: AiContextPayload = { files: [], composer_mode: run.mode, task_type: 'general' };
+
+  const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);
@@ -70,9 +76,14 @@ export function startDraft(prompt: string, run: ContextRun): Draft {
         if (content !== undefined) context.files.push({ path: relativePath(folder.peek(), path), content });
       }
     },
+    askAhead(places) {
+      for (const place of places) answers.set(place, askSource(place, { prompt, run, context }));
+    },
     async ask(place) {
-      const { fields, files } = await askSource(place, { prompt, run, context });
+      const answer = answers.get(place) ?? askSource(place, { prompt, run, context });
+      const { fields, chunks, files } = await answer;
       Object.assign(context, fields);
+      if (chunks) context.rag_chunks = [...(context.rag_chunks ?? []), ...chunks];
       if (files) await draft.addFiles(files);
     },
   };

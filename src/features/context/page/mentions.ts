@@ -16,6 +16,7 @@ import { flattenFileTree } from '../../workspace/tree.ts';
 import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
 import type { Draft } from './draft.ts';
 import { addMentionedSelection } from './editor.ts';
+import type { ContextPlace } from './sources.ts';
 import { placeOf, targetOf } from './targets.ts';
 
 const MOST_LABELS = 24;
@@ -26,6 +27,13 @@ const MOST_TABS_CHECKED = 24;
 const MOST_REPORTS = 40;
 
 const nameOf = (path: string): string => relativePath(folder.peek(), path);
+
+/** Where the project is searched for a prompt: as its mentions say, else for whatever is no small talk. */
+export function searchesFor(prompt: string, isTask: boolean): ContextPlace[] {
+  const { reserved, symbols } = mentionsOf(prompt);
+  const search: ContextPlace[] = reserved.has('codebase') ? ['@codebase'] : isTask ? ['retrieval'] : [];
+  return symbols.length ? ['@symbol', ...search] : search;
+}
 
 export async function addMentions(draft: Draft): Promise<void> {
   const { context, prompt } = draft;

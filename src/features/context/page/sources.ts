@@ -22,6 +22,8 @@ export type ContextPlace =
 export interface ContextAddition {
   /** Set in the context as they are; secrets are taken out of every text later. */
   readonly fields?: Readonly<Record<string, unknown>>;
+  /** Parts of files; they come behind those that others have found. */
+  readonly chunks?: readonly object[];
   /** Absolute paths of files that go along. */
   readonly files?: readonly string[];
 }
@@ -31,6 +33,8 @@ export interface ContextQuestion {
   readonly run: ContextRun;
   /** What was added so far. */
   readonly context: Readonly<AiContextPayload>;
+  /** Fires when nobody waits for the answer any more. */
+  readonly signal: AbortSignal;
 }
 
 type ContextSource = (question: ContextQuestion) => Promise<ContextAddition | undefined>;
@@ -43,10 +47,13 @@ export function addContextSource(place: ContextPlace, source: ContextSource): vo
 }
 
 /** A source may ask a server that has stalled: the prompt goes without it. */
-const PATIENCE_MS = 5_000;
+const PATIENCE_MS = 3_000;
 
 /** What the source has to add; nothing when there is none, when it fails or when it takes too long. */
-export async function askSource(place: ContextPlace, question: ContextQuestion): Promise<ContextAddition> {
+export async function askSource(
+  place: ContextPlace,
+  question: Omit<ContextQuestion, 'signal'>,
+): Promise<ContextAddition> {
   const source = sources.get(place);
   const { signal } = question.run;
   if (!source || signal.aborted) return {};
@@ -54,6 +61,6 @@ export async function askSource(place: ContextPlace, question: ContextQuestion):
   const nothing = new Promise<undefined>((resolve) => {
     end.addEventListener('abort', () => resolve(undefined));
   });
-  const answer = source(question).catch(() => undefined);
+  const answer = source({ ...question, signal: end }).catch(() => undefined);
   return (await Promise.race([answer, nothing])) ?? {};
 }

@@ -1,0 +1,64 @@
+/** The search index of a folder as it is kept between starts. */
+import { readFileSync } from 'node:fs';
+import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
+import type { Chunk } from './chunks.ts';
+import type { Vectors } from './vectors.ts';
+
+const INDEX_VERSION = 1;
+
+export interface FileState {
+  readonly mtimeMs: number;
+  readonly size: number;
+}
+
+export interface Index {
+  readonly workspace: string;
+  /** Milliseconds since the epoch. */
+  readonly builtAt: number;
+  readonly pathsCount: number;
+  /** By path: the files as they were when they were read. */
+  readonly fileMeta: Readonly<Record<string, FileState>>;
+  readonly chunks: readonly Chunk[];
+  /** One for each chunk. */
+  readonly vectors: Vectors;
+}
+
+type Stored = Omit<Index, 'chunks' | 'vectors'> & {
+  readonly version: number;
+  readonly chunks: readonly (Chunk & { readonly embedding: readonly number[] })[];
+};
+
+/** Undefined when there is none for this folder that can be used. */
+export function readIndex(file: string, workspace: string): Index | undefined {
+  try {
+    const { version, chunks, ...index } = JSON.parse(readFileSync(file, 'utf8')) as Stored;
+    if (version !== INDEX_VERSION || index.workspace !== workspace) return undefined;
+    const size = chunks[0]?.embedding.length ?? 0;
+    const numbers = new Float32Array(chunks.length * size);
+    for (const [at, { embedding }] of chunks.entries()) numbers.set(embedding, at * size);
+    return {
+      ...index,
+      chunks: chunks.map(({ embedding: _, ...chunk }) => chunk),
+      vectors: { size, numbers },
+    };
+  } catch {
+    return undefined;
+  }
+}
+
+/** Seven digits are all that a number of a vector has. */
+const rounded = (value: number): number => Math.round(value * 1e7) / 1e7;
+
+/** It holds texts of the project: nobody else may read it. */
+export function writeIndex(file: string, { chunks, vectors, ...index }: Index): void {
+  const { size, numbers } = vectors;
+  const stored: Stored = {
+    version: INDEX_VERSION,
+    ...index,
+    chunks: chunks.map((chunk, at) => ({
+      ...chunk,
+      embedding: Array.from(numbers.subarray(at * size, (at + 1) * size), rounded),
+    })),
+  };
+  atomicWriteUtf8FileSync(file, JSON.stringify(stored), 0o600);
+}

@@ -1,0 +1,157 @@
+/**
+ * The search index of the open folder: each of its chunks has a vector from the platform, and so has a query; those
+ * that lie near each other speak of the same thing. It follows the folder's files by itself.
+ */
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { isJsonObject } from '../../../json.ts';
+import type { RagIndexStatus } from '../../composer/index-chip.ts';
+import { scrubText } from '../../context/redact.ts';
+import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
+import type { PlatformClient } from '../../platform/host/client.ts';
+import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
+import { onFilesChange } from '../../workspace/host/open-files.ts';
+import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
+import type { RagSearchResult } from '../channels.ts';
+import { openThread } from './thread.ts';
+import { toUnit, type Vectors } from './vectors.ts';
+
+export interface IndexServices {
+  readonly platform: Pick<PlatformClient, 'postJson'>;
+  /** Where texts become vectors. */
+  readonly endpoint: string;
+  /** Where the indexes are kept. */
+  readonly folder: string;
+  /** Without an account nothing leaves the machine. */
+  isSignedIn(): boolean;
+  onStatus(status: RagIndexStatus): void;
+}
+
+const EMBED_BATCH_SIZE = 16;
+const QUERY_MAX = 6_000;
+/** How long, in ms, nothing changes before the index follows; a folder that was just opened has other needs first. */
+const QUIET_MS = 1_800;
+
+const NOTHING: RagIndexStatus = {
+  workspace: '',
+  building: false,
+  builtAt: 0,
+  pathsCount: 0,
+  chunkCount: 0,
+  symbolCount: 0,
+  lastError: '',
+  needsSignIn: false,
+};
+
+export function openSearchIndex({ platform, endpoint, folder, isSignedIn, onStatus }: IndexServices) {
+  const work = openThread();
+  let status = NOTHING;
+  let last: Promise<unknown> = Promise.resolve();
+  /** The rebuild whose turn has not come: who asks for another gets this one. */
+  let next: Promise<RagIndexStatus> | undefined;
+  let underWay = new AbortController();
+  let isFollowed = false;
+  let timer: NodeJS.Timeout | undefined;
+
+  const homeOf = (workspace: string) => {
+    const key = createHash('sha256').update(workspace).digest('hex').slice(0, 16);
+    return { workspace, file: join(folder, `${key}.json`) };
+  };
+
+  function show(now: RagIndexStatus): RagIndexStatus {
+    status = now;
+    onStatus(status);
+    return status;
+  }
+
+  async function embed(texts: readonly string[], signal: AbortSignal): Promise<Vectors> {
+    const vectors: Float32Array[] = [];
+    for (let start = 0; start < texts.length; start += EMBED_BATCH_SIZE) {
+      const batch = texts.slice(start, start + EMBED_BATCH_SIZE);
+      vectors.push(...vectorsIn(await platform.postJson(endpoint, { texts: batch }, signal), batch.length));
+    }
+    const size = vectors[0]?.length ?? 0;
+    const numbers = new Float32Array(vectors.length * size);
+    for (const [at, vector] of vectors.entries()) numbers.set(vector, at * size);
+    return { size, numbers };
+  }
+
+  /** One at a time; the folder is the one that is open when its turn comes. */
+  function rebuild(): Promise<RagIndexStatus> {
+    next ??= last.then(() => {
+      next = undefined;
+      return build(activeWorkspace());
+    });
+    last = next.catch(() => {});
+    return next;
+  }
+
+  async function build(workspace: string): Promise<RagIndexStatus> {
+    if (!workspace) return show(NOTHING);
+    if (!isSignedIn()) return show({ ...NOTHING, workspace, needsSignIn: true });
+    underWay = new AbortController();
+    const { signal } = underWay;
+    const home = homeOf(workspace);
+    const before = status.workspace === workspace ? status : { ...NOTHING, workspace };
+    const isBuilding = () => show({ ...before, building: true, needsSignIn: false, lastError: '' });
+    if (!before.chunkCount) isBuilding();
+    try {
+      const { paths } = await collectFilesForSearch(workspace);
+      for (;;) {
+        const texts = await work('prepare', home, paths);
+        if (texts.length) isBuilding();
+        const counts = await work('finish', home, await embed(texts, signal));
+        if (counts) return show({ ...NOTHING, workspace, ...counts });
+      }
+    } catch (error) {
+      // Another folder is open by now: its own rebuild waits.
+      const lastError = signal.aborted ? '' : sanitizeUserFacingMessage((error as Error).message);
+      show({ ...before, building: false, lastError });
+      throw new Refusal(lastError);
+    }
+  }
+
+  /** Whoever did not ask for it reads in the status why it failed. */
+  const rebuildBeside = (): void => void rebuild().catch(() => {});
+
+  const follow = () => {
+    clearTimeout(timer);
+    if (isFollowed) timer = setTimeout(rebuildBeside, QUIET_MS).unref();
+  };
+  onWorkspaceChange(({ from, to, reindex }) => {
+    if (from !== to) underWay.abort();
+    isFollowed = reindex;
+    follow();
+  });
+  onFilesChange(follow);
+
+  return {
+    status: () => status,
+    rebuild,
+    rebuildBeside,
+
+    /** The nearest first; nothing while there is no index, which then begins. */
+    async search(query: string, most: number, signal: AbortSignal): Promise<RagSearchResult> {
+      const workspace = activeWorkspace();
+      const nothing = { hits: [], symbolMap: '' };
+      if (!workspace || !query || !isSignedIn()) return nothing;
+      const home = homeOf(workspace);
+      const { chunkCount } = await work('count', home);
+      const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
+      const found = chunkCount
+        ? await work('search', home, (await embed([text], signal)).numbers, most)
+        : nothing;
+      if (!found.symbolMap && !status.building) rebuildBeside();
+      return found;
+    },
+  };
+}
+
+function vectorsIn(answer: unknown, count: number): Float32Array[] {
+  const { embeddings, error, message } = isJsonObject(answer) ? answer : {};
+  if (!Array.isArray(embeddings) || embeddings.length !== count || !embeddings.every(Array.isArray)) {
+    throw new Error(String(error || message || 'Embedding batch failed'));
+  }
+  return embeddings.map(toUnit);
+}

@@ -1,0 +1,62 @@
+/** What the search index adds to a prompt: the parts of the project that speak of the same thing, and their files. */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { mentionsOf } from '../../composer/page/mentions.ts';
+import { addContextSource, type ContextAddition } from '../../context/page/sources.ts';
+import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import type { RagHit } from '../channels.ts';
+
+const MOST_OF_MAP = 180_000;
+const MOST_SYMBOLS = 4;
+
+export function installRetrieval(): void {
+  addContextSource('retrieval', async ({ prompt, signal }) => {
+    const { hits, addition } = await search(prompt, 12, signal);
+    return { ...addition, files: filesOf(hits) };
+  });
+  addContextSource('@codebase', async ({ prompt, signal }) => (await search(prompt, 20, signal)).addition);
+  addContextSource('@symbol', async ({ prompt, signal }) => {
+    const names = mentionsOf(prompt).symbols.slice(0, MOST_SYMBOLS);
+    const found = await Promise.all(names.map((name) => findSymbol(name, signal)));
+    return {
+      chunks: found.flatMap(({ named }) => named.map(chunkOf)),
+      files: found.flatMap(({ hits }) => filesOf(hits)),
+    };
+  });
+}
+
+async function search(
+  query: string,
+  topK: number,
+  signal: AbortSignal,
+): Promise<{ hits: readonly RagHit[]; addition: ContextAddition }> {
+  const { hits = [], symbolMap = '' } = await desktopIDE.ragSearch({ query, topK }, signal);
+  const fields = {
+    ...(symbolMap && { codebase_symbol_map: symbolMap.slice(0, MOST_OF_MAP) }),
+    ...(hits.length && {
+      rag_hits: hits.map((hit) => ({ ...placeOf(hit), score: hit.score, preview: hit.preview })),
+    }),
+  };
+  return { hits, addition: { fields, chunks: hits.map(chunkOf) } };
+}
+
+/** `named` are those that are called so or speak of it: what lies near a name need not. */
+async function findSymbol(name: string, signal: AbortSignal) {
+  const { hits = [] } = await desktopIDE.ragSearch({ query: name, topK: 8 }, signal);
+  const isNamed = (hit: RagHit) =>
+    hit.name.toLowerCase() === name.toLowerCase() || hit.preview.includes(name);
+  return { hits, named: hits.filter(isNamed) };
+}
+
+const placeOf = ({ path, kind, name, start_line, end_line }: RagHit) => ({
+  path,
+  kind,
+  name,
+  start_line,
+  end_line,
+});
+
+const chunkOf = (hit: RagHit) => ({ ...placeOf(hit), content: hit.content });
+
+const filesOf = (hits: readonly RagHit[]): string[] =>
+  hits.map(({ path }) => joinWorkspacePath(folder.peek(), path));

@@ -1,0 +1,129 @@
+/** The search index through the real host, with the local platform's vectors. */
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { json } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { eventually } from '../../../test/eventually.ts';
+import { type Host, openHost } from '../../../test/in-process.ts';
+import type { DesktopIDE } from '../../bridge/table.ts';
+
+const EMBED = 'sorvik/rag/embed';
+let platform: Platform;
+beforeAll(async () => {
+  platform = await startPlatform();
+});
+afterAll(() => platform.close());
+
+let host: Host;
+let desktopIDE: DesktopIDE;
+let folderPath: string;
+
+function write(files: Record<string, string>): void {
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folderPath, path)), { recursive: true });
+    writeFileSync(join(folderPath, path), text);
+  }
+}
+
+/** Starts the host, again over the same home if there is one, and opens the folder with these files in it. */
+async function start(files: Record<string, string> = {}, user = 'ada'): Promise<void> {
+  host = await openHost({
+    ...(host && { home: host.home }),
+    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: user },
+  });
+  ({ desktopIDE } = await host.openWindow(async () => ({})));
+  folderPath = join(host.home.folder, 'w');
+  write({ 'readme.md': 'A shop.', ...files });
+  await desktopIDE.openWorkspace({ folderPath });
+}
+
+/** The texts that went to the platform since the last look. */
+function embedded(): string[] {
+  const texts = platform.requests(EMBED).flatMap(({ body }) => (body as { texts: string[] }).texts);
+  platform.reset();
+  return texts;
+}
+
+const search = async (query: string, topK?: number) => {
+  const { hits = [], ...answer } = await desktopIDE.ragSearch({ query, ...(topK && { topK }) });
+  return { ...answer, found: hits.map(({ path, name }) => `${path} ${name}`) };
+};
+
+beforeEach(() => {
+  if (host) rmSync(host.home.folder, { recursive: true });
+  platform.reset();
+});
+
+test('what speaks of the same thing is found, in texts that may leave the machine alone', async () => {
+  await start({
+    'src/money.js': 'export function roundPrice(price) {\n  return Math.round(price);\n}\nfunction open() {}',
+    'src/door.js': '// password: hunter22\nlock();',
+    'server.pem': 'price price price',
+    'photo.js': 'price\0',
+  });
+  expect(await desktopIDE.ragRebuild()).toMatchObject({ chunkCount: 4, symbolCount: 2, building: false });
+  const texts = embedded().join('\n');
+  expect(texts).toContain('Symbol: roundPrice (function)');
+  expect(texts).not.toMatch(/hunter22|server\.pem/);
+
+  const { found, symbolMap } = await search('where do we round prices?', 1);
+  expect(found).toEqual(['src/money.js roundPrice']);
+  expect(symbolMap).toContain('src/money.js | function | roundPrice | 1-3');
+  await search('where is password: hunter22');
+  expect(embedded().at(-1)).toBe('Search query: where is PASSWORD: [REDACTED]');
+});
+
+test('only what has changed is sent again, also after a restart', async () => {
+  await start({ 'a.js': 'function one() {}\nfunction two() {}', 'b.js': 'function three() {}' });
+  await desktopIDE.ragRebuild();
+  expect(embedded()).toHaveLength(4);
+  rmSync(join(folderPath, 'b.js'));
+  await start({ 'a.js': 'function one() {}\nfunction two() { three(); }' });
+  await desktopIDE.ragRebuild();
+  expect(embedded()).toEqual([expect.stringContaining('Symbol: two')]);
+  expect((await search('three', 9)).found.sort()).toEqual(['a.js one', 'a.js two', 'readme.md readme.md']);
+});
+
+test('a new file is followed by itself', async () => {
+  await start();
+  await desktopIDE.ragRebuild();
+  write({ 'late.js': 'function lateGuest() {}' });
+  const isFound = async () => (await search('late guest', 1)).found[0] === 'late.js lateGuest';
+  await eventually(isFound, 'the new file');
+});
+
+test('another folder never answers, and nothing leaves the machine before a sign-in', async () => {
+  await start();
+  await desktopIDE.ragRebuild();
+  const other = join(host.home.folder, 'other');
+  mkdirSync(other);
+  await desktopIDE.openWorkspace({ folderPath: other });
+  expect((await search('shop')).found).toEqual([]);
+  embedded();
+  await start({}, '');
+  expect(await desktopIDE.ragRebuild()).toMatchObject({ needsSignIn: true, chunkCount: 0 });
+  expect((await search('shop')).found).toEqual([]);
+  expect(embedded()).toEqual([]);
+});
+
+test('a failed build says why, and the earlier index goes on', async () => {
+  await start({ 'a.js': 'function one() {}' });
+  await desktopIDE.ragRebuild();
+  write({ 'a.js': 'function two() {}' });
+  platform.script(EMBED, json({ error: 'The quota is used up.' }));
+  expect(await desktopIDE.ragRebuild()).toMatchObject({ ok: false, message: 'The quota is used up.' });
+  const status = { lastError: 'The quota is used up.', building: false, chunkCount: 2 };
+  expect(await desktopIDE.ragGetStatus()).toMatchObject(status);
+  expect((await search('one', 1)).found).toEqual(['a.js one']);
+});
+
+test('vectors of another kind take the place of the earlier ones', async () => {
+  await start({ 'a.js': 'function one() {}' });
+  await desktopIDE.ragRebuild();
+  write({ 'a.js': 'function two() {}' });
+  const vectors = (...embeddings: number[][]) => json({ embeddings });
+  platform.script(EMBED, vectors([1, 0]), vectors([1, 0], [0, 3]), vectors([0, 1]));
+  expect(await desktopIDE.ragRebuild()).toMatchObject({ ok: true, chunkCount: 2 });
+  expect((await search('anything', 1)).found).toHaveLength(1);
+});
