@@ -15,7 +15,9 @@ beforeAll(async () => {
 });
 afterAll(() => platform.close());
 
-let host: Host;
+let host: Host | undefined;
+/** Each start has its own: hosts of earlier ones go on in this process. */
+let user = 0;
 let desktopIDE: DesktopIDE;
 let folderPath: string;
 
@@ -27,10 +29,11 @@ function write(files: Record<string, string>): void {
 }
 
 /** Starts the host, again over the same home if there is one, and opens the folder with these files in it. */
-async function start(files: Record<string, string> = {}, user = 'ada'): Promise<void> {
+async function start(files: Record<string, string> = {}, { isSignedIn = true } = {}): Promise<void> {
+  user += 1;
   host = await openHost({
     ...(host && { home: host.home }),
-    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: user },
+    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: isSignedIn ? `user-${user}` : '' },
   });
   ({ desktopIDE } = await host.openWindow(async () => ({})));
   folderPath = join(host.home.folder, 'w');
@@ -38,9 +41,12 @@ async function start(files: Record<string, string> = {}, user = 'ada'): Promise<
   await desktopIDE.openWorkspace({ folderPath });
 }
 
-/** The texts that went to the platform since the last look. */
+/** The texts that went to the platform since the last look, of the host that was started last. */
 function embedded(): string[] {
-  const texts = platform.requests(EMBED).flatMap(({ body }) => (body as { texts: string[] }).texts);
+  const texts = platform
+    .requests(EMBED)
+    .filter(({ headers }) => headers['x-kuv-ide-user-uuid'] === `user-${user}`)
+    .flatMap(({ body }) => (body as { texts: string[] }).texts);
   platform.reset();
   return texts;
 }
@@ -51,7 +57,7 @@ const search = async (query: string, topK?: number) => {
 };
 
 beforeEach(() => {
-  if (host) rmSync(host.home.folder, { recursive: true });
+  host = undefined;
   platform.reset();
 });
 
@@ -96,12 +102,12 @@ test('a new file is followed by itself', async () => {
 test('another folder never answers, and nothing leaves the machine before a sign-in', async () => {
   await start();
   await desktopIDE.ragRebuild();
-  const other = join(host.home.folder, 'other');
+  const other = join(folderPath, '..', 'other');
   mkdirSync(other);
   await desktopIDE.openWorkspace({ folderPath: other });
   expect((await search('shop')).found).toEqual([]);
   embedded();
-  await start({}, '');
+  await start({}, { isSignedIn: false });
   expect(await desktopIDE.ragRebuild()).toMatchObject({ needsSignIn: true, chunkCount: 0 });
   expect((await search('shop')).found).toEqual([]);
   expect(embedded()).toEqual([]);

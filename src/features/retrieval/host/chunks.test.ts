@@ -64,6 +64,7 @@ test('the map of symbols ends somewhere', () => {
 test.each([
   ['a.js', 'function f(){"'],
   ['a.js', 'function f(){'],
+  ['a.js', 'f(){"\\'],
   ['a.js', '\n'],
   ['a.js', 'a('],
   ['a.js', '\na( '],

@@ -218,6 +218,7 @@ function placesIn(text: string) {
 /** The closing brace for an opening one; -1 when the text ends first. What one search passes it remembers. */
 function blocksIn(text: string): (open: number) => number {
   const ends = new Map<number, number>();
+  const endOfQuote = quotesIn(text);
   return (first) => {
     const open: number[] = [];
     const sign = /["'`{}]|\/[/*]/g;
@@ -230,23 +231,34 @@ function blocksIn(text: string): (open: number) => number {
       else if (known !== undefined) sign.lastIndex = known + 1;
       else if (match[0] === '{') open.push(at);
       else if (match[0] === '}') ends.set(open.pop()!, at);
-      else sign.lastIndex = endOfQuote(text, at, match[0]);
+      else sign.lastIndex = endOfQuote(at, match[0]);
     }
     return ends.get(first)!;
   };
 }
 
-/** Where code goes on behind a string or a comment. */
-function endOfQuote(text: string, start: number, sign: string): number {
-  const end = sign === '//' ? '\n' : sign === '/*' ? '*/' : sign;
-  let at = text.indexOf(end, start + sign.length);
-  const isEscaped = () => {
+/** Where code goes on behind a string or a comment that begins with this sign. */
+function quotesIn(text: string): (start: number, sign: string) => number {
+  /** By closing sign, where it was looked for last and where it stood: a search can run through the whole text. */
+  const found = new Map<string, { from: number; at: number }>();
+  const next = (end: string, from: number): number => {
+    const last = found.get(end);
+    if (last && last.from <= from && from <= last.at) return last.at;
+    const at = text.indexOf(end, from);
+    found.set(end, { from, at: at < 0 ? text.length : at });
+    return found.get(end)!.at;
+  };
+  const isEscaped = (at: number) => {
     let slashes = 0;
     while (text[at - 1 - slashes] === '\\') slashes += 1;
     return slashes % 2 === 1;
   };
-  while (sign.length === 1 && at > 0 && isEscaped()) at = text.indexOf(end, at + 1);
-  return at < 0 ? text.length : at + end.length;
+  return (start, sign) => {
+    const end = sign === '//' ? '\n' : sign === '/*' ? '*/' : sign;
+    let at = next(end, start + sign.length);
+    while (sign === end && at < text.length && isEscaped(at)) at = next(end, at + 1);
+    return at + end.length;
+  };
 }
 
 /** The number of the line that holds a position. */
