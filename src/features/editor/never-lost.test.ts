@@ -11,6 +11,7 @@ import fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
 import { makeHome } from '../../../test/home.ts';
 import { type Host, openHost } from '../../../test/in-process.ts';
+import { isWithin } from '../workspace/paths.ts';
 import { type TextChange, withChanges } from './drafts.ts';
 import type { OpenDocument } from './page/documents.ts';
 
@@ -247,6 +248,9 @@ async function run(steps: readonly Step[]): Promise<void> {
     host = await openHost({ home });
   };
 
+  /** The explorer shows what is in the open folder. */
+  const isListed = (page: Page, path: string) => existsSync(path) && isWithin(page.folder.peek(), path);
+
   const act = async (step: Step): Promise<unknown> => {
     const page = pages[step.window % pages.length]!;
     const documents = page.documents.peek();
@@ -328,7 +332,7 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'rename': {
         person.text = step.name;
         const fullPath = at(step.file);
-        if (!existsSync(fullPath)) return;
+        if (!isListed(page, fullPath)) return;
         return page.renameEntryFlow({
           name: basename(fullPath),
           fullPath,
@@ -337,7 +341,7 @@ async function run(steps: readonly Step[]): Promise<void> {
       }
       case 'delete': {
         const fullPath = at(step.file);
-        if (!existsSync(fullPath)) return;
+        if (!isListed(page, fullPath)) return;
         if (isDeleting) return;
         const asked = page.documentsUnder(fullPath).filter(({ isDirty }) => isDirty);
         person.confirm = async (message) => {
