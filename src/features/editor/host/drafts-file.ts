@@ -48,14 +48,13 @@ export function openDraftsFile(path: string): DraftsFile {
     }
   }
 
-  function setApart(draft: Draft): Draft {
-    const isApart = draft.textFile && existsSync(fileOf(draft.textFile, 'txt'));
-    if (isApart) return { ...draft, value: '' };
+  function setApart({ textFile, ...draft }: Draft): Draft {
+    if (textFile && existsSync(fileOf(textFile, 'txt'))) return { ...draft, value: '', textFile };
     if (draft.value.length <= LONG_TEXT) return draft;
-    const textFile = randomUUID();
-    atomicWriteUtf8FileSync(fileOf(textFile, 'txt'), draft.value);
-    lengths.set(textFile, draft.value.length);
-    return { ...draft, value: '', textFile };
+    const name = randomUUID();
+    atomicWriteUtf8FileSync(fileOf(name, 'txt'), draft.value);
+    lengths.set(name, draft.value.length);
+    return { ...draft, value: '', textFile: name };
   }
 
   function textIn(textFile: string): string {

@@ -11,7 +11,7 @@ import {
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
-import type { DraftSnapshot, DraftSync } from '../drafts.ts';
+import type { DraftSnapshot, DraftSync, TextChange } from '../drafts.ts';
 
 const FILES = { 'w/a.txt': 'a', 'w/b.txt': 'b', 'w/sub/c.txt': 'c', 'other/d.txt': 'd' };
 let host: Host;
@@ -27,6 +27,7 @@ const openWindow = async () => {
   return {
     close,
     desktopIDE,
+    window,
     open: (name: string) => desktopIDE.openWorkspace({ folderPath: at(name) }),
     type: (path: string, value: string, more: Partial<DraftSync[string]> = { base: 'x' }) =>
       desktopIDE.monacoDraftsSync({ [at(path)]: { value, window, ...more } }),
@@ -119,6 +120,23 @@ test('a long text has a file of its own, which goes with it', async () => {
     version: 1,
     files: { [at('w/a.txt')]: { value: 'short', lang: '', base: 'x' } },
   });
+});
+
+test('only what changes in a long text is sent, from the file on, and it follows to another folder', async () => {
+  const long = 'long '.repeat(300_000);
+  writeFileSync(at('w/sub/c.txt'), long);
+  const { hash: base = '' } = await page.desktopIDE.readFile(at('w/sub/c.txt'));
+  const change = (length: number, ...changes: TextChange[]) =>
+    page.desktopIDE.changeDraft({ path: at('w/sub/c.txt'), window: page.window, base, changes, length });
+  expect(await change(long.length + 6, { at: 5, length: 0, text: 'typed ' })).toMatchObject({
+    isKnown: true,
+  });
+  expect(await page.take()).toEqual({ 'w/sub/c.txt': `long typed ${long.slice(5)}` });
+  // a text of another length is none that the host knows
+  expect(await change(5, { at: 0, length: 1, text: '' })).toMatchObject({ isKnown: false });
+  expect(await change(11, { at: 11, length: long.length - 5, text: '' })).toMatchObject({ isKnown: true });
+  await page.open('w/sub');
+  expect(await page.take()).toEqual({ 'w/sub/c.txt': 'long typed ' });
 });
 
 test('a damaged file counts as empty, and a text that cannot be written is refused in words', async () => {
