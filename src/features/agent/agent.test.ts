@@ -315,6 +315,22 @@ describe('a turn', { retry: 1 }, () => {
     await says('Applied 1 file change');
   });
 
+  test('keeps on its card the files of which nothing was taken', async () => {
+    app.home.write(`project${projects}/other.js`, 'one\n');
+    const other = { type: 'apply_edit', file: 'other.js', original_snippet: 'one', new_snippet: 'two' };
+    platform.script(TURN, stream(final('Both are better now.', change, other)));
+    await ask('tidy check.js and other.js');
+    await button('Review & Apply').click();
+    await app.page.getByLabel('All changes of other.js').click();
+    await button('Apply Selected').click();
+    await expect.poll(() => read('check.js')).toContain('3 of 3 passed');
+    await says('1 proposed file change');
+    expect(read('other.js')).toBe('one\n');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('other.js')).toBe('two\n');
+  });
+
   test('still offers its changes when the next one has begun', async () => {
     platform.script(
       TURN,

@@ -34,6 +34,7 @@ import { targetOf } from '../../context/page/targets.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { offerAgentMode } from './local-answers.ts';
@@ -211,7 +212,18 @@ async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Prom
   const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
   if (!result?.applied) return;
   account(run, actions, result);
-  proposal.value = { ...proposal.peek()!, state: 'applied' };
+  const { files, ...offer } = proposal.peek()!;
+  const left = actions.filter((action) =>
+    result.left?.has(resolveActionFilePath(actionTarget(action), folder.peek())),
+  );
+  proposal.value = left.length
+    ? {
+        state: 'open',
+        files: files.filter(({ path }) => result.left?.has(path)),
+        actions: left,
+        review: () => reviewOffer(run, left),
+      }
+    : { ...offer, files, state: 'applied' };
 }
 
 /** A turn that comes back with its chat can be reviewed as before: what its own prompt allows still decides. */

@@ -263,6 +263,7 @@ export class Run {
     this.pause = null;
     active.value = null;
     running.value = false;
+    if (how === 'stopped') this.turn.notes.value = [...this.turn.notes.peek(), 'stopped'];
     // It still goes on for the person while its changes are on their way.
     this.turn.isLive.value = this.turn.isLanding.peek();
     this.#end.abort();

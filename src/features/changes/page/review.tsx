@@ -22,11 +22,16 @@ export interface ReviewOptions extends ApplyOptions {
   readonly applyInferred: boolean;
 }
 
+export interface ReviewResult extends AiApplyResult {
+  /** Files of which the person took nothing; they can be looked at again. */
+  readonly left?: ReadonlySet<string>;
+}
+
 /** Says in the status line what came of it. Undefined when nothing was written. */
 export async function reviewAndApply(
   actions: readonly FileActionRecord[],
   options: ReviewOptions,
-): Promise<AiApplyResult | undefined> {
+): Promise<ReviewResult | undefined> {
   if (inFlight.peek()) return void showStatus('Apply already in progress…');
   if (!canApplyAiFileMutations(options.gate))
     return void showStatus(getAiFileMutationBlockReason(options.gate));
@@ -49,7 +54,7 @@ const FAILURE_HOLD = 8_000;
 async function review(
   given: readonly FileActionRecord[],
   options: ReviewOptions,
-): Promise<AiApplyResult | undefined> {
+): Promise<ReviewResult | undefined> {
   if (!(await ensureWorkspaceForAiApply())) return undefined;
   const actions = normalizeActions(given);
   if (!actions.length) return void showStatus(NO_ACTIONS, FAILURE_HOLD);
@@ -74,7 +79,12 @@ async function review(
   }
   const texts = new Map(changes.toReversed().map(({ filePath, before }) => [filePath, before]));
   const chosen = chooseActions(hunks, (index) => decision.has(index), folder.peek(), texts);
-  return report(await applyActions(chosen, options));
+  const result = report(await applyActions(chosen, options));
+  const taken = new Set(changes.flatMap((one) => (decision.has(one.actionIndex) ? one.filePath : [])));
+  return {
+    ...result,
+    left: new Set(changes.map(({ filePath }) => filePath).filter((path) => !taken.has(path))),
+  };
 }
 
 const isInferred = (action: FileActionRecord): boolean => action.meta?.inferred === true;

@@ -8,6 +8,7 @@ import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
+import { latestTurn } from './chats.ts';
 import { isAsking } from './question.tsx';
 import type { ProposedFile, Turn } from './turn.ts';
 
@@ -93,7 +94,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
           </button>
           <button
             type="button"
-            class={isAsking.value ? '' : 'primary'}
+            class={isAsking.value || latestTurn.value !== turn ? '' : 'primary'}
             disabled={aiReviewApplyInFlight.value}
             onClick={review}
           >

@@ -48,19 +48,26 @@ export function Reply({ turn }: { turn: Turn }) {
       {turn.failure.value && <p class="reply-failure">{turn.failure.value}</p>}
       <ChangesCards turn={turn} />
       <FactsLine facts={turn.facts.value} />
-      {turn.next.value && latestTurn.value === turn && (
+      {turn.next.value && latestTurn.value === turn && isAsLeft(turn) && (
         <p class="reply-next">
           <NarrativeText text={turn.next.value} />
         </p>
       )}
-      {turn.offers.value.map(({ label, hint, run }, at) => (
-        <div key={label} class="reply-offer">
-          <button type="button" class={at === turn.offers.value.length - 1 ? 'primary' : ''} onClick={run}>
-            {label}
-          </button>
-          {hint && <span>{hint}</span>}
+      {turn.offers.value.length > 0 && (
+        <div class="reply-offers">
+          {turn.offers.value.map(({ label, run }, at) => (
+            <button
+              key={label}
+              type="button"
+              class={at === turn.offers.value.length - 1 ? 'primary' : ''}
+              onClick={run}
+            >
+              {label}
+            </button>
+          ))}
+          {turn.offers.value.map(({ hint }) => hint && <p key={hint}>{hint}</p>)}
         </div>
-      ))}
+      )}
       {hasText && !isLive && (
         <footer class="reply-foot">
           <CopyButton text={() => turn.reply.peek()} tip="Copy response" />
@@ -69,6 +76,10 @@ export function Reply({ turn }: { turn: Turn }) {
     </div>
   );
 }
+
+/** Whether nothing has become of its changes since it was said what could come next. */
+const isAsLeft = ({ proposal, batches }: Turn): boolean =>
+  (proposal.value?.state ?? 'open') === 'open' && !batches.value.some(({ isUndone }) => isUndone);
 
 /** What was really done, beside what the agent says of it. */
 function FactsLine({ facts }: { facts: Facts | null }) {
