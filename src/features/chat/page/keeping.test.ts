@@ -156,12 +156,12 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   run.begin();
   page.addTurn(run.prompt, run.turn);
   run.actions = [{ type: 'write_full_file', path: 'a.txt', content: 'new\n' }];
-  run.end('stopped');
+  run.end('failed');
   await expect.poll(() => run.turn.proposal.peek()?.state).toBe('open');
   await keep();
   await startAgain('shop');
   const turn = page.latestTurn.peek()!;
-  expect(turn.facts.peek()?.text).toBe('1 file to review · stopped');
+  expect(turn.facts.peek()?.text).toBe('1 file to review');
   await turn.proposal.peek()!.review();
   expect(turn.proposal.peek()?.state).toBe('applied');
   expect(turn.facts.peek()?.text).toBe('Changed 1 file · not verified');
