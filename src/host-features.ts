@@ -14,6 +14,7 @@ import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
 import { registerHealth } from './features/health/host/health.ts';
 import { registerExternalPages } from './features/links/host/register.ts';
+import { registerMcp } from './features/mcp/host/register.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
 import { registerImport } from './features/preferences/host/import.ts';
 import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
@@ -85,7 +86,8 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerChatTabs({ bridge, userData });
   registerSearch({ bridge, userData, hasUnsavedElsewhere });
   registerRetrieval({ bridge, config, platform, userData, account });
-  registerAgent({ bridge, config, platform, reports, telemetry });
+  const mcp = registerMcp({ bridge, userData });
+  registerAgent({ bridge, config, platform, reports, telemetry, mcp });
   registerTerminals({ bridge });
   registerChecks({ bridge });
   registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });

@@ -7,6 +7,7 @@ import { editorChannels } from '../features/editor/channels.ts';
 import { handoffChannels } from '../features/handoff/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
 import { linkChannels } from '../features/links/channels.ts';
+import { mcpChannels } from '../features/mcp/channels.ts';
 import { settingsChannels } from '../features/preferences/channels.ts';
 import { previewChannels } from '../features/preview/channels.ts';
 import { problemsChannels } from '../features/problems/channels.ts';
@@ -30,6 +31,7 @@ export const table = {
   ...handoffChannels,
   ...healthChannels,
   ...linkChannels,
+  ...mcpChannels,
   ...previewChannels,
   ...problemsChannels,
   ...reportChannels,

@@ -4,6 +4,7 @@
  * pushes nothing more for the request, not even of a command that still runs for it.
  */
 import { push, request, send } from '../../bridge/channel.ts';
+import type { ToolPicture } from '../mcp/records.ts';
 import type {
   AgentRequest,
   AgentRunChunk,
@@ -46,6 +47,9 @@ export const agentChannels = {
   onAgentTerminalRunStart: push<AgentRunStart>('terminal:agent-run-start', 'as is'),
   onAgentTerminalChunk: push<AgentRunChunk>('terminal:agent-chunk', 'as is'),
   onAgentTerminalRunDone: push<AgentRunDone>('terminal:agent-run-done', 'as is'),
+
+  /** What a tool has answered with beside its words. */
+  onAgentPictures: push<{ readonly pictures: readonly ToolPicture[] }>('ide:ai-agent-pictures', 'as is'),
 
   startAiStream: send<GenerateRequest>('ide:ai-stream-start', 'as is'),
   stopAiStream: send('ide:ai-stream-stop'),

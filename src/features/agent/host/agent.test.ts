@@ -22,6 +22,7 @@ const listeners = new Map<string, (payload: unknown, from: PageWindow) => void>(
 const handlers = new Map<string, (payload: unknown) => unknown>();
 const reportError = vi.fn();
 const track = vi.fn();
+const callTool = vi.fn();
 const page = { id: 1 } as PageWindow;
 let heard: Heard[];
 let platform: Platform;
@@ -43,6 +44,7 @@ beforeAll(async () => {
     platform: createPlatformClient({ config, account: () => ({ userUuid: '', userEmail: '' }) }),
     reports: { reportError },
     telemetry: { track },
+    mcp: { callTool },
   });
 });
 vi.setConfig({ testTimeout: 30_000 });

@@ -2,7 +2,7 @@
 import { agentChannels } from '../channels.ts';
 import { askChat, askPrompt } from './ask.ts';
 import { createLines } from './lines.ts';
-import { resumeTool, shellCommand, webSearch } from './resume.ts';
+import { mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
 import type { AgentServices } from './services.ts';
 import { streamAgent, streamGeneration } from './streams.ts';
 
@@ -25,4 +25,5 @@ export function registerAgent(services: AgentServices): void {
   const host = { bridge, endpoints: config.endpoints, lines };
   resumeTool(webSearch, host);
   resumeTool(shellCommand, host);
+  resumeTool(mcpTool(services.mcp), host);
 }

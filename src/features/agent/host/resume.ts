@@ -4,11 +4,20 @@
  */
 import type { SendChannel } from '../../../bridge/channel.ts';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { recordOf } from '../../../json.ts';
 import type { Endpoints } from '../../config/host/config.ts';
+import type { McpServers } from '../../mcp/host/servers.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
 import { validateAgentTerminalCommand } from '../command-rules.ts';
-import type { OfRun, ShellResult, ShellResumeRequest, WebResumeRequest } from '../protocol.ts';
+import type {
+  McpResult,
+  McpResumeRequest,
+  OfRun,
+  ShellResult,
+  ShellResumeRequest,
+  WebResumeRequest,
+} from '../protocol.ts';
 import { runCommand } from './command.ts';
 import type { Line, LineKind, Lines } from './lines.ts';
 
@@ -72,6 +81,41 @@ export const shellCommand: Tool<ShellResumeRequest & OfRun> = {
   failure: 'AI terminal resume stream failed',
   answer: async (request, line) => ({ result: await answerShell(request, line) }),
 };
+
+export const mcpTool = (mcp: Pick<McpServers, 'callTool'>): Tool<McpResumeRequest & OfRun> => ({
+  kind: 'mcp',
+  start: agentChannels.startAiAgentMcpResumeStream,
+  stop: agentChannels.stopAiAgentMcpResumeStream,
+  id: 'mcp_id',
+  idBegins: 'mcp_',
+  endpoint: 'mcpResume',
+  failure: 'AI MCP resume stream failed',
+  answer: async (request, line) => ({ result: await answerMcp(request, line, mcp) }),
+});
+
+async function answerMcp(
+  request: McpResumeRequest,
+  line: Line,
+  mcp: Pick<McpServers, 'callTool'>,
+): Promise<McpResult> {
+  const [server, tool] = [request.server, request.tool].map((name) => name?.trim() ?? '') as [string, string];
+  const notCalled = (error: string): McpResult => ({ ok: false, server, tool, content: '', error });
+  if (request.user_denied) return { ...notCalled('User declined the MCP tool call.'), user_denied: true };
+  if (!server || !tool) return notCalled('MCP server and tool are required.');
+  const folder = activeWorkspace();
+  if (!folder) return notCalled('No workspace folder is open in the IDE.');
+  line.tell(events, {
+    type: 'status',
+    status: 'loading',
+    kind: 'tool',
+    tool: 'call_mcp_tool',
+    message: `Running MCP ${server}/${tool}…`,
+  });
+  const call = { server, tool, arguments: recordOf(request.arguments) };
+  const { pictures, text: _, ...result } = await mcp.callTool(folder, call);
+  if (pictures.length) line.tell(agentChannels.onAgentPictures, { pictures });
+  return result;
+}
 
 const notRun = (error: string): ShellResult => ({
   ok: false,

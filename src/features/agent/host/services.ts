@@ -1,6 +1,7 @@
 /** What the agent's side of the host works with. */
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import type { Config } from '../../config/host/config.ts';
+import type { McpServers } from '../../mcp/host/servers.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Reports } from '../../reports/host/reports.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
@@ -11,4 +12,5 @@ export interface AgentServices {
   readonly platform: PlatformClient;
   readonly reports: Pick<Reports, 'reportError'>;
   readonly telemetry: Pick<Telemetry, 'track'>;
+  readonly mcp: Pick<McpServers, 'callTool'>;
 }

@@ -1,0 +1,145 @@
+/**
+ * A connection to one MCP server: JSON-RPC over its standard input and output, a message a line. The server runs
+ * until the folder is left or the connection is closed. What it says may come in pieces, late, or between lines
+ * of a log.
+ */
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { isJsonObject, type JsonObject, parseJson, recordOf } from '../../../json.ts';
+import { startProgram } from '../../processes/host/program.ts';
+import type { McpToolDescriptor, ServerEntry } from '../records.ts';
+
+const PROTOCOL_VERSION = '2024-11-05';
+const CLIENT = { name: 'qav-ide', version: '1.0.0' };
+const PATIENCE_MS = 45_000;
+const PATIENCE_WITH_TOOL_MS = 90_000;
+const LONGEST_DESCRIPTION = 2_000;
+/** Characters without a line break that still may become a message. */
+const LONGEST_LINE = 64 * 1024 * 1024;
+
+interface Waiting {
+  resolve(result: JsonObject): void;
+  reject(reason: Error): void;
+}
+
+type Tool = Omit<McpToolDescriptor, 'server'>;
+
+export type Connection = ReturnType<typeof openConnection>;
+
+export function openConnection({ command, args, env, cwd }: ServerEntry, workspace: string) {
+  const folder = resolve(workspace, cwd);
+  const waiting = new Map<number, Waiting>();
+  let lastId = 0;
+  let rest = '';
+  /** Why nothing more can be asked. */
+  let end: Error | undefined;
+
+  const program = startProgram([command, ...args], {
+    folder,
+    env,
+    owner: 'folder',
+    onOutput: (text, stream) => stream === 'stdout' && take(text),
+  });
+  void program.ended.then(({ failure }) =>
+    close(failure ? startFailure(failure, command, folder) : 'MCP server exited'),
+  );
+
+  function close(why: string): void {
+    end ??= new Error(why);
+    for (const { reject } of waiting.values()) reject(end);
+    waiting.clear();
+    program.end();
+  }
+
+  function take(text: string): void {
+    const lines = text.split('\n');
+    lines[0] = rest + lines[0];
+    rest = lines.pop()!;
+    for (const line of lines) answer(parseJson(line));
+    if (rest.length > LONGEST_LINE) close('The MCP server wrote more than can be read.');
+  }
+
+  function answer(message: unknown): void {
+    // Servers number requests of their own, from 1 like ours.
+    if (!isJsonObject(message) || 'method' in message || message.id == null) return;
+    const id = Number(message.id);
+    const { error, result } = message;
+    if (error == null) waiting.get(id)?.resolve(recordOf(result));
+    else waiting.get(id)?.reject(new Error(text(recordOf(error).message) || JSON.stringify(error)));
+    waiting.delete(id);
+  }
+
+  const write = (message: object) => program.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+
+  function request(method: string, params: object, patience = PATIENCE_MS): Promise<JsonObject> {
+    if (end) return Promise.reject(end);
+    const id = ++lastId;
+    return new Promise<JsonObject>((resolve, reject) => {
+      const timer = setTimeout(() => {
+        waiting.delete(id);
+        reject(new Error(`MCP timeout: ${method}`));
+      }, patience);
+      const settled = <T>(settle: (value: T) => void) => {
+        return (value: T) => {
+          clearTimeout(timer);
+          settle(value);
+        };
+      };
+      waiting.set(id, { resolve: settled(resolve), reject: settled(reject) });
+      write({ id, method, params });
+    });
+  }
+
+  /** A server that is silent at such a question is given up, unless a tool keeps it busy; it can start anew. */
+  const ask = (method: string, params: object) =>
+    request(method, params).catch((error: Error) => {
+      if (!waiting.size && error.message.startsWith('MCP timeout')) close(error.message);
+      throw error;
+    });
+
+  const ready = ask('initialize', {
+    protocolVersion: PROTOCOL_VERSION,
+    capabilities: {},
+    clientInfo: CLIENT,
+  }).then(() => write({ method: 'notifications/initialized', params: {} }));
+  ready.catch((error: Error) => close(error.message));
+
+  let known: readonly Tool[] | undefined;
+  return {
+    /** Why it is over; undefined while it is open. */
+    get failure() {
+      return end?.message;
+    },
+    /** The tools that it has listed last. */
+    get tools() {
+      return known;
+    },
+    async listTools(): Promise<readonly Tool[]> {
+      await ready;
+      const { tools } = await ask('tools/list', {});
+      known = Array.isArray(tools) ? tools.map(recordOf).flatMap(readTool) : [];
+      return known;
+    },
+    async callTool(name: string, args: JsonObject): Promise<JsonObject> {
+      await ready;
+      return request('tools/call', { name, arguments: args }, PATIENCE_WITH_TOOL_MS);
+    },
+    close: () => close('MCP session closed'),
+  };
+}
+
+function readTool({ name, description, inputSchema }: JsonObject): Tool[] {
+  const tool = {
+    name: text(name).trim(),
+    description: text(description).slice(0, LONGEST_DESCRIPTION),
+    inputSchema: isJsonObject(inputSchema) ? inputSchema : { type: 'object', properties: {} },
+  };
+  return tool.name ? [tool] : [];
+}
+
+function startFailure({ code, message }: NodeJS.ErrnoException, command: string, folder: string): string {
+  if (!existsSync(folder)) return `The folder ${folder} does not exist`;
+  return code === 'ENOENT' ? `${command} was not found` : message || 'MCP process error';
+}
+
+const text = (value: unknown): string => (value == null ? '' : String(value));

@@ -1,0 +1,62 @@
+/** Answers what the page asks about MCP, and gives the agent its tools. */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { recordOf } from '../../../json.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { mcpChannels } from '../channels.ts';
+import { addServer, readMcpConfig, writeMcpConfig } from './config.ts';
+import { type McpServers, openServers } from './servers.ts';
+
+const DEMO = 'qav_demo';
+/** Seen from the sources, or from what is built of them. */
+const DEMO_SERVER = ['../../../..', '../../../../..']
+  .map((folder) => join(import.meta.dirname, folder, 'mcp', 'qav-demo-server.js'))
+  .find((path) => existsSync(path))!;
+
+/** A page that is loaded again is back sooner, in ms. */
+const RELOAD_MS = 10_000;
+
+export function registerMcp({ bridge, userData }: { bridge: Bridge; userData: UserData }): McpServers {
+  const servers = openServers(userData);
+  const { handle } = bridge;
+
+  handle(mcpChannels.mcpList, () => servers.list(openFolder(), 'start'));
+  handle(mcpChannels.mcpLook, () => servers.list(openFolder(), 'look'));
+  handle(mcpChannels.mcpDecide, ({ ids, isAllowed }) => {
+    servers.decide(openFolder(), ids.map(String), isAllowed === true);
+    return {};
+  });
+  handle(mcpChannels.mcpGetConfig, () => readMcpConfig(openFolder()));
+  handle(mcpChannels.mcpSaveConfig, (request) => {
+    writeMcpConfig(openFolder(), recordOf(request.servers));
+    return readMcpConfig(openFolder());
+  });
+  handle(mcpChannels.mcpEnableDemo, async () => {
+    const folder = openFolder();
+    addServer(folder, DEMO, { command: process.execPath, args: [DEMO_SERVER] });
+    servers.allow(folder, readMcpConfig(folder).servers[DEMO]!);
+    return { ...(await servers.list(folder, 'start')), demo_server: DEMO_SERVER };
+  });
+  handle(mcpChannels.mcpCallTool, async (request) => {
+    const folder = openFolder();
+    const [server, tool] = [request.server, request.tool].map((name) => String(name ?? '').trim());
+    if (!server || !tool) throw refusal('server and tool are required');
+    return servers.callTool(folder, { server, tool, arguments: recordOf(request.arguments) });
+  });
+
+  bridge.onOpened((window) => {
+    window.onClosed(() => {
+      setTimeout(() => bridge.windows().length || servers.end(), RELOAD_MS).unref();
+    });
+  });
+  return servers;
+}
+
+function openFolder(): string {
+  if (!activeWorkspace()) throw refusal('Open a folder first');
+  return activeWorkspace();
+}
+
+const refusal = (message: string) => new Refusal(message, { error: message });
