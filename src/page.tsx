@@ -21,6 +21,7 @@ import { installHandoff } from './features/handoff/page/install.ts';
 import { installHealth } from './features/health/page/health-footer.tsx';
 import { installInlineEdit } from './features/inline-edit/page/install.ts';
 import { installMarkdown } from './features/markdown/page/install.tsx';
+import { installMcp } from './features/mcp/page/install.ts';
 import { installPreview } from './features/preview/page/install.tsx';
 import { installProblems } from './features/problems/page/install.ts';
 import { installQuickOpen } from './features/quick-open/page/install.ts';
@@ -79,6 +80,7 @@ const features: readonly (() => unknown)[] = [
   installRetrieval,
   installHandoff,
   installWorkspace,
+  installMcp,
   installAgent,
   // After the agent: its work in a folder ends before the folder's chats are put away.
   installChat,

@@ -17,6 +17,7 @@ import { endWithoutWord, finishTurn } from './finish.ts';
 import { showLatencyNotice } from './latency.ts';
 import { answerPause } from './pauses.ts';
 import { currentRun, type Run } from './run.ts';
+import { showPictures } from './tool-call.ts';
 
 export function listenToAgent(): void {
   /** The active run, if it is the one that a push belongs to. */
@@ -40,6 +41,10 @@ export function listenToAgent(): void {
   desktopIDE.onAgentTerminalRunDone((outcome, note) => {
     const run = runOf(note.run);
     if (run) run.log = finishShellRow(run.log, outcome);
+  });
+  desktopIDE.onAgentPictures(({ pictures }, note) => {
+    const run = runOf(note.run);
+    if (run) showPictures(run, pictures);
   });
 }
 

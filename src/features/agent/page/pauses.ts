@@ -12,6 +12,7 @@ import { withoutAnnouncedCommands } from '../status.ts';
 import { writeBeforeCommand } from './changes.ts';
 import { endWithoutWord } from './finish.ts';
 import type { Run } from './run.ts';
+import { askForTool } from './tool-call.ts';
 
 type PauseFor<T extends AgentPause['tool']> = Extract<AgentPause, { tool: T }>;
 
@@ -25,15 +26,10 @@ export async function answerPause(run: Run, pause: AgentPause): Promise<void> {
     case 'web':
       return answerWebSearch(run, pause);
     case 'serial':
-      return refuse(run, 'This build does not support resuming after agent serial requests. Update Quorvia.');
+      return run.fail('This build does not support resuming after agent serial requests. Update Quorvia.');
     case 'mcp':
-      return refuse(run, 'This build does not support MCP tool resume. Update Quorvia.');
+      return answerToolCall(run, pause);
   }
-}
-
-/** For tools that this version of the workbench cannot do. */
-function refuse(run: Run, why: string): void {
-  run.fail(why);
 }
 
 // ---- shell commands
@@ -107,6 +103,31 @@ const heldBack = (error: string): FlushFailure => ({
   flush_failed: true,
   flush_reason: 'flush_failed',
 });
+
+// ---- tools of MCP servers
+
+async function answerToolCall(run: Run, pause: PauseFor<'mcp'>): Promise<void> {
+  const { id, server, name: tool, arguments: args } = pause;
+  const isAllowed = await askForTool(run, 'Allow QAV Agent to call MCP tool?', {
+    server,
+    tool,
+    arguments: args,
+  });
+  if (!run.isActive) return;
+  const status = isAllowed
+    ? `Running MCP ${server || '(server)'}/${tool || '(tool)'}…`
+    : 'MCP tool declined — continuing…';
+  run.note(status, 'loading', { kind: 'tool', tool: 'call_mcp_tool' });
+  run.pause = null;
+  desktopIDE.startAiAgentMcpResumeStream({
+    mcp_id: id,
+    server,
+    tool,
+    arguments: args,
+    user_denied: !isAllowed,
+    run: run.listen(),
+  });
+}
 
 // ---- web searches
 

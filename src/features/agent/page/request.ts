@@ -55,11 +55,12 @@ const hasFile = (tree: Tree, name: RegExp): boolean =>
 export const contextFor = (run: Run): Promise<AiContextPayload> =>
   isAskQavRunPrompt(run.prompt) ? contextOfOutput(run) : buildContext(run.prompt, contextRunOf(run));
 
-const contextRunOf = ({ mode, images, audit, ended: signal }: Run): ContextRun => ({
-  mode,
-  images,
-  audit,
-  signal,
+const contextRunOf = (run: Run): ContextRun => ({
+  mode: run.mode,
+  images: run.images,
+  audit: run.audit,
+  signal: run.ended,
+  note: (message) => run.note(message, 'done'),
 });
 
 const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({

@@ -12,6 +12,8 @@ import {
   clearAiAttachedImages,
   collectAiAttachedImagesForContext,
 } from '../../composer/page/images.ts';
+import type { AiContextPayload } from '../../context/page/context.ts';
+import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
 import { isVagueBuild } from '../../prompt/needs.ts';
 import { readWish } from '../../prompt/wish.ts';
@@ -26,6 +28,7 @@ import { answerWithSignIn, answerWithSwitchToAgent } from './local-answers.ts';
 import { enqueueAiPrompt, queuedPrompts, takeQueuedPrompt } from './queue.ts';
 import { buildRequest } from './request.ts';
 import { currentRun, Run } from './run.ts';
+import { runExplicitMcpToolRequest } from './tool-call.ts';
 
 export interface SendOptions {
   /** It was written earlier: what stands in the composer belongs to the next prompt. */
@@ -77,7 +80,10 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   if (run.mode === 'agent' && !images.length && isVagueBuild(text) && isFolderEmpty()) {
     return answerHere(run, WHAT_TO_BUILD, 'Waiting for project details');
   }
-  if (looksLikeExplicitMcpPrompt(run.prompt) && !hasTools(request.context)) return sayToolsAreMissing(run);
+  const { mcp_tools: tools = [] }: Partial<AiContextPayload> = request.context;
+  const call = matchExplicitMcpToolRequest(run.prompt, tools);
+  if (call) return runExplicitMcpToolRequest(run, call);
+  if (looksLikeExplicitMcpPrompt(run.prompt) && !tools.length) return sayToolsAreMissing(run);
   run.request = request;
   startStream(run);
 }
@@ -144,9 +150,6 @@ function answerHere(run: Run, answer: string, status = ''): void {
   pushAiHistory(run.prompt, answer, run.folder);
   if (status) showStatus(status);
 }
-
-const hasTools = (context: { readonly mcp_tools?: readonly object[] }): boolean =>
-  !!context.mcp_tools?.length;
 
 const NO_TOOLS = `MCP tools are not loaded for this folder yet.
 

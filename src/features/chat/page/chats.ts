@@ -2,7 +2,7 @@
 import { batch, computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { type AttachedImage, aiAttachedImageDataUrl } from '../../composer/images.ts';
 import { showDraft } from '../../composer/page/composer.ts';
-import { type Turn, toldTurn } from './turn.ts';
+import { type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 export interface Chat {
   /** Tells it from the others on this page. */
@@ -23,14 +23,7 @@ export interface UserBubble {
   readonly id: number;
   readonly kind: 'user';
   readonly text: string;
-  readonly images: readonly BubbleImage[];
-}
-
-export interface BubbleImage {
-  /** A data URL. */
-  readonly address: string;
-  /** Empty when it has none. */
-  readonly name: string;
+  readonly images: readonly TurnPicture[];
 }
 
 export interface NoticeBubble {
@@ -127,7 +120,7 @@ export const promptsIn = (bubbles: readonly Bubble[]): string[] =>
 
 export const agentBubble = (turn: Turn): AgentBubble => ({ id: nextId(), kind: 'agent', turn });
 export const noticeBubble = (text: string): NoticeBubble => ({ id: nextId(), kind: 'notice', text });
-export const userBubble = (text: string, images: readonly BubbleImage[] = []): UserBubble => ({
+export const userBubble = (text: string, images: readonly TurnPicture[] = []): UserBubble => ({
   id: nextId(),
   kind: 'user',
   text,
@@ -146,7 +139,7 @@ export function shownImage({
   mime_type = '',
   data_base64 = '',
   name = '',
-}: SentImage): BubbleImage[] {
+}: SentImage): TurnPicture[] {
   const address = (dataUrl || aiAttachedImageDataUrl({ mime_type, data_base64 })).replace(/\s+/g, '');
   return IMAGE_URL.test(address) ? [{ address, name }] : [];
 }

@@ -7,7 +7,7 @@ import { computed, type ReadonlySignal } from '@preact/signals';
 import { isJsonObject, parseJson } from '../../../json.ts';
 import { commandsIn } from '../facts.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, userBubble } from './chats.ts';
-import { type Proposal, type Turn, toldTurn } from './turn.ts';
+import { type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 /** What is kept of a turn beside its words. */
 interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles'> {
@@ -41,18 +41,18 @@ function markupOf(bubble: Bubble): string {
     case 'agent': {
       const lines = bubble.turn.lines.value.map((line) => `<li>${asText(line)}</li>`);
       const record = JSON.stringify(keptTurn(bubble.turn));
-      return article(...lines, `<p>${asText(bubble.turn.reply.value)}</p><code>${asText(record)}</code>`);
+      const reply = `<p>${asText(bubble.turn.reply.value)}</p><code>${asText(record)}</code>`;
+      return article(...lines, reply, ...imagesOf(bubble.turn.pictures.value));
     }
-    case 'user': {
-      const images = bubble.images.map(
-        ({ address, name }) => `<img src="${asText(address)}" alt="${asText(name)}">`,
-      );
-      return article(`<p>${asText(bubble.text)}</p>`, ...images);
-    }
+    case 'user':
+      return article(`<p>${asText(bubble.text)}</p>`, ...imagesOf(bubble.images));
     case 'notice':
       return article(`<p>${asText(bubble.text)}</p>`);
   }
 }
+
+const imagesOf = (images: readonly TurnPicture[]): string[] =>
+  images.map(({ address, name }) => `<img src="${asText(address)}" alt="${asText(name)}">`);
 
 const SIGNS: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '"': '&quot;' };
 
@@ -95,12 +95,8 @@ export function readTranscript(markup: string): Bubble[] {
     switch (article.dataset.kind) {
       case 'agent':
         return [agentBubble(readTurn(article, text))];
-      case 'user': {
-        const images = [...article.querySelectorAll('img')].flatMap((image) =>
-          shownImage({ dataUrl: image.getAttribute('src') ?? '', name: image.alt }),
-        );
-        return [userBubble(text, images)];
-      }
+      case 'user':
+        return [userBubble(text, readImages(article))];
       case 'notice':
         return [noticeBubble(text)];
       default:
@@ -109,12 +105,18 @@ export function readTranscript(markup: string): Bubble[] {
   });
 }
 
+const readImages = (article: HTMLElement): TurnPicture[] =>
+  [...article.querySelectorAll('img')].flatMap((image) =>
+    shownImage({ dataUrl: image.getAttribute('src') ?? '', name: image.alt }),
+  );
+
 function readTurn(article: HTMLElement, reply: string): Turn {
   const lines = [...article.querySelectorAll('li')].map((line) => line.textContent);
   const kept = readKept(article.querySelector('code')?.textContent ?? '');
   if (!kept) return toldTurn(reply, lines);
   const { prompt, mode, mayChangeFiles, batches, proposal, commands, notes, failure, isOpen } = kept;
   const turn = toldTurn(reply, lines, { prompt, mayChangeFiles, ...(mode && { mode }) });
+  turn.pictures.value = readImages(article);
   turn.batches.value = batches;
   turn.log.value = commands;
   turn.notes.value = notes;

@@ -3,6 +3,7 @@ import { useComputed, useSignal } from '@preact/signals';
 import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
 import { type ComponentChildren, createContext } from 'preact';
 import { useContext, useLayoutEffect } from 'preact/hooks';
+import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { Facts } from '../facts.ts';
@@ -43,6 +44,13 @@ export function Reply({ turn }: { turn: Turn }) {
               <BlockView key={at} block={block} />
             ))}
           </Shown.Provider>
+        </div>
+      )}
+      {turn.pictures.value.length > 0 && (
+        <div class="reply-pictures">
+          {turn.pictures.value.map(({ address, name }, at) => (
+            <ImageThumb key={at} address={address} name={name || `Image ${at + 1}`} />
+          ))}
         </div>
       )}
       {turn.failure.value && <p class="reply-failure">{turn.failure.value}</p>}

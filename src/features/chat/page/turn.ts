@@ -26,6 +26,8 @@ export interface Turn extends Asked {
   readonly batches: Signal<readonly WrittenBatch[]>;
   /** What waits for the person's review, or did. */
   readonly proposal: Signal<Proposal | null>;
+  /** What its tools have answered with beside words. */
+  readonly pictures: Signal<readonly TurnPicture[]>;
   /** What else became of its changes: what was left alone, and why. */
   readonly notes: Signal<readonly string[]>;
   /** Buttons under the reply. */
@@ -58,6 +60,13 @@ export interface Asked {
   readonly mayChangeFiles: boolean;
   /** Takes out of the reply what has no place in this turn. */
   readonly tidy?: (reply: string) => string;
+}
+
+export interface TurnPicture {
+  /** A data URL. */
+  readonly address: string;
+  /** Empty when it has none. */
+  readonly name: string;
 }
 
 /** Changes that were written together and can be taken back together. */
@@ -153,6 +162,7 @@ const emptyRecord = () => ({
   proposal: signal<Proposal | null>(null),
   offers: signal<readonly Offer[]>([]),
   notes: signal<readonly string[]>([]),
+  pictures: signal<readonly TurnPicture[]>([]),
   findChanges: signal<(() => Promise<unknown>) | null>(null),
   next: signal(''),
   failure: signal(''),
@@ -167,6 +177,7 @@ export function startAgain(turn: Turn): void {
       status !== 'loading' && (_inlineShell || (kind === 'edit' && status === 'success'));
     turn.log.value = turn.log.peek().filter(isDone);
     turn.notes.value = [];
+    turn.pictures.value = [];
     turn.offers.value = [];
     turn.isLive.value = true;
   });

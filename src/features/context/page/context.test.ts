@@ -83,6 +83,7 @@ beforeEach(() => {
     images: [],
     audit: createAudit(),
     signal: new AbortController().signal,
+    note: () => {},
   };
 });
 const build = (prompt: string, more: Partial<ContextRun> = {}) => buildContext(prompt, { ...run, ...more });

@@ -16,6 +16,8 @@ export interface ContextRun {
   readonly audit: RedactionAudit;
   /** Fires when the run ends: nobody waits for the context any more. */
   readonly signal: AbortSignal;
+  /** Says in the run's log what the prompt waits for, or what it goes without. */
+  readonly note: (message: string) => void;
 }
 
 /** The `context` of an agent's request; other fields are named where they are added. */
@@ -28,9 +30,9 @@ export interface AiContextPayload {
   web_search_requested?: true;
   web_search_autoconfirm?: true;
   attached_images?: AttachedImage[];
-  mcp_tools?: object[];
   /** Parts of files that are likely to matter. */
   rag_chunks?: object[];
+  mcp_tools?: { server: string; name: string; description: string }[];
   [field: string]: unknown;
 }
 

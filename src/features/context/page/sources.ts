@@ -39,10 +39,15 @@ export interface ContextQuestion {
 
 type ContextSource = (question: ContextQuestion) => Promise<ContextAddition | undefined>;
 
-const sources = new Map<ContextPlace, ContextSource>();
+const sources = new Map<ContextPlace, { readonly source: ContextSource; readonly keepsTime: boolean }>();
 
-export function addContextSource(place: ContextPlace, source: ContextSource): void {
-  sources.set(place, source);
+/** One that `keepsTime` says itself how long the prompt waits for it, because it asks the person, for example. */
+export function addContextSource(
+  place: ContextPlace,
+  source: ContextSource,
+  { keepsTime = false } = {},
+): void {
+  sources.set(place, { source, keepsTime });
   if (place.startsWith('@')) offerMention(place.slice(1));
 }
 
@@ -54,10 +59,11 @@ export async function askSource(
   place: ContextPlace,
   question: Omit<ContextQuestion, 'signal'>,
 ): Promise<ContextAddition> {
-  const source = sources.get(place);
+  const found = sources.get(place);
   const { signal } = question.run;
-  if (!source || signal.aborted) return {};
-  const end = AbortSignal.any([signal, AbortSignal.timeout(PATIENCE_MS)]);
+  if (!found || signal.aborted) return {};
+  const { source, keepsTime } = found;
+  const end = keepsTime ? signal : AbortSignal.any([signal, AbortSignal.timeout(PATIENCE_MS)]);
   const nothing = new Promise<undefined>((resolve) => {
     end.addEventListener('abort', () => resolve(undefined));
   });

@@ -1,0 +1,86 @@
+/** The tools of the folder's MCP servers as a request names them, so that the agent can ask for one. */
+import { Plug } from 'lucide-preact';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { askPerson } from '../../chat/page/question.tsx';
+import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
+import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
+import { mayNameTool, namesTool } from '../explicit-call.ts';
+import type { ServerRow } from '../records.ts';
+
+const MOST_TOOLS = 60;
+/** So long a prompt waits that names no tool, in ms. */
+const PATIENCE_MS = 3_000;
+
+export async function toolsFor({ prompt, run }: ContextQuestion): Promise<ContextAddition | undefined> {
+  const { signal, note } = run;
+  const known = await desktopIDE.mcpLook();
+  if (!known.ok) {
+    note(known.message);
+    return undefined;
+  }
+  if (!known.servers.length) return undefined;
+  const isAllowed = await mayStart(known.servers, (commands) =>
+    askPerson({
+      title: 'Start MCP servers',
+      icon: Plug,
+      lead: 'This folder would like to start these programs, which give the agent tools:',
+      subject: commands,
+      detail:
+        'OK starts them here from now on. Cancel goes on without them; “Refresh tools” in Settings → MCP asks again.',
+      signal,
+    }).then((answer) => (signal.aborted ? undefined : answer)),
+  );
+  if (!isAllowed) return undefined;
+
+  const waits = mayCallTool(prompt);
+  if (waits) note('Waiting for MCP servers…');
+  const list = await Promise.race([listTools(), ...(waits ? [] : [soon()])]);
+  if (!list) note('MCP servers are still starting; this prompt goes without their tools.');
+  if (!list?.ok) return undefined;
+  const tools = list.tools.slice(0, MOST_TOOLS).map(({ server, name, description }) => ({
+    server: server.slice(0, 120),
+    name: name.slice(0, 200),
+    description,
+  }));
+  note(tools.length ? `MCP ready: ${tools.length} tool(s)` : 'No MCP tools — see Settings → MCP');
+  return tools.length ? { fields: { mcp_tools: tools } } : undefined;
+}
+
+const soon = () => new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE_MS));
+
+/**
+ * Asks once for the commands that nobody has decided on, and keeps the answer; undefined stands for none. True when
+ * some server may start.
+ */
+export async function mayStart(
+  servers: readonly ServerRow[],
+  ask: (commands: string) => Promise<boolean | undefined>,
+  { again = false } = {},
+): Promise<boolean> {
+  const enabled = servers.filter(({ disabled }) => !disabled);
+  const open = enabled.filter(({ isAllowed }) => isAllowed === undefined || (again && !isAllowed));
+  const answer = open.length > 0 && (await ask(open.map(({ command }) => command).join('\n\n')));
+  if (open.length && answer !== undefined) {
+    await desktopIDE.mcpDecide({ ids: open.map(({ id }) => id), isAllowed: answer });
+  }
+  return answer || enabled.some(({ isAllowed }) => isAllowed);
+}
+
+const KNOWN = 'kuv_ide_mcp_tools_';
+
+/** Starts the servers that may start. Their tools' names are kept for the time until they have answered again. */
+export async function listTools(): ReturnType<typeof desktopIDE.mcpList> {
+  const path = folder.peek();
+  const list = await desktopIDE.mcpList();
+  const names = list.tools?.map(({ name }) => name) ?? [];
+  if (names.length) writeForFolder(KNOWN, names, path);
+  return list;
+}
+
+function mayCallTool(prompt: string): boolean {
+  const names = readForFolder(KNOWN);
+  const isNamed = Array.isArray(names) ? names.some((name) => namesTool(prompt, name)) : mayNameTool(prompt);
+  return isNamed || looksLikeExplicitMcpPrompt(prompt);
+}

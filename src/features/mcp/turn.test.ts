@@ -1,0 +1,109 @@
+/** Tools of MCP servers in the chat, as a person goes through it. */
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+
+const TURN = 'sorvik/ai-chat-stream';
+const AFTER_TOOL = 'sorvik/ai-chat-mcp-resume';
+const EVERYTHING = join(
+  import.meta.dirname,
+  '../../../node_modules/@modelcontextprotocol/server-everything/dist/index.js',
+);
+
+let platform: Platform;
+let app: Workbench;
+
+const ask = async (text: string) => {
+  const prompt = app.page.getByLabel('Prompt');
+  await prompt.fill(text);
+  await prompt.press('Enter');
+};
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
+const question = (name: string) => app.page.getByRole('alertdialog', { name });
+
+async function openProject(name: string, servers: object): Promise<void> {
+  const file = app.home.write(`${name}/.qav/mcp.json`, JSON.stringify({ mcpServers: servers }));
+  await app.desktopIDE.openWorkspace({ folderPath: join(file, '../..') });
+  await app.page.getByText(name).first().waitFor();
+}
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } });
+  await app.desktopIDE.openWorkspace({ folderPath: app.home.documents });
+  await button('Toggle AI panel').click();
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+test('a prompt calls a tool by its name, once the person has agreed to the program and to the call', async () => {
+  await openProject('one', { it: { command: process.execPath, args: [EVERYTHING, 'stdio'] } });
+  await ask('call echo with {"message": "hello"}');
+  await question('Start MCP servers').waitFor();
+  await says(`${EVERYTHING} stdio`);
+  await button('OK').click();
+  await says(/Server: it Tool: echo Arguments: { "message": "hello" }/);
+  await button('OK').click();
+  await says('MCP it/echo result:');
+  await says(/^Echo: hello$/);
+
+  await ask('call get-tiny-image');
+  await question('MCP tool permission').waitFor();
+  await button('OK').click();
+  await app.page.getByRole('img', { name: 'Image 1' }).waitFor();
+
+  await ask('use get-env');
+  await question('MCP tool permission').waitFor();
+  await button('Cancel').click();
+  await says('MCP tool call cancelled.');
+  expect(platform.requests(TURN)).toEqual([]);
+});
+
+test('the agent reads of the tools, asks for one and gets its answer', async () => {
+  const call = { mcp_id: 'mcp_1', server: 'it', tool: 'get-tiny-image', arguments: {} };
+  const pause: StreamEvent[] = [
+    { type: 'mcp_request', ...call },
+    { type: 'awaiting_mcp', mcp_id: 'mcp_1' },
+  ];
+  const final = { type: 'final', actions: [], response_text: 'It is a small one.' };
+  for (const answer of ['OK', 'Cancel']) {
+    platform.reset();
+    platform.script(TURN, stream(...pause));
+    platform.script(AFTER_TOOL, stream(final));
+    await ask('what does the picture show?');
+    await says('Allow QAV Agent to call MCP tool?');
+    await button(answer).click();
+    await expect.poll(() => platform.requests(AFTER_TOOL)).toHaveLength(1);
+    await button('Send').waitFor();
+    const { context } = platform.requests(TURN)[0]!.body as { context: { mcp_tools: object[] } };
+    expect(context.mcp_tools).toContainEqual({
+      server: 'it',
+      name: 'get-tiny-image',
+      description: expect.any(String),
+    });
+    const { mcp_id, result } = platform.requests(AFTER_TOOL)[0]!.body as Record<string, object>;
+    expect(mcp_id).toBe('mcp_1');
+    const declined = { ok: false, user_denied: true, error: 'User declined the MCP tool call.' };
+    expect(result).toMatchObject(answer === 'OK' ? { ok: true, is_error: false } : declined);
+    expect(Object.keys(result!)).not.toContain('pictures');
+  }
+  await expect(app.page.getByRole('img', { name: 'Image 1' }).count()).resolves.toBe(2);
+});
+
+test('without a yes nothing starts, the prompt goes on, and the question is not asked again', async () => {
+  platform.reset();
+  await openProject('two', { it: { command: process.execPath, args: ['-e', ''] } });
+  await ask('hello');
+  await question('Start MCP servers').waitFor();
+  await button('Cancel').click();
+  await expect.poll(() => platform.requests(TURN)).toHaveLength(1);
+  await button('Send').waitFor();
+  await ask('hello again');
+  await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
+  await button('Send').waitFor();
+});
