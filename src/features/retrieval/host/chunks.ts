@@ -51,7 +51,7 @@ const baseName = (path: string): string => path.slice(path.lastIndexOf('/') + 1)
 const detectLanguage = (path: string): string =>
   LANGUAGES.get(/[^/]\.([^./]*)$/.exec(path)?.[1]?.toLowerCase() ?? '') ?? 'text';
 
-export const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
+const sha256 = (text: string): string => createHash('sha256').update(text).digest('hex');
 
 type Place = Pick<Chunk, 'kind' | 'name' | 'startLine' | 'endLine' | 'content'>;
 type FindSymbols = (text: string) => Iterable<Place>;
