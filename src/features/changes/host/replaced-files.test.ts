@@ -1,6 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { entryThere, openReplacedFiles } from './replaced-files.ts';
 
@@ -40,4 +48,22 @@ test('they outlast a restart; what was begun without a record goes', () => {
   expect(again.batches().map((batch) => batch.id)).toEqual([id]);
   expect(again.read(id, again.batches()[0]!.files[0]!)).toMatchObject({ bytes: Buffer.alloc(10, 'a') });
   expect(readdirSync(join(home, 'replaced'))).toEqual([id]);
+});
+
+test('a record that a kill has cut off still names all that was changed', () => {
+  const kept = store();
+  const keepMore = (id: string, name: string) => {
+    writeFileSync(join(home, name), name);
+    return kept.keep(id, [{ path: join(home, name), there: entryThere(join(home, name)), left: 'new' }]);
+  };
+  const id = ['a', 'b', 'c'].reduce(keepMore, '');
+  const place = join(home, 'replaced', id);
+  const log = readdirSync(place).find((name) => name.endsWith('.log'))!;
+  appendFileSync(join(place, log), '[[3,{"path":');
+  const names = (of: ReturnType<typeof store>) => of.batches()[0]!.files.map(({ path }) => basename(path));
+  const again = store();
+  expect(names(again)).toEqual(['a', 'b', 'c']);
+  again.keep(id, [{ path: join(home, 'd'), there: undefined, left: 'new' }]);
+  again.move(join(home, 'a'), join(home, 'e'));
+  expect(names(store())).toEqual(['e', 'b', 'c', 'd']);
 });

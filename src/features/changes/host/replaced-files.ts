@@ -5,6 +5,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import {
+  appendFileSync,
   chmodSync,
   existsSync,
   lstatSync,
@@ -17,7 +18,7 @@ import {
   statSync,
   symlinkSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { atomicWriteUtf8FileSync, readJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -64,6 +65,9 @@ export interface Batch {
   readonly isUndone?: boolean;
 }
 
+/** A file with its place among those of its batch. */
+type Placed = readonly [at: number, file: ReplacedFile];
+
 export type ReplacedFiles = ReturnType<typeof openReplacedFiles>;
 
 export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
@@ -71,9 +75,27 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
   let batches = readBatches(folder);
   const sizes = new Map(batches.map(({ id }) => [id, sizeOf(join(folder, id))]));
 
+  /** Where each record goes on, so that a long one is not written anew for every change. */
+  const logs = new Map<string, string>();
+
   function write(batch: Batch): void {
-    const file = join(folder, batch.id, 'batch.json');
-    atomicWriteUtf8FileSync(file, JSON.stringify(batch, null, 2), 0o600);
+    const place = join(folder, batch.id);
+    const log = `${randomBytes(6).toString('hex')}.log`;
+    atomicWriteUtf8FileSync(join(place, 'batch.json'), JSON.stringify({ ...batch, log }, null, 2), 0o600);
+    rmSync(join(place, logs.get(batch.id) ?? log), { force: true });
+    logs.set(batch.id, log);
+    remember(batch);
+  }
+
+  /** `added`: the files that differ from what was written last, by their places. */
+  function goOn(batch: Batch, added: readonly Placed[]): void {
+    const log = logs.get(batch.id);
+    if (!log) return write(batch);
+    appendFileSync(join(folder, batch.id, log), `${JSON.stringify(added)}\n`, { mode: 0o600 });
+    remember(batch);
+  }
+
+  function remember(batch: Batch): void {
     batches = batches.some(({ id }) => id === batch.id)
       ? batches.map((other) => (other.id === batch.id ? batch : other))
       : [...batches, batch];
@@ -83,6 +105,7 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
     rmSync(join(folder, id), { recursive: true, force: true });
     batches = batches.filter((batch) => batch.id !== id);
     sizes.delete(id);
+    logs.delete(id);
   }
 
   function makeRoom(size: number, id: string): void {
@@ -101,29 +124,34 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
       const batch = batches.find((each) => each.id === id) ?? { id: nextId(batches), files: [] };
       const place = join(folder, batch.id);
       const files = [...batch.files];
+      const added: Placed[] = [];
       const texts = new Map<string, Uint8Array>();
+      const put = (at: number, file: ReplacedFile) => {
+        files[at] = file;
+        added.push([at, file]);
+      };
       for (const { path, there, left, newFolder = '' } of changes) {
         const hash = there?.hash ?? '';
         const at = files.findIndex((file) => file.path === path && file.left.includes(hash));
         const earlier = files[at];
         if (earlier) {
-          files[at] = {
+          put(at, {
             ...earlier,
             left: [...earlier.left, left],
             newFolder: earlier.newFolder || newFolder,
-          };
+          });
           continue;
         }
         if (there && 'bytes' in there) texts.set(hash, there.bytes);
         const kind = there && ('link' in there ? { link: there.link } : { mode: there.mode & 0o7777 });
-        files.push({ path, before: hash, ...kind, left: [left], newFolder });
+        put(files.length, { path, before: hash, ...kind, left: [left], newFolder });
       }
       const size = [...texts.values()].reduce((sum, bytes) => sum + bytes.length, 0);
       makeRoom(size, batch.id);
       mkdirSync(place, { recursive: true, mode: 0o700 });
       for (const [hash, bytes] of texts) atomicWriteUtf8FileSync(join(place, hash), bytes, 0o600);
       sizes.set(batch.id, (sizes.get(batch.id) ?? BATCH_SIZE) + size);
-      write({ ...batch, files });
+      goOn({ ...batch, files }, added);
       return batch.id;
     },
 
@@ -184,11 +212,23 @@ function readBatches(folder: string): Batch[] {
   const ids = existsSync(folder) ? readdirSync(folder).sort() : [];
   return ids.flatMap((id) => {
     const file = join(folder, id, 'batch.json');
-    if (existsSync(file)) return readJsonFile<Batch | []>(file, []);
+    if (existsSync(file)) return readBatch(file);
     // what a kill has left without a record changed no file
     rmSync(join(folder, id), { recursive: true, force: true });
     return [];
   });
+}
+
+function readBatch(file: string): Batch | [] {
+  const record = readJsonFile<(Batch & { readonly log?: string }) | undefined>(file, undefined);
+  if (!record) return [];
+  const { log = '', ...batch } = record;
+  const more = join(dirname(file), log);
+  const files = [...batch.files];
+  // A line that a kill has cut off changed no file.
+  const lines = log && existsSync(more) ? readFileSync(more, 'utf8').split('\n').slice(0, -1) : [];
+  for (const [at, each] of lines.flatMap((line) => JSON.parse(line) as Placed[])) files[at] = each;
+  return { ...batch, files };
 }
 
 const sizeOf = (folder: string): number =>

@@ -1,10 +1,10 @@
 /**
- * Replaces words in many files, and puts the earlier texts back: a few files at a time, so that the host answers
- * everybody else in between. Reading a file, keeping it and writing it is one uninterrupted step.
+ * Replaces words in many files, and puts the earlier texts back. Reading a file, keeping it and writing it is one
+ * uninterrupted step; between two files the host answers everybody else.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import type { Batch, ReplacedFile, ReplacedFiles, Replacement } from '../../changes/host/replaced-files.ts';
+import type { Batch, ReplacedFile, ReplacedFiles } from '../../changes/host/replaced-files.ts';
 import { entryThere } from '../../changes/host/replaced-files.ts';
 import { takeBack } from '../../changes/host/take-back.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -15,16 +15,8 @@ import type { FileLeft, ReplaceProgress, ReplaceResult, RestoreResult } from '..
 import { countOf } from '../matching.ts';
 import { textIn } from './reading.ts';
 
-/** What is done without a pause: so many files, and no more after so many characters. */
-const AT_ONCE = 16;
-const LONG = 500_000;
 /** How often, in ms, it is told how far the work is. */
 const PACE = 100;
-
-interface Change extends Replacement {
-  readonly after: string;
-  readonly matches: number;
-}
 
 interface Replacing {
   readonly query: string;
@@ -49,60 +41,31 @@ export async function replaceIn(
   // From now on there is a way back, whatever happens.
   await tell({ batch, changedFiles, changedMatches });
 
-  /** What is to become of a file; nothing where it no longer holds the words. */
-  function changeOf(path: string): Change[] {
-    try {
-      requireWorkspacePath(path, { allowRoot: false, byAgent: true });
-      const there = entryThere(path);
-      const text = there && 'bytes' in there ? textIn(there.bytes) : undefined;
-      const matches = text === undefined ? 0 : countOf(text, query);
-      if (!matches) return [];
-      if (isUnsaved(path)) throw new Refusal(`"${basename(path)}" has unsaved changes.`);
-      const after = text!.replaceAll(query, () => replaceWith);
-      return [{ path, there, left: hashOf(after), after, matches }];
-    } catch (failure) {
-      left.push({ path, message: reasonOf(failure, path) });
-      return [];
-    }
-  }
-
-  function carryOut(changes: readonly Change[]): void {
-    try {
-      if (changes.length) store.keep(batch, changes);
-    } catch (failure) {
-      if (!(failure instanceof Refusal)) throw failure;
-      // There is no room for all of them; for some of them there may be.
-      if (changes.length > 1) for (const change of changes) carryOut([change]);
-      else left.push({ path: changes[0]!.path, message: failure.message });
-      return;
-    }
-    for (const { path, after, matches } of changes) {
-      try {
-        writeTextFile(path, after);
-        openFiles().touch(path);
-        changedFiles++;
-        changedMatches += matches;
-      } catch (failure) {
-        left.push({ path, message: reasonOf(failure, path) });
-      }
-    }
+  function change(path: string): void {
+    requireWorkspacePath(path, { allowRoot: false, byAgent: true });
+    const there = entryThere(path);
+    const text = there && 'bytes' in there ? textIn(there.bytes) : undefined;
+    const matches = text === undefined ? 0 : countOf(text, query);
+    if (!matches) return;
+    if (isUnsaved(path)) throw new Refusal(`"${basename(path)}" has unsaved changes.`);
+    const after = text!.replaceAll(query, () => replaceWith);
+    store.keep(batch, [{ path, there, left: hashOf(after) }]);
+    writeTextFile(path, after);
+    openFiles().touch(path);
+    changedFiles++;
+    changedMatches += matches;
   }
 
   let toldAt = performance.now();
-  for (let next = 0; next < paths.length; ) {
+  for (const path of paths) {
     problem = stops();
     if (problem) break;
-    const first = next;
-    const changes: Change[] = [];
-    for (let size = 0; next < paths.length && next < first + AT_ONCE && size < LONG; next++) {
-      changes.push(...changeOf(paths[next]!));
-      size += changes.at(-1)?.after.length ?? 0;
-    }
     try {
-      carryOut(changes);
+      change(path);
     } catch (failure) {
-      problem = reasonOf(failure, paths[first]!);
-      break;
+      const told = refusalFor(failure, path);
+      const message = told instanceof Refusal ? told.message : `"${basename(path)}" could not be changed.`;
+      left.push({ path, message });
     }
     if (performance.now() - toldAt > PACE) {
       await tell({ batch, changedFiles, changedMatches });
@@ -138,9 +101,4 @@ export async function restore(
   }
   store.settle(id, waiting);
   return { restoredFiles, kept, refused };
-}
-
-function reasonOf(failure: unknown, path: string): string {
-  const told = refusalFor(failure, path);
-  return told instanceof Error ? told.message : String(told);
 }
