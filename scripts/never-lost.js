@@ -10,26 +10,41 @@ import { availableParallelism } from 'node:os';
 import { binary, installPackages, root } from './setup.js';
 
 const [first, seed] = process.argv.slice(2);
-const isOne = first === 'seed';
-const seconds = isOne ? 0 : Number(first) || 10 ** 9;
+const seconds = Number(first) || Number.POSITIVE_INFINITY;
+const start = Date.now();
+/** In seconds. A process that has loaded the application some hundred times needs much memory. */
+const ROUND = 90;
 
-installPackages();
-const count = isOne ? 1 : Math.max(1, availableParallelism() >> 1);
-const running = Array.from({ length: count }, (_, at) =>
-  spawn(process.execPath, [binary('vitest'), 'run', '--project', 'unit', 'never-lost'], {
+const running = new Set();
+
+/** Runs sequences from a seed on; gives back whether nothing was lost. */
+function search(from, time) {
+  const child = spawn(process.execPath, [binary('vitest'), 'run', '--project', 'unit', 'never-lost'], {
     cwd: root,
     stdio: 'inherit',
-    env: {
-      ...process.env,
-      NEVER_LOST_SEED: isOne ? seed : String((Date.now() % 10 ** 8) + at * 10 ** 8),
-      NEVER_LOST_SECONDS: String(seconds),
-    },
-  }),
-);
-for (const child of running) {
-  child.on('exit', (code) => {
-    if (!code) return;
-    for (const other of running) other.kill();
-    process.exitCode = 1;
+    env: { ...process.env, NEVER_LOST_SEED: String(from), NEVER_LOST_SECONDS: String(time) },
   });
+  running.add(child);
+  return new Promise((resolve) => {
+    child.on('exit', (code) => {
+      running.delete(child);
+      resolve(code === 0);
+    });
+  });
+}
+
+async function searchOn(from) {
+  const left = () => seconds - (Date.now() - start) / 1000;
+  for (let next = from; left() > 0; next += 10_000) {
+    if (await search(next, Math.min(ROUND, left()))) continue;
+    for (const child of running) child.kill();
+    process.exit(1);
+  }
+}
+
+installPackages();
+if (first === 'seed') process.exitCode = (await search(seed, 0)) ? 0 : 1;
+else {
+  const count = Math.max(1, availableParallelism() >> 1);
+  await Promise.all(Array.from({ length: count }, (_, at) => searchOn((start % 10 ** 8) + at * 10 ** 8)));
 }

@@ -467,7 +467,6 @@ test(
         throw new Error(`Seed ${seed} loses text: ${failure.message}\n\n${told}`);
       }
       seed++;
-      if ((seed - first) % 500 === 0) console.log(`${seed - first} sequences so far …`);
     } while (performance.now() - begin < Number(NEVER_LOST_SECONDS) * 1000);
     console.log(`${seed - first} sequences from seed ${first} on lost nothing.`);
   },
