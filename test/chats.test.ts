@@ -67,6 +67,9 @@ test('chats side by side, found again in the history and after the program was k
       await expect.poll(() => tabs(next)).toEqual(['Prices', 'Import the prices']);
       expect((await articles(next))[0]).toContain('Import the prices');
       expect(await prompt(next).inputValue()).toBe('half a thought more');
+      await ask(next, 'And then?');
+      const { history } = platform.requests('sorvik/ai-chat-stream').at(-1)!.body as { history: object[] };
+      expect(history[0]).toEqual({ role: 'user', text: 'Import the prices' });
     } finally {
       await next.close();
     }

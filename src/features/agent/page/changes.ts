@@ -33,6 +33,7 @@ import { model } from '../../composer/page/composer.ts';
 import { targetOf } from '../../context/page/targets.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { settings } from '../../preferences/page/settings.ts';
+import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -229,12 +230,11 @@ async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Prom
 /** A turn that comes back with its chat can be reviewed as before: what its own prompt allows still decides. */
 export function reviveTurn(turn: Turn): void {
   const { prompt, mode = 'agent', mayChangeFiles } = turn;
+  const isReadOnly = !mayChangeFiles && canApplyAiFileMutations({ mode });
   let made: Run | undefined;
   const run = () => {
-    made ??= new Run(
-      { prompt, mode, images: [], isReadOnly: !mayChangeFiles, earlier: promptsIn(bubblesBefore(turn)) },
-      turn,
-    );
+    const earlier = promptsIn(bubblesBefore(turn));
+    made ??= new Run({ prompt, mode, images: [], isReadOnly, earlier }, turn);
     return made;
   };
   turn.findChanges.value = () => reviewWhatWasSaid(run());

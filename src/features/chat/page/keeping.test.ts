@@ -1,4 +1,5 @@
 /** Chats as a person leaves and finds them, with the real host; in every test something comes in between. */
+import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
@@ -65,6 +66,7 @@ const told = ({ bubbles, draft }: Page['activeChat']['value']) => [
   `> ${draft.peek()}`,
 ];
 const shown = (window = page) => told(window.activeChat.peek());
+const titles = (window = page) => window.chats.peek().map(({ title }) => title.peek());
 
 beforeEach(async () => {
   localStorage.clear();
@@ -106,6 +108,48 @@ test('each folder has its own chats, and a blank one replaces none', async () =>
   expect(shown()).toEqual(['> for the blog']);
 });
 
+test('what was begun without a folder goes on in the one that is opened next', async () => {
+  page.addTurn('in the shop', 'Yes.');
+  await page.closeFolder();
+  expect(shown()).toEqual(['> ']);
+  page.promptText.value = 'build me a blog';
+  await open('blog');
+  expect(shown()).toEqual(['> build me a blog']);
+  page.addTurn('done', 'Fine.');
+  await open('shop');
+  expect(shown()).toEqual(['in the shop', 'Yes.', '> ']);
+});
+
+test('chats come from an earlier version, or from the history where none were kept', async () => {
+  const file = () =>
+    join(host.home.userData, 'workspace-meta', readdirSync(join(host.home.userData, 'workspace-meta'))[0]!);
+  page.addTurn('one', 'Yes.');
+  await keep();
+  const session = {
+    id: 'c1',
+    title: 'Old',
+    outputHtml: '<div class="old" onclick="x()">…</div>',
+    lastUserMessage: 'hello',
+    latestAiResponse: 'Hi.',
+    promptDraft: 'and',
+  };
+  writeFileSync(join(file(), 'chat-tabs.json'), JSON.stringify({ active: 'c1', sessions: [session] }));
+  await startAgain('shop');
+  expect(shown()).toEqual(['hello', 'Hi.', '> and']);
+  page.addTurn('go on', 'Sure.');
+  await keep();
+  await startAgain('shop');
+  expect(shown()).toEqual(['hello', 'Hi.', 'go on', 'Sure.', '> and']);
+
+  for (let at = 1; at <= 9; at++) page.pushAiHistory(`prompt ${at}`, 'Yes.');
+  page.kill();
+  host.kill();
+  rmSync(file(), { recursive: true });
+  await startAgain('shop');
+  expect(titles()).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((at) => `prompt ${at}`));
+  expect(shown()).toEqual(['prompt 9', 'Yes.', '> ']);
+});
+
 test('what is typed while the chats are on their way stays', async () => {
   page.addTurn('in the shop', 'Yes.');
   await keep();
@@ -117,8 +161,6 @@ test('what is typed while the chats are on their way stays', async () => {
   await open('shop');
   expect(shown()).toEqual(['in the shop', 'Yes.', '> typed early']);
 });
-
-const titles = (window = page) => window.chats.peek().map(({ title }) => title.peek());
 
 test('the newest ten chats stay, each with what was said and written in it', async () => {
   for (let chat = 1; chat <= 12; chat++) {

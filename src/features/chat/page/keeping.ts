@@ -192,7 +192,7 @@ const readTabs = (folderPath: string, id?: string) =>
   desktopIDE.readWorkspaceChatTabs({ folderPath, ...(id !== undefined && { id }) });
 
 async function bringBack(folderPath: string): Promise<void> {
-  await offerAgain(folderPath);
+  await offerAgain(folderPath).catch(() => {});
   const answer = await readTabs(folderPath).catch(() => undefined);
   if (folder.peek() !== folderPath) return;
   batch(() => {
