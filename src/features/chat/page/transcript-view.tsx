@@ -24,15 +24,16 @@ export function Transcript() {
   );
 }
 
-/** So many bubbles are drawn at once; of a longer chat its end comes first, and the rest when there is time. */
-const AT_ONCE = 40;
+/** So many bubbles are drawn at first, the end of the chat; so many more each time that there is time. */
+const AT_FIRST = 40;
+const MORE = 200;
 
 /** How many of a chat's first bubbles are not drawn yet. */
 function useLeftOut(chat: Chat): number {
-  const left = useMemo(() => signal(Math.max(0, chat.bubbles.peek().length - AT_ONCE)), [chat]);
+  const left = useMemo(() => signal(Math.max(0, chat.bubbles.peek().length - AT_FIRST)), [chat]);
   useEffect(() => {
     if (!left.value) return undefined;
-    const next = requestIdleCallback(() => (left.value = Math.max(0, left.peek() - AT_ONCE)));
+    const next = requestIdleCallback(() => (left.value = Math.max(0, left.peek() - MORE)));
     return () => cancelIdleCallback(next);
   }, [left.value]);
   return left.value;
