@@ -246,7 +246,8 @@ test('what two windows write into one chat at once becomes two chats', async () 
   other.addTurn('two', 'No.');
   page.addTurn('three', 'Perhaps.');
   page.promptText.value = 'and now';
-  await expect.poll(() => [titles().length, titles(other).length]).toEqual([2, 2]);
+  // All is kept before the folder goes.
+  await Promise.all([open('blog'), open('blog', other)]);
   other.kill();
   await startAgain('shop');
   const all = [];

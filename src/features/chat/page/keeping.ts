@@ -328,7 +328,7 @@ async function takeUp(chat: Chat, before: Kept, row: ChatSessionRecord): Promise
 async function goOnAsNew(ids: readonly string[]): Promise<void> {
   for (const [chat, { id }] of [...kept]) if (ids.includes(id)) kept.delete(chat);
   await followOthers();
-  saveIn(SOON);
+  await send();
 }
 
 // ---- while the host takes nothing
