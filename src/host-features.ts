@@ -15,6 +15,7 @@ import { registerHandoff } from './features/handoff/host/handoff.ts';
 import { registerHealth } from './features/health/host/health.ts';
 import { registerExternalPages } from './features/links/host/register.ts';
 import { registerMcp } from './features/mcp/host/register.ts';
+import { registerMemories } from './features/memories/host/memories.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
 import { registerImport } from './features/preferences/host/import.ts';
 import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
@@ -86,6 +87,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerChatTabs({ bridge, userData });
   registerSearch({ bridge, userData, hasUnsavedElsewhere });
   registerRetrieval({ bridge, config, platform, userData, account });
+  registerMemories({ bridge });
   const mcp = registerMcp({ bridge, userData });
   registerAgent({ bridge, config, platform, reports, telemetry, mcp });
   registerTerminals({ bridge });

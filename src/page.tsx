@@ -22,6 +22,7 @@ import { installHealth } from './features/health/page/health-footer.tsx';
 import { installInlineEdit } from './features/inline-edit/page/install.ts';
 import { installMarkdown } from './features/markdown/page/install.tsx';
 import { installMcp } from './features/mcp/page/install.ts';
+import { installMemories } from './features/memories/page/install.ts';
 import { installPreview } from './features/preview/page/install.tsx';
 import { installProblems } from './features/problems/page/install.ts';
 import { installQuickOpen } from './features/quick-open/page/install.ts';
@@ -81,6 +82,7 @@ const features: readonly (() => unknown)[] = [
   installHandoff,
   installWorkspace,
   installMcp,
+  installMemories,
   installAgent,
   // After the agent: its work in a folder ends before the folder's chats are put away.
   installChat,

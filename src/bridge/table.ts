@@ -8,6 +8,7 @@ import { handoffChannels } from '../features/handoff/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
 import { linkChannels } from '../features/links/channels.ts';
 import { mcpChannels } from '../features/mcp/channels.ts';
+import { memoriesChannels } from '../features/memories/channels.ts';
 import { settingsChannels } from '../features/preferences/channels.ts';
 import { previewChannels } from '../features/preview/channels.ts';
 import { problemsChannels } from '../features/problems/channels.ts';
@@ -32,6 +33,7 @@ export const table = {
   ...healthChannels,
   ...linkChannels,
   ...mcpChannels,
+  ...memoriesChannels,
   ...previewChannels,
   ...problemsChannels,
   ...reportChannels,

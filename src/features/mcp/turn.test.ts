@@ -107,3 +107,24 @@ test('without a yes nothing starts, the prompt goes on, and the question is not 
   await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
   await button('Send').waitFor();
 });
+
+test('a prompt waits for a slow server only when it names a tool', async () => {
+  const slow = `
+    const answer = (id, result) => console.log(JSON.stringify({ id, result }));
+    require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+      const { id, method } = JSON.parse(line);
+      if (method === 'initialize') setTimeout(() => answer(id, {}), 4500);
+      if (method === 'tools/list') answer(id, { tools: [{ name: 'late' }] });
+    });`;
+  platform.reset();
+  await openProject('three', { it: { command: process.execPath, args: ['-e', slow] } });
+  await ask('hello');
+  await question('Start MCP servers').waitFor();
+  await button('OK').click();
+  await expect.poll(() => platform.requests(TURN)).toHaveLength(1);
+  expect(platform.requests(TURN)[0]!.body).not.toHaveProperty('context.mcp_tools');
+  await button('Send').waitFor();
+  await ask('run late');
+  await question('MCP tool permission').waitFor();
+  await button('Cancel').click();
+});

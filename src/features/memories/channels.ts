@@ -1,0 +1,23 @@
+/** What the page may ask about the folder's memories. */
+import { request } from '../../bridge/channel.ts';
+import type { Memory } from './memory.ts';
+
+interface Memories {
+  /** Newest first. */
+  readonly memories: readonly Memory[];
+}
+
+/** One after the other, so that the answers come in the order of what they tell. */
+const lane = { lane: 'memories' };
+
+export const memoriesChannels = {
+  /** `path` is the file's, relative to the folder. */
+  memoriesList: request<void, Memories & { path: string }>('ide:memories-list', 'nothing', lane),
+  memoriesAdd: request<{ text: string; source?: string }, Memories & { memory: Memory; duplicate?: true }>(
+    'ide:memories-add',
+    'or empty',
+    lane,
+  ),
+  memoriesDelete: request<{ id: string }, Memories>('ide:memories-delete', 'or empty', lane),
+  memoriesClear: request<void, Memories>('ide:memories-clear', 'nothing', lane),
+};

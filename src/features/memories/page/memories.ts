@@ -1,0 +1,55 @@
+/** What the folder remembers, on its way to the agent, and what a prompt adds to it. */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { extractRememberFactFromPrompt, type Memory } from '../memory.ts';
+
+const MOST_SENT = 40;
+
+interface Known {
+  readonly memories: readonly Memory[];
+  /** Why there are none. */
+  readonly message: string;
+}
+
+const latest = signal<Known>({ memories: [], message: '' });
+/** As the host has told last. */
+export const known: ReadonlySignal<Known> = latest;
+
+/** Takes in any answer of the host's about memories, and gives it back. */
+export function take<A extends { readonly memories?: readonly Memory[]; readonly message?: string }>(
+  answer: A,
+): A {
+  if (answer.memories) latest.value = { memories: answer.memories, message: answer.message ?? '' };
+  return answer;
+}
+
+export const loadMemories = async () => take(await desktopIDE.memoriesList());
+
+const NONE = 'No memories saved yet. Say “remember that …” or add one in Settings → Memories.';
+
+/** For a prompt that speaks of them. */
+export async function sayThereAreNone(): Promise<ContextAddition | undefined> {
+  const { ok, memories = [] } = await loadMemories();
+  return ok && !memories.length ? { fields: { qav_memories_note: NONE } } : undefined;
+}
+
+/** What the prompt itself asks to remember goes with the next one. */
+export async function memoriesFor({ prompt }: ContextQuestion): Promise<ContextAddition | undefined> {
+  const { memories = [] } = await loadMemories();
+  void remember(prompt).catch(() => {});
+  return memories.length ? { fields: { qav_memories: memories.slice(0, MOST_SENT) } } : undefined;
+}
+
+/** So long the confirmation stays, in ms: the agent's own news follows soon. */
+const READING = 4_000;
+
+async function remember(prompt: string): Promise<void> {
+  const text = extractRememberFactFromPrompt(prompt);
+  if (!text) return;
+  const answer = take(await desktopIDE.memoriesAdd({ text, source: 'prompt' }));
+  if (!answer.ok) return;
+  if (answer.duplicate) showStatus('That memory was already saved', READING);
+  else showStatus(`Saved memory: ${answer.memory.text.slice(0, 80)}`, READING);
+}
