@@ -10,10 +10,21 @@ const LIMIT = 1.2;
 const LINE = 'a line of an ordinary text file, as long as most of them are, and then a bit more\n';
 const LARGE = LINE.repeat(Math.ceil(10_000_000 / LINE.length));
 const SMALL = LINE.repeat(200);
+const SCRIPT = Array.from(
+  { length: 1000 },
+  (_, index) => `export function sum${index}(prices: readonly number[]): number {
+  const all = prices.reduce((sum, price) => sum + price, 0);
+  if (all > ${index}) return Math.round(all * 100) / 100;
+  return all;
+}
+`,
+).join('');
 
 let app: App;
 beforeAll(async () => {
-  app = await startApp({ files: { 'shop/large.txt': LARGE, 'shop/small.txt': SMALL } });
+  app = await startApp({
+    files: { 'shop/large.txt': LARGE, 'shop/small.txt': SMALL, 'shop/script.ts': SCRIPT },
+  });
   await app.page.locator('.workbench').waitFor();
   const folderPath = join(app.home.folder, 'shop');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
@@ -35,13 +46,21 @@ test('with 100 open tabs', async () => {
   await bare.close();
 });
 
+test('with problems, completions and ghost text', async () => {
+  await open('script.ts');
+  // It takes its keys as ours does, so that what shows is what the features add.
+  const bare = await openBareEditor(SCRIPT, { language: 'typescript', editContext: false });
+  atMost('key press to paint in a script of 5,000 lines', await compare(bare), LIMIT);
+  await bare.close();
+});
+
 async function open(name: string): Promise<void> {
   await app.page.getByRole('treeitem', { name, exact: true }).click();
   await app.page.locator('[role="tab"][aria-selected="true"]').getByText(name, { exact: true }).waitFor();
 }
 
 /** The built component in an empty page of the same size. */
-async function openBareEditor(text: string): Promise<Page> {
+async function openBareEditor(text: string, options: object = { language: 'plaintext' }): Promise<Page> {
   const page = await app.page.context().newPage();
   const assets = readdirSync(join(import.meta.dirname, '..', 'dist', 'page', 'assets'));
   const component = assets.find((name) => /^component-.*\.js$/.test(name));
@@ -52,7 +71,7 @@ async function openBareEditor(text: string): Promise<Page> {
       import { monaco } from '/assets/${component}';
       const container = document.querySelector('#bare');
       window.show = (value) =>
-        monaco.editor.create(container, { value, language: 'plaintext', automaticLayout: true }) && undefined;
+        monaco.editor.create(container, { value, automaticLayout: true, ...${JSON.stringify(options)} }) && undefined;
     </script>`;
   await page.route('**/bare', (route) => route.fulfill({ contentType: 'text/html', body }));
   await page.goto(new URL('/bare', app.page.url()).href);
