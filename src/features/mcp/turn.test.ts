@@ -95,7 +95,7 @@ test('the agent reads of the tools, asks for one and gets its answer', async () 
   await expect(app.page.getByRole('img', { name: 'Image 1' }).count()).resolves.toBe(2);
 });
 
-test('without a yes nothing starts, the prompt goes on, and the question is not asked again', async () => {
+test('without a yes nothing starts, the prompt goes on, and only “Refresh tools” asks again', async () => {
   platform.reset();
   await openProject('two', { it: { command: process.execPath, args: ['-e', ''] } });
   await ask('hello');
@@ -106,6 +106,16 @@ test('without a yes nothing starts, the prompt goes on, and the question is not 
   await ask('hello again');
   await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
   await button('Send').waitFor();
+
+  window.dispatchEvent(
+    new KeyboardEvent('keydown', { key: ',', code: 'Comma', ctrlKey: true, bubbles: true }),
+  );
+  await app.page.getByRole('tab', { name: 'MCP' }).click();
+  await says('it: Not allowed to start.');
+  await button('Refresh tools').click();
+  await button('Start').click();
+  await says('it: MCP server exited (.qav/mcp.json)');
+  await button('Close').click();
 });
 
 test('a prompt waits for a slow server only when it names a tool', async () => {
@@ -117,12 +127,17 @@ test('a prompt waits for a slow server only when it names a tool', async () => {
       if (method === 'tools/list') answer(id, { tools: [{ name: 'late' }] });
     });`;
   platform.reset();
-  await openProject('three', { it: { command: process.execPath, args: ['-e', slow] } });
+  const quick = slow.replace('4500', '0').replace('late', 'early');
+  await openProject('three', {
+    it: { command: process.execPath, args: ['-e', slow] },
+    other: { command: process.execPath, args: ['-e', quick] },
+  });
   await ask('hello');
   await question('Start MCP servers').waitFor();
   await button('OK').click();
   await expect.poll(() => platform.requests(TURN)).toHaveLength(1);
-  expect(platform.requests(TURN)[0]!.body).not.toHaveProperty('context.mcp_tools');
+  const early = { server: 'other', name: 'early', description: '' };
+  expect(platform.requests(TURN)[0]!.body).toHaveProperty('context.mcp_tools', [early]);
   await button('Send').waitFor();
   await ask('run late');
   await question('MCP tool permission').waitFor();

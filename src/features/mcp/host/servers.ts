@@ -102,15 +102,15 @@ export function openServers(userData: UserData) {
 
   return {
     list,
-    decide: consent.decide.bind(consent),
+    decide: consent.decide,
     /** Allows what the application itself would like to start. */
     allow: (folder: string, server: ServerEntry) => consent.decide(folder, [idOf(server)], true),
     /** Never fails: the result says what went wrong. */
-    callTool: (folder: string, { server, tool, arguments: args }: ToolCall): Promise<ToolOutcome> =>
-      call(folder, { server, tool, arguments: args }).catch(({ message }: Error) => ({
+    callTool: (folder: string, request: ToolCall): Promise<ToolOutcome> =>
+      call(folder, request).catch(({ message }: Error) => ({
         ok: false,
-        server,
-        tool,
+        server: request.server,
+        tool: request.tool,
         content: '',
         is_error: true,
         error: message,

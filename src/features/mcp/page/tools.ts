@@ -6,11 +6,11 @@ import type { ContextAddition, ContextQuestion } from '../../context/page/source
 import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
-import { mayNameTool, namesTool } from '../explicit-call.ts';
+import { matchExplicitMcpToolRequest, mayNameTool, namesTool } from '../explicit-call.ts';
 import type { ServerRow } from '../records.ts';
 
 const MOST_TOOLS = 60;
-/** So long a prompt waits that names no tool, in ms. */
+/** So long every prompt waits, in ms. */
 const PATIENCE_MS = 3_000;
 
 export async function toolsFor({ prompt, run }: ContextQuestion): Promise<ContextAddition | undefined> {
@@ -34,18 +34,26 @@ export async function toolsFor({ prompt, run }: ContextQuestion): Promise<Contex
   );
   if (!isAllowed) return undefined;
 
-  const waits = mayCallTool(prompt);
-  if (waits) note('Waiting for MCP servers…');
-  const list = await Promise.race([listTools(), ...(waits ? [] : [soon()])]);
-  if (!list) note('MCP servers are still starting; this prompt goes without their tools.');
-  if (!list?.ok) return undefined;
+  const list = await whatIsReady(prompt, note);
+  if (!list.ok) return undefined;
   const tools = list.tools.slice(0, MOST_TOOLS).map(({ server, name, description }) => ({
     server: server.slice(0, 120),
     name: name.slice(0, 200),
     description,
   }));
-  note(tools.length ? `MCP ready: ${tools.length} tool(s)` : 'No MCP tools — see Settings → MCP');
+  note(tools.length ? `MCP ready: ${tools.length} tool(s)` : 'No MCP tools are ready — see Settings → MCP');
   return tools.length ? { fields: { mcp_tools: tools } } : undefined;
+}
+
+/** A server that is slow or silent holds up no prompt but those that may call a tool of its own. */
+async function whatIsReady(prompt: string, note: (message: string) => void): ReturnType<typeof listTools> {
+  const all = listTools();
+  const first = await Promise.race([all, soon()]);
+  if (first) return first;
+  const ready = await desktopIDE.mcpLook();
+  if (matchExplicitMcpToolRequest(prompt, ready.tools ?? []) || !mayCallTool(prompt)) return ready;
+  note('Waiting for MCP servers…');
+  return all;
 }
 
 const soon = () => new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE_MS));
