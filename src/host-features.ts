@@ -11,6 +11,7 @@ import { registerChanges } from './features/changes/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';
 import type { Config } from './features/config/host/config.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
+import { registerGit } from './features/git/host/register.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
 import { registerHealth } from './features/health/host/health.ts';
 import { registerExternalPages } from './features/links/host/register.ts';
@@ -92,6 +93,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerAgent({ bridge, config, platform, reports, telemetry, mcp });
   registerTerminals({ bridge });
   registerChecks({ bridge });
+  registerGit({ bridge });
   registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });
   registerReports({ bridge, reports });
   registerHealth({ bridge, config, platform, settings });

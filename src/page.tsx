@@ -17,6 +17,7 @@ import { Dialogs } from './features/dialogs/page/dialogs.tsx';
 import { installEditor } from './features/editor/page/install.tsx';
 import { Panes } from './features/editor/page/panes.tsx';
 import { installExplorer } from './features/explorer/page/install.tsx';
+import { installGit } from './features/git/page/install.tsx';
 import { installHandoff } from './features/handoff/page/install.ts';
 import { installHealth } from './features/health/page/health-footer.tsx';
 import { installInlineEdit } from './features/inline-edit/page/install.ts';
@@ -73,6 +74,7 @@ const features: readonly (() => unknown)[] = [
   installExplorer,
   installQuickOpen,
   installSearch,
+  installGit,
   installMarkdown,
   installPreview,
   installInlineEdit,

@@ -12,6 +12,9 @@ vi.doMock('../src/bridge/page/connect.ts', () => ({}));
 // The editor component never comes.
 vi.doMock('../src/features/editor/page/component.ts', () => new Promise(() => {}));
 
+// Tips and menus show in a layer that only an engine has.
+Object.assign(HTMLElement.prototype, { showPopover() {}, hidePopover() {} });
+
 export type Workbench = Awaited<ReturnType<typeof openWorkbench>>;
 
 export async function openWorkbench(options: HostOptions = {}) {

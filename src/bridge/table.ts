@@ -4,6 +4,7 @@ import { agentChannels } from '../features/agent/channels.ts';
 import { changesChannels } from '../features/changes/channels.ts';
 import { chatChannels } from '../features/chat/channels.ts';
 import { editorChannels } from '../features/editor/channels.ts';
+import { gitChannels } from '../features/git/channels.ts';
 import { handoffChannels } from '../features/handoff/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
 import { linkChannels } from '../features/links/channels.ts';
@@ -29,6 +30,7 @@ export const table = {
   ...changesChannels,
   ...chatChannels,
   ...editorChannels,
+  ...gitChannels,
   ...handoffChannels,
   ...healthChannels,
   ...linkChannels,

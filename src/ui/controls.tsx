@@ -48,11 +48,13 @@ interface FoldProps {
   readonly name?: string;
   /** Until the person folds or unfolds it. */
   readonly open?: boolean;
+  /** At the right end of its head: says how things stand, so that it can stay folded. */
+  readonly state?: ComponentChildren;
   readonly children?: ComponentChildren;
 }
 
 /** A section that folds. */
-export function Fold({ title, storageKey = '', name = title, open = true, children }: FoldProps) {
+export function Fold({ title, storageKey = '', name = title, open = true, state, children }: FoldProps) {
   const remember = (event: TargetedEvent<HTMLDetailsElement>) => {
     if (storageKey) saveFold(storageKey, name, event.currentTarget.open);
   };
@@ -64,7 +66,10 @@ export function Fold({ title, storageKey = '', name = title, open = true, childr
       open={loadFoldState(storageKey)[name] ?? open}
       onToggle={remember}
     >
-      <summary>{title}</summary>
+      <summary>
+        {title}
+        {state}
+      </summary>
       <div class="fold-body">{children}</div>
     </details>
   );

@@ -93,6 +93,7 @@ const edited = occasion<OpenDocument>();
 const saved = occasion<OpenDocument>();
 const savedAs = occasion<OpenDocument>();
 const opened = occasion<OpenDocument>();
+const shown = occasion<OpenDocument>();
 const discarded = occasion<OpenDocument>();
 const moved = occasion<{ readonly from: string; readonly to: string }>();
 /** The user, or something in the user's name, changed a document's text. */
@@ -103,6 +104,8 @@ export const onSaved = saved.on;
 export const onSavedAs = savedAs.on;
 /** A file was opened, or its open tab was asked for again. */
 export const onOpened = opened.on;
+/** Somebody wants to see a document, perhaps the one that is on show already. */
+export const onShown = shown.on;
 /** The user closed a document and let its unsaved changes go. */
 export const onDiscarded = discarded.on;
 /** The user renamed a file or a folder, open or not. */
@@ -231,6 +234,7 @@ export function addUntitled(text: string, name = ''): OpenDocument {
 /** Without a split pane, everything shows in the primary one. */
 export function openTabInPane(document: OpenDocument, pane: Pane = 'primary'): void {
   if (!tabs.peek().includes(document)) return;
+  shown.tell(document);
   if (pane === 'secondary' && split.peek()) {
     beside.value = document;
     showStatus(`Opened in split: ${document.name}`);

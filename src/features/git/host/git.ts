@@ -1,0 +1,74 @@
+/**
+ * The one way to run git. `git` changes something and gives back all that git says; `read` only looks, gives back
+ * what git prints as data, and never stands in the way of a git in a terminal. Both fail with git's own words.
+ */
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { runProgram } from '../../processes/host/program.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { withoutCredentials } from '../remote-url.ts';
+
+interface GitOptions {
+  /** Default: the open folder. */
+  readonly folder?: string;
+  readonly env?: Readonly<Record<string, string>>;
+  /** What git gets to read. */
+  readonly input?: string;
+  readonly limitMs?: number;
+  readonly onOutput?: (text: string) => void;
+}
+
+/** It speaks English, asks nobody anything, and opens no editor. */
+const ENV = {
+  LC_ALL: 'C.UTF-8',
+  LANGUAGE: '',
+  GIT_TERMINAL_PROMPT: '0',
+  GIT_EDITOR: ':',
+};
+
+const READING = { GIT_OPTIONAL_LOCKS: '0' };
+
+export const openFolder = (): string => {
+  if (!activeWorkspace()) throw new Refusal('Open a workspace first');
+  return activeWorkspace();
+};
+
+export const git = async (args: readonly string[], options?: GitOptions): Promise<string> =>
+  (await run(args, options)).text;
+
+export const read = async (args: readonly string[]): Promise<string> =>
+  (await run(args, { env: READING })).stdout;
+
+/** Where git has nothing to say, because there is no commit yet for example: the empty text. */
+export const readAny = (args: readonly string[]): Promise<string> => read(args).catch(() => '');
+
+/** A path is never taken for a pattern, wherever in the repository the open folder lies. */
+export const exactly = (path: string): string => `:(top,literal)${path}`;
+
+async function run(args: readonly string[], options: GitOptions = {}) {
+  const { folder = openFolder(), env, input, limitMs = 0, onOutput } = options;
+  let text = '';
+  const { code, failure, hasTimedOut, stdout } = await runProgram(['git', ...args], {
+    folder,
+    env: { ...ENV, ...env },
+    limitMs,
+    ...(input !== undefined && { input }),
+    onOutput(piece) {
+      text += piece;
+      onOutput?.(piece);
+    },
+  });
+  if (failure?.code === 'ENOENT') throw new Refusal('Git is not available on this machine');
+  if (failure) throw failure;
+  if (hasTimedOut) throw new Refusal(`Git timed out after ${Math.round(limitMs / 1000)}s`);
+  if (code !== 0) throw new Refusal(reasonIn(text) || 'Git command failed');
+  return { stdout, text: text.trim() };
+}
+
+/** Without the scheme of web addresses: the page keeps technical texts from people, and those count as such. */
+const reasonIn = (text: string) =>
+  withoutCredentials(text)
+    .replaceAll(/https?:\/\//gi, '')
+    .trim();
+
+export const isNoRepository = (error: unknown): boolean =>
+  error instanceof Refusal && /not a git repository/i.test(error.message);

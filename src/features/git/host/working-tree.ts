@@ -1,0 +1,168 @@
+/** The repository as it stands now: what has changed, what is staged, and what was committed. */
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
+import { type GitTexts, gitChannels } from '../channels.ts';
+import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
+import { exactly, git, isNoRepository, openFolder, read, readAny } from './git.ts';
+
+/** Written for commits where nobody has told git who they are. */
+const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
+
+const MOST_COMMITS = 30;
+
+export function registerWorkingTree(bridge: Bridge): void {
+  bridge.handle(gitChannels.getGitStatus, async () => {
+    try {
+      const { root, branch, upstream, files } = await repository();
+      const head = `## ${branch || 'HEAD (no branch)'}${upstream ? `...${upstream}` : ''}`;
+      return { status: `${head}\n${shortStatus(files)}`.trim(), root };
+    } catch (error) {
+      if (!isNoRepository(error)) throw error;
+      throw new Refusal('This folder is not a Git repository. Click Init Repo, then create a branch.', {
+        notRepo: true,
+      });
+    }
+  });
+  bridge.handle(gitChannels.getGitFiles, async () => ({ files: [...(await repository()).files] }));
+  bridge.handle(gitChannels.gitInit, initialise);
+
+  bridge.handle(gitChannels.gitStageFile, async ({ filePath, oldPath }) => {
+    const path = given(filePath);
+    // The old name of a file is staged with the new one, unless it has been already.
+    const isOldKnown = oldPath && (await read(['ls-files', '-z', '--', exactly(oldPath)]));
+    await git(['add', '--all', '--', ...[path, ...(isOldKnown ? [oldPath] : [])].map(exactly)]);
+    return {};
+  });
+  bridge.handle(gitChannels.gitStageAll, async () => {
+    // What is in conflict is settled file by file: staged as it stands, its marks would be committed.
+    const { conflicts } = await repository();
+    const others = conflicts.map((path) => `:(top,literal,exclude)${path}`);
+    const paths = [':(top)', `:(top,glob,exclude)**/${HEALTH_PROBE}`, ...others];
+    await git(['add', '--all', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
+    return {};
+  });
+  bridge.handle(gitChannels.gitUnstageFile, async ({ filePath, oldPath }) => {
+    await git(['reset', '--quiet', '--', ...[given(filePath), oldPath ?? []].flat().map(exactly)]);
+    return {};
+  });
+  bridge.handle(gitChannels.gitUnstageAll, async () => {
+    await git(['reset', '--quiet', '--', ':(top)']);
+    return {};
+  });
+  bridge.handle(gitChannels.gitDiffFile, ({ filePath, oldPath }) => diffOf(given(filePath), oldPath));
+
+  bridge.handle(gitChannels.gitCommit, async ({ message }) => {
+    const words = message?.trim();
+    if (!words) throw new Refusal('Commit message is required');
+    return { output: await git(['commit', '-m', words]).catch(explainNothingStaged) };
+  });
+  bridge.handle(gitChannels.getGitHistory, async () => {
+    const log = await read(['log', '-z', '-n', `${MOST_COMMITS}`, '--no-show-signature', '--format=%h %s']);
+    const commits = log
+      .split('\0')
+      .filter(Boolean)
+      .map((line) => ({ hash: line.split(' ', 1)[0]!, message: line.slice(line.indexOf(' ') + 1) }));
+    return { commits };
+  });
+}
+
+export interface Repository extends GitStatus {
+  /** Absolute; the open folder may lie deeper. */
+  readonly root: string;
+  readonly isMerging: boolean;
+}
+
+let next: Promise<Repository> | undefined;
+
+/** Whoever asks in the same moment shares the answer: one look at the files serves the whole panel. */
+export function repository(): Promise<Repository> {
+  next ??= wait(2).then(() => {
+    next = undefined;
+    return look();
+  });
+  return next;
+}
+
+async function look(): Promise<Repository> {
+  const folder = openFolder();
+  const [places, status] = await Promise.all([
+    read(['rev-parse', '--show-cdup', '--show-toplevel', '--git-path', 'MERGE_HEAD']),
+    read(['status', '--porcelain=v2', '--branch', '-z']),
+  ]);
+  const [wayUp, top = '', merge = ''] = places.split('\n');
+  const found = readGitStatus(status);
+  return {
+    ...found,
+    files: found.files.filter(({ filePath }) => basename(filePath) !== HEALTH_PROBE),
+    root: wayUp ? resolve(top) : folder,
+    isMerging: existsSync(resolve(folder, merge)),
+  };
+}
+
+function given(path: string | undefined): string {
+  if (!path?.trim()) throw new Refusal('Missing file path');
+  return path;
+}
+
+async function initialise() {
+  openFolder();
+  if (await readAny(['rev-parse', '--is-inside-work-tree'])) {
+    return { already: true, message: 'Already a Git repository' };
+  }
+  await git(['init']);
+  for (const field of ['email', 'name'] as const) {
+    if (!(await readAny(['config', '--get', `user.${field}`]))) {
+      await git(['config', `user.${field}`, NOBODY[field]]);
+    }
+  }
+  await git(['commit', '--allow-empty', '-m', 'Initial commit']).catch(() => {});
+  return { message: 'Initialized Git repository' };
+}
+
+/** Git lists every changed file before it comes to the point. */
+function explainNothingStaged(error: unknown): never {
+  const reason = error instanceof Refusal && /^no(?:thing| changes) added to commit/m.test(error.message);
+  throw reason ? new Refusal('Nothing is staged. Stage the files that belong to the commit first.') : error;
+}
+
+// ---- differences
+
+const PATCH = ['diff', '--no-color', '--no-ext-diff'];
+
+async function diffOf(path: string, oldPath = path) {
+  const places = [...new Set([path, oldPath])].map(exactly);
+  const [unstaged, staged, untracked, top] = await Promise.all([
+    readAny([...PATCH, '--', exactly(path)]),
+    readAny([...PATCH, '--cached', '-M', '--', ...places]),
+    readAny(['ls-files', '--others', '--exclude-standard', '-z', '--full-name', '--', exactly(path)]),
+    readAny(['rev-parse', '--show-toplevel']),
+  ]);
+  // Of a file in conflict the index holds several texts: "2" is that of the current branch.
+  const index = async () => (await textAt(`:0:${path}`)) ?? textAt(`:2:${path}`);
+  // Git has found something there, so the path does not lead out of the repository.
+  const now = () => readFile(join(top.trim(), path), 'utf8').catch(() => undefined);
+  const [unstagedTexts, stagedTexts] = await Promise.all([
+    (unstaged || untracked === `${path}\0`) && textsOf(untracked ? undefined : index(), now()),
+    staged && textsOf(textAt(`HEAD:${oldPath}`), index()),
+  ]);
+  return {
+    unstaged,
+    staged,
+    ...(unstagedTexts && { unstagedTexts }),
+    ...(stagedTexts && { stagedTexts }),
+  };
+}
+
+const textAt = (name: string): Promise<string | undefined> =>
+  read(['cat-file', 'blob', name]).catch(() => undefined);
+
+/** Undefined for what is no text, and for what is no file: a repository inside this one, say. */
+async function textsOf(...sides: (Promise<string | undefined> | undefined)[]): Promise<GitTexts | undefined> {
+  const [before, after] = await Promise.all(sides);
+  if ((before ?? after) === undefined || `${before}${after}`.includes('\0')) return undefined;
+  return { ...(before !== undefined && { before }), ...(after !== undefined && { after }) };
+}

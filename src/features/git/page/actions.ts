@@ -1,0 +1,109 @@
+/** What the buttons of the panel do. Each says how it went, and the panel then shows the repository as it is. */
+import { signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { documents, saveDocument, showNotSaved } from '../../editor/page/documents.ts';
+import { report, showStatus } from '../../status/page/status.ts';
+import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
+import { isWithin } from '../../workspace/paths.ts';
+import type { GitChangedFile } from '../channels.ts';
+import { changedFiles, refreshGitStatus, repository } from './state.ts';
+
+/** Why the last step failed, in git's own words; they are often too long for the status line. */
+export const problem = signal('');
+
+interface Step {
+  /** Says what goes on, for what may take a while. */
+  readonly doing?: string;
+  readonly done: string;
+  readonly failed: string;
+}
+
+let isBusy = false;
+
+/** What is pressed while git works, it does not do twice. */
+async function act<A extends { readonly ok: boolean; readonly message?: string }>(
+  { doing, done, failed }: Step,
+  ask: () => Promise<A>,
+): Promise<A | undefined> {
+  if (isBusy) return undefined;
+  isBusy = true;
+  problem.value = '';
+  if (doing) showStatus(doing, 0);
+  const answer = await ask().finally(() => (isBusy = false));
+  if (!report(answer, { done, failed })) problem.value = answer.message || failed;
+  await refreshGitStatus();
+  return answer;
+}
+
+// ---- files
+
+/** Git sees what is on disk: text that was typed into these files goes there first. */
+async function saveTyped(paths: readonly string[]): Promise<boolean> {
+  const root = repository.peek()?.root ?? folder.peek();
+  const places = paths.map((path) => joinWorkspacePath(root, path.replace(/\/$/, '')));
+  const typed = documents
+    .peek()
+    .filter(
+      ({ isDirty, isUntitled, path }) => isDirty && !isUntitled && places.some((at) => isWithin(at, path)),
+    );
+  for (const document of typed) {
+    if (await saveDocument(document)) continue;
+    showNotSaved(`${document.name} was not saved`, document);
+    return false;
+  }
+  return true;
+}
+
+export async function initialise(): Promise<void> {
+  await act(
+    { doing: 'Initializing Git repository…', done: 'Git repository initialized', failed: 'Git init failed' },
+    desktopIDE.gitInit,
+  );
+}
+
+export async function stageAll(): Promise<void> {
+  if (!(await saveTyped(['']))) return;
+  await act({ done: 'Staged all changes', failed: 'Git stage failed' }, desktopIDE.gitStageAll);
+}
+
+export async function unstageAll(): Promise<void> {
+  await act({ done: 'Unstaged all changes', failed: 'Git unstage failed' }, desktopIDE.gitUnstageAll);
+}
+
+export async function stage(file: GitChangedFile): Promise<void> {
+  if (!(await saveTyped([file.filePath]))) return;
+  await act({ done: `Staged ${file.filePath}`, failed: 'Stage failed' }, () => desktopIDE.gitStageFile(file));
+}
+
+export async function unstage(file: GitChangedFile): Promise<void> {
+  await act({ done: `Unstaged ${file.filePath}`, failed: 'Unstage failed' }, () =>
+    desktopIDE.gitUnstageFile(file),
+  );
+}
+
+// ---- the commit
+
+const DRAFT = 'kuv_ide_git_commit_message_';
+
+/** What the person has written so far; it stays with the folder until it is committed. */
+export const commitMessage = signal('');
+folder.subscribe(() => (commitMessage.value = String(readForFolder(DRAFT) ?? '')));
+
+export function writeCommitMessage(text: string): void {
+  commitMessage.value = text;
+  writeForFolder(DRAFT, text);
+}
+
+export async function commit(): Promise<void> {
+  const message = commitMessage.peek().trim();
+  if (!message) return showStatus('Enter commit message');
+  const staged = changedFiles.peek().filter(({ status }) => !/^[ ?]/.test(status));
+  if (!(await saveTyped(staged.map(({ filePath }) => filePath)))) return;
+  const answer = await act({ done: 'Commit created', failed: 'Git commit failed' }, () =>
+    desktopIDE.gitCommit({ message }),
+  );
+  // What was typed while git worked belongs to the next one.
+  if (answer?.ok && commitMessage.peek().trim() === message) writeCommitMessage('');
+}

@@ -1,0 +1,88 @@
+/** The changed files: each can be compared, staged and unstaged, with the pointer and by keyboard. */
+import { Check, GitPullRequest, Minus } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
+import { createList } from '../../../ui/list.ts';
+import { ListView } from '../../../ui/list-view.tsx';
+import type { GitChangedFile } from '../channels.ts';
+import { isConflict, statusWord } from '../status.ts';
+import { stage, unstage } from './actions.ts';
+import { showDiff, shownDiff } from './diff.ts';
+import { changedFiles } from './state.ts';
+
+const files = createList({ rows: () => changedFiles.value, keyOf: ({ filePath }) => filePath });
+
+export function ChangedFiles() {
+  if (!changedFiles.value.length) return <p class="git-note">No changed files</p>;
+  return (
+    <ListView
+      list={files}
+      label="Changed files"
+      class="git-files"
+      onChoose={showDiff}
+      attributesOf={(file) => ({
+        'aria-label': `${file.filePath}, ${statusWord(file)}, ${markOf(file).word}`,
+        'aria-selected': shownDiff.value?.file.filePath === file.filePath,
+        'data-tip': file.oldPath ? `${file.oldPath} → ${file.filePath}` : file.filePath,
+        'data-tip-place': 'beside',
+      })}
+    >
+      {(file) => <ChangedFile file={file} />}
+    </ListView>
+  );
+}
+
+function ChangedFile({ file }: { readonly file: GitChangedFile }) {
+  const { Icon, tone } = markOf(file);
+  return (
+    <div class="git-file" data-tone={tone}>
+      {Icon ? <Icon size={13} strokeWidth={2.25} aria-hidden="true" /> : <span />}
+      <span class="git-word">{statusWord(file)}</span>
+      <Path path={file.filePath} />
+      <Buttons>
+        <button type="button" onClick={() => showDiff(file)}>
+          Diff
+        </button>
+        {!isConflict(file.status) && (
+          <>
+            <button type="button" onClick={() => stage(file)}>
+              Stage
+            </button>
+            <button type="button" onClick={() => unstage(file)}>
+              Unstage
+            </button>
+          </>
+        )}
+      </Buttons>
+    </div>
+  );
+}
+
+/** How far a file is staged: a mark for those who see it, a word for those who hear it. */
+function markOf({ status: [index, now], status }: GitChangedFile) {
+  if (isConflict(status)) return { Icon: GitPullRequest, word: 'in conflict', tone: 'danger' };
+  if (index === ' ' || index === '?') return { word: 'not staged' };
+  return now === ' ' ? { Icon: Check, word: 'staged' } : { Icon: Minus, word: 'staged in part' };
+}
+
+/** Of a long path the folder is cut, never the name. */
+export function Path({ path }: { readonly path: string }) {
+  const name = /[^/]+\/?$/.exec(path)?.[0] ?? path;
+  return (
+    <span class="git-path">
+      <span>{path.slice(0, path.length - name.length)}</span>
+      <b>{name}</b>
+    </span>
+  );
+}
+
+/** The buttons of a row. They show, and can be reached with Tab, on the row under the pointer and on the current one. */
+export const Buttons = ({ children }: { readonly children: ComponentChildren }) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: only keeps from the row what its buttons take
+  <span
+    class="git-buttons"
+    onClick={(event) => event.stopPropagation()}
+    onKeyDown={(event) => /^(Enter| )$/.test(event.key) && event.stopPropagation()}
+  >
+    {children}
+  </span>
+);

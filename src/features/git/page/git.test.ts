@@ -1,0 +1,41 @@
+import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { eventually } from '../../../../test/eventually.ts';
+import { openWorkbench, type Workbench } from '../../../../test/workbench.ts';
+
+let app: Workbench;
+beforeAll(async () => {
+  app = await openWorkbench({
+    files: { '.gitconfig': '[user]\nname = Ada\nemail = ada@example.com', 'shop/a.txt': 'one\n' },
+  });
+});
+afterAll(() => app?.close());
+
+test('a person sees what has changed, stages it and commits it', async () => {
+  const { home, page, desktopIDE } = app;
+  const root = join(home.folder, 'shop');
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  await desktopIDE.openWorkspace({ folderPath: root });
+  await page.getByRole('button', { name: 'Git' }).click();
+  await page.getByRole('button', { name: 'Init Repo' }).click();
+  await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
+
+  await page.getByLabel('Commit message').fill('Add the list');
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  await page.getByText('Nothing is staged').first().waitFor();
+  await page.getByRole('button', { name: 'Stage', exact: true }).first().click();
+  await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  await page.getByText('No changed files').waitFor();
+  expect(await page.getByLabel('Commit message').inputValue()).toBe('');
+  expect(git('show', '--format=%s', 'HEAD:a.txt')).toBe('one\n');
+
+  writeFileSync(join(root, 'a.txt'), 'two\n');
+  await page.getByRole('option', { name: 'a.txt, Modified, not staged' }).click();
+  await page.getByRole('heading', { name: 'Git Diff - a.txt' }).waitFor();
+  git('commit', '-qam', 'From a terminal');
+  await page.getByText('From a terminal').waitFor();
+  await eventually(async () => !(await page.getByText('Git Diff - a.txt').count()), 'the end of the diff');
+});

@@ -1,0 +1,68 @@
+/** The repository of the open folder, as the host last saw it. It follows the disk: a commit made in a terminal shows. */
+import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import type { GitChangedFile, GitCommit } from '../channels.ts';
+
+export interface Repository {
+  /** Undefined while there is none to show, with the reason in `problem`. */
+  readonly root: string | undefined;
+  readonly problem: string;
+  /** The open folder belongs to no repository. */
+  readonly isMissing: boolean;
+  readonly files: readonly GitChangedFile[];
+  readonly commits: readonly GitCommit[];
+}
+
+const current = signal<Repository | undefined>();
+
+/** Undefined until the host has looked. */
+export const repository: ReadonlySignal<Repository | undefined> = current;
+export const changedFiles = computed(() => current.value?.files ?? []);
+export const changeCount = computed(() => changedFiles.value.length);
+
+let running: Promise<void> | undefined;
+let next: Promise<void> | undefined;
+
+/** Looks again; what is on show changes in one step. One look follows another, and the last begins after the last call. */
+export function refreshGitStatus(): Promise<void> {
+  if (!running) {
+    running = look().finally(() => (running = undefined));
+    return running;
+  }
+  next ??= running.then(() => {
+    next = undefined;
+    return refreshGitStatus();
+  });
+  return next;
+}
+
+async function look(): Promise<void> {
+  const path = folder.peek();
+  const [status, files, history] = await Promise.all([
+    desktopIDE.getGitStatus(),
+    desktopIDE.getGitFiles(),
+    desktopIDE.getGitHistory(),
+  ]);
+  if (path !== folder.peek()) return;
+  current.value = {
+    root: status.ok ? status.root : undefined,
+    problem: status.ok ? '' : status.message,
+    isMissing: !status.ok && status.notRepo === true,
+    files: files.files ?? [],
+    commits: history.commits ?? [],
+  };
+}
+
+let isFollowed = false;
+
+/** From now on the folder's repository is known here. */
+export function followRepository(): void {
+  if (isFollowed) return;
+  isFollowed = true;
+  effect(() => {
+    current.value = undefined;
+    if (folder.value) void refreshGitStatus();
+  });
+  desktopIDE.onFilesChanged(() => void (folder.peek() && refreshGitStatus()));
+}
