@@ -93,7 +93,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerAgent({ bridge, config, platform, reports, telemetry, mcp });
   registerTerminals({ bridge });
   registerChecks({ bridge });
-  registerGit({ bridge });
+  registerGit({ bridge, secrets, telemetry, version: config.version });
   registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });
   registerReports({ bridge, reports });
   registerHealth({ bridge, config, platform, settings });

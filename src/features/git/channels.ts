@@ -1,5 +1,6 @@
 /** What the page may ask about the repository of the open folder. Paths are relative to the repository's root. */
-import { request } from '../../bridge/channel.ts';
+import { push, request } from '../../bridge/channel.ts';
+import type { GitProvider } from './remote-url.ts';
 
 export interface GitChangedFile {
   /** What happened in the index, then in the working tree; a blank where nothing did, "??" for a new file. */
@@ -48,6 +49,58 @@ export interface GitCommitContext {
   readonly recentMessages: readonly string[];
 }
 
+export interface GitRemote {
+  readonly name: string;
+  /** Without user and password. */
+  readonly url: string;
+}
+
+export interface GitMergeStatus {
+  readonly mergeInProgress: boolean;
+  /** Files that nobody has settled yet; a stash can leave some without a merge. */
+  readonly conflicts: readonly string[];
+  readonly canContinue: boolean;
+  readonly summary: string;
+}
+
+/** How the branch stands to the one that it follows, as last fetched. */
+export interface GitSyncStatus {
+  readonly branch: string | null;
+  readonly upstream: string | null;
+  readonly ahead: number;
+  readonly behind: number;
+  readonly originUrl: string | null;
+  readonly mergeInProgress: boolean;
+  readonly summary: string;
+}
+
+/** The current branch's text of a file, the incoming one, or what the person has made of it. */
+export type ResolveStrategy = 'ours' | 'theirs' | 'mark-resolved';
+
+export interface CloneRequest {
+  readonly repoUrl: string;
+  /** The folder in which the new one is made. */
+  readonly targetParent: string;
+  readonly destinationName: string;
+  readonly authUsername?: string;
+  readonly authPassword?: string;
+}
+
+export interface PullRequestRequest {
+  readonly title: string;
+  readonly base: string;
+  readonly body?: string;
+  /** Default: the current branch. */
+  readonly head?: string;
+  readonly remote?: string;
+}
+
+/** On a refusal: files are left for the person to settle. */
+interface MayConflict {
+  readonly conflict?: boolean;
+  readonly conflicts?: readonly string[];
+}
+
 /** On a refusal: the folder belongs to no repository. */
 interface MayHaveNone {
   readonly notRepo?: boolean;
@@ -66,4 +119,61 @@ export const gitChannels = {
   gitDiffFile: request<OneFile, GitFileDiff>('ide:git-diff-file', 'or empty'),
   gitCommit: request<{ message: string }, { output: string }>('ide:git-commit', 'or empty'),
   getGitHistory: request<void, { commits: GitCommit[] }>('ide:get-git-history'),
+  gitCommitContext: request<void, GitCommitContext>('ide:git-commit-context'),
+
+  getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
+  gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),
+  gitSwitchBranch: request<{ name: string }, { name: string }>('ide:git-switch-branch', 'or empty'),
+
+  gitMergeStatus: request<void, GitMergeStatus>('ide:git-merge-status'),
+  gitMergeBranch: request<{ branch: string }, { output: string } & MayConflict>(
+    'ide:git-merge-branch',
+    'or empty',
+  ),
+  gitMergeAbort: request<void, { output: string }>('ide:git-merge-abort'),
+  gitMergeContinue: request<void, { output: string } & MayConflict>('ide:git-merge-continue'),
+  gitResolveConflict: request<
+    { filePath: string; strategy: ResolveStrategy },
+    { conflicts: readonly string[]; message: string }
+  >('ide:git-resolve-conflict', 'or empty'),
+
+  gitGetRemotes: request<void, { remotes: GitRemote[]; originUrl: string } & MayHaveNone>(
+    'ide:git-get-remotes',
+  ),
+  gitSetRemote: request<{ name?: string; url: string }, { name: string; url: string; updated: boolean }>(
+    'ide:git-set-remote',
+    'or empty',
+  ),
+  gitFetch: request<{ remote?: string }, { output: string }>('ide:git-fetch', 'or empty'),
+  gitPull: request<{ remote?: string; branch?: string }, { output: string } & MayConflict>(
+    'ide:git-pull',
+    'or empty',
+  ),
+  gitPush: request<
+    { remote?: string; branch?: string; setUpstream?: boolean },
+    { output: string; branch: string; remote: string }
+  >('ide:git-push', 'or empty'),
+  gitSyncStatus: request<void, GitSyncStatus>('ide:git-sync-status'),
+
+  /** Which tokens there are; they themselves never reach the page. */
+  gitTokenState: request<
+    void,
+    { secureStorageAvailable: boolean; github: boolean; bitbucket: boolean; bitbucketUsername: boolean }
+  >('ide:git-token-state'),
+  gitTokenSet: request<
+    { provider: GitProvider; token: string; username?: string },
+    { provider: GitProvider; stored: boolean }
+  >('ide:git-token-set', 'or empty'),
+  gitTokenClear: request<{ provider: GitProvider }, { provider: GitProvider }>(
+    'ide:git-token-clear',
+    'or empty',
+  ),
+  gitCreatePr: request<
+    PullRequestRequest,
+    { provider: GitProvider; url: string; number: number | null; title: string }
+  >('ide:git-create-pr', 'or empty'),
+
+  /** `isOpen`: false when another folder was opened meanwhile, and stays. */
+  cloneRepo: request<CloneRequest, { folderPath: string; isOpen: boolean }>('ide:clone-repo', 'or empty'),
+  onCloneProgress: push<{ readonly message: string }>('ide:clone-progress', 'as is'),
 };

@@ -5,3 +5,87 @@ export const withoutCredentials = (text: string): string =>
   text
     .replace(/\b(https?:\/\/)[^\s/]*@/gi, '$1')
     .replace(/\b([a-z][a-z+.-]*:\/\/[^\s/:@]*):[^\s/]*@/gi, '$1@');
+
+const ADDRESS = /^(?:https?:\/\/|git@|(?:ssh|git):\/\/)/i;
+
+/** The address in what was pasted: it may stand in a whole clone command. */
+export function normalizeGitRemoteUrl(pasted: string): string {
+  const text = pasted.trim();
+  const command = /^git\s+clone\s+(.*)$/is.exec(text);
+  if (!command) return /^git\s+clone$/i.test(text) ? '' : text;
+  const words = command[1]!.split(/\s+/).map((word) => word.replace(/^(["'])(.*)\1$/, '$2'));
+  return words.find((word) => ADDRESS.test(word)) ?? words[0]!;
+}
+
+export const isValidGitRemoteUrl = (url: string): boolean =>
+  /^(?:https?:\/\/.|git@.+:.|(?:ssh|git):\/\/.)/i.test(url);
+
+/** The folder that a clone goes to unless the person names another. */
+export function suggestRepoFolderName(url: string): string {
+  const last = url.replace(/\/+$/, '').split(/[/:]/).at(-1)!;
+  return cleanFolderName(last.replace(/\.git$/i, ''));
+}
+
+export const cleanFolderName = (name: string): string =>
+  name
+    .trim()
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/-+/g, '-')
+    .replace(/^-|-$/g, '')
+    // These two lead to folders that are there already.
+    .replace(/^\.{1,2}$/, '') || 'project';
+
+export type GitProvider = 'github' | 'bitbucket';
+
+/** A repository at one of the services that pull requests can be made with. */
+export interface GitHostingRemote {
+  readonly provider: GitProvider;
+  readonly host: string;
+  readonly owner: string;
+  readonly repo: string;
+  readonly url: string;
+}
+
+const PROVIDERS = { github: 'github.com', bitbucket: 'bitbucket.org' } as const;
+
+export function parseGitHostingRemote(address: string): GitHostingRemote | undefined {
+  const url = address.trim();
+  const [, sshHost, sshPath] = /^git@([^:/]+):(.+)$/i.exec(url) ?? [];
+  if (!sshHost && !URL.canParse(url)) return undefined;
+  const { hostname, pathname } = sshHost ? { hostname: sshHost, pathname: sshPath! } : new URL(url);
+  const host = hostname.toLowerCase();
+  const [owner, repo] = pathname
+    .replace(/\.git$/i, '')
+    .split('/')
+    .filter(Boolean);
+  const provider = (Object.keys(PROVIDERS) as GitProvider[]).find(
+    (name) => host === PROVIDERS[name] || host.endsWith(`.${PROVIDERS[name]}`),
+  );
+  return provider && owner && repo ? { provider, host, owner, repo, url } : undefined;
+}
+
+const TIPS: readonly (readonly [RegExp, string])[] = [
+  [
+    /authentication failed|could not read username|invalid username or password|permission denied \(publickey\)/i,
+    'Sign in with Git Credential Manager / SSH keys first, or use an HTTPS URL with a personal access token.',
+  ],
+  [
+    /could not resolve host|failed to connect|timed out|network/i,
+    'Check internet access and the remote URL.',
+  ],
+  [/rejected|non-fast-forward|fetch first/i, 'Pull (or fetch) first, resolve conflicts, then push again.'],
+];
+
+/** Git's own reason, with what to do about it. */
+export function humanizeGitRemoteError(text: string): string {
+  const reason = text.trim();
+  const tip = TIPS.find(([sign]) => sign.test(reason))?.[1];
+  if (!reason) return 'Git remote command failed';
+  return tip ? `${reason}\n\nTip: ${tip}` : reason;
+}
+
+/** User and password that stand in a web address. */
+export function credentialsIn(url: string): { readonly user: string; readonly password: string } {
+  const { username, password } = /^https?:/i.test(url) && URL.canParse(url) ? new URL(url) : new URL('x:');
+  return { user: decodeURIComponent(username), password: decodeURIComponent(password) };
+}

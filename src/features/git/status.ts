@@ -36,7 +36,8 @@ export function readGitStatus(output: string): GitStatus {
   const branch = heads.get('branch.head') ?? '';
   return {
     branch: branch === '(detached)' ? '' : branch,
-    upstream: heads.get('branch.upstream') ?? '',
+    // One that no remote has any more is none.
+    upstream: ahead === undefined ? '' : (heads.get('branch.upstream') ?? ''),
     ahead: Number(ahead ?? 0),
     behind: Number(behind ?? 0),
     files,

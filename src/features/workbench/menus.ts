@@ -77,6 +77,7 @@ export const MENUS: readonly MenuTable[] = [
       { id: 'open-workspace', label: 'Open Folder...' },
       { id: 'open-workspace-from-file', label: 'Open Workspace from File...' },
       { id: 'open-recent-first', label: 'Open Recent', rows: 'live' },
+      { id: 'clone-repository' },
       { id: 'add-folder', label: 'Add Folder to Workspace...' },
       { id: 'save-workspace-as', label: 'Save Workspace As...' },
       { id: 'duplicate-workspace', label: 'Duplicate Workspace' },

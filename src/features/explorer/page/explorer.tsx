@@ -8,6 +8,7 @@ import { ListView, rowAt } from '../../../ui/list-view.tsx';
 import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
 import { activeDocument, openFileByPath } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
+import { fileMark } from '../../git/page/marks.ts';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -92,6 +93,7 @@ const noteWithoutRows = () =>
 
 const attributesOf = ({ name, fullPath, depth, isDirectory, isOpen, position, siblings }: TreeRow) => ({
   'aria-label': name,
+  'aria-description': fileMark(fullPath)?.word,
   'aria-level': depth + 1,
   'aria-posinset': position,
   'aria-setsize': siblings,
@@ -101,8 +103,12 @@ const attributesOf = ({ name, fullPath, depth, isDirectory, isOpen, position, si
   'data-tip-place': 'beside',
 });
 
-const Entry = ({ row: { name, depth, isDirectory, isOpen } }: { row: TreeRow }) => (
-  <div class="file-row" style={{ '--depth': Math.min(depth, DEEPEST) + 1 }}>
+const Entry = ({ row: { name, fullPath, depth, isDirectory, isOpen } }: { row: TreeRow }) => (
+  <div
+    class="file-row"
+    style={{ '--depth': Math.min(depth, DEEPEST) + 1 }}
+    data-git={fileMark(fullPath)?.word}
+  >
     {isDirectory ? (
       <FolderIcons isOpen={isOpen} />
     ) : (
@@ -112,6 +118,9 @@ const Entry = ({ row: { name, depth, isDirectory, isOpen } }: { row: TreeRow }) 
       </>
     )}
     <FileName name={name} />
+    <span class="file-mark" aria-hidden="true">
+      {fileMark(fullPath)?.letter}
+    </span>
   </div>
 );
 

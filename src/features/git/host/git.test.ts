@@ -16,6 +16,7 @@ async function openRepository(files: Record<string, string>, { open = '' } = {})
   };
   const git = (...args: string[]) =>
     execFileSync('git', args, { cwd: root, env: { ...process.env, ...host.home.env }, encoding: 'utf8' });
+  mkdirSync(root);
   for (const [name, text] of Object.entries(files)) write(name, text);
   git('init', '-q');
   git('add', '.');
@@ -87,4 +88,153 @@ test('a repository begins here: what is staged before its first commit can be un
   expect(await ide.gitStageFile({ filePath: 'a.txt' })).toEqual({ ok: true });
   expect(await ide.gitUnstageFile({ filePath: 'a.txt' })).toEqual({ ok: true });
   expect((await ide.getGitFiles()).files).toEqual([{ status: '??', filePath: 'a.txt' }]);
+});
+
+test('a branch is never mistaken for a file or a tag of its name, nor switching for throwing changes away', async () => {
+  const { ide, write, git } = await openRepository({ 'docs/a.txt': 'one\n' });
+  const branches = async () =>
+    (await ide.getGitBranches()).branches!.map(({ name, current }) => [name, current]);
+  write('docs/a.txt', 'mine\n');
+  expect(await ide.gitSwitchBranch({ name: 'docs' })).toMatchObject({ ok: false });
+  expect(git('diff', '--name-only')).toBe('docs/a.txt\n');
+  expect(await ide.gitCreateBranch({ name: 'feature/login-2' })).toEqual({ ok: true });
+  for (const name of ['my branch', '-x', '']) {
+    expect(await ide.gitCreateBranch({ name })).toMatchObject({ ok: false });
+  }
+  expect(await ide.gitSwitchBranch({ name: '* main' })).toEqual({ ok: true, name: 'main' });
+  git('worktree', 'add', '-q', '-b', 'side', '../side');
+  expect(await branches()).toEqual([
+    ['feature/login-2', false],
+    ['main', true],
+    ['side', false],
+  ]);
+});
+
+/** Both branches have changed "a b.txt", and "side" has deleted "gone.txt", which "main" has changed. */
+async function openDivided() {
+  const opened = await openRepository({ 'a b.txt': 'one\n', 'gone.txt': 'one\n', 'c.txt': 'one\n' }, {});
+  const { git, write } = opened;
+  const commit = (branch: string, text: string) => {
+    write('a b.txt', text);
+    git('add', '.');
+    git('commit', '-qm', branch);
+  };
+  git('switch', '-qc', 'side');
+  git('rm', '-q', 'gone.txt');
+  commit('side', 'theirs\n');
+  git('switch', '-q', 'main');
+  write('gone.txt', 'two\n');
+  commit('main', 'ours\n');
+  git('tag', 'side', 'main');
+  return opened;
+}
+
+test('a merge waits until each conflict is settled, whatever else is staged', async () => {
+  const { ide, git, statuses, write } = await openDivided();
+  expect(await ide.gitMergeBranch({ branch: 'main' })).toMatchObject({
+    message: 'Already on main — pick another branch to merge',
+  });
+  const conflicts = ['a b.txt', 'gone.txt'];
+  expect(await ide.gitMergeBranch({ branch: 'side' })).toMatchObject({
+    ok: false,
+    conflict: true,
+    conflicts,
+  });
+  expect(await ide.gitMergeStatus()).toMatchObject({ mergeInProgress: true, conflicts, canContinue: false });
+  write('c.txt', 'two\n');
+  await ide.gitStageAll();
+  expect(await statuses()).toEqual({ 'a b.txt': 'UU', 'gone.txt': 'UD', 'c.txt': 'M ' });
+  expect(await ide.gitMergeContinue()).toMatchObject({ message: 'Still 2 unresolved conflict file(s)' });
+
+  expect(await ide.gitResolveConflict({ filePath: 'a b.txt', strategy: ' Ours' as 'ours' })).toMatchObject({
+    message: 'Resolved with ours: a b.txt',
+    conflicts: ['gone.txt'],
+  });
+  // The other side has deleted it.
+  await ide.gitResolveConflict({ filePath: 'gone.txt', strategy: 'theirs' });
+  expect(await ide.gitMergeStatus()).toMatchObject({ canContinue: true });
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
+  expect(git('log', '-1', '--format=%s')).toBe("Merge branch 'side'\n");
+  expect(git('ls-tree', '--name-only', 'HEAD')).toBe('a b.txt\nc.txt\n');
+  expect(git('show', 'HEAD:a b.txt')).toBe('ours\n');
+  expect(await ide.gitMergeAbort()).toMatchObject({ message: 'No merge in progress to abort' });
+});
+
+test('commits go to another repository and come from there, with what is in the way told', async () => {
+  const { ide, root, git, write } = await openRepository({ 'a.txt': 'one\n' });
+  const summary = async () => (await ide.gitSyncStatus()).summary;
+  expect(await summary()).toBe('No remote yet — set a GitHub/Bitbucket URL');
+  git('init', '-q', '--bare', '../hub.git');
+  git('remote', 'add', 'origin', '../hub.git');
+  expect(await summary()).toBe('Remote set · push to publish main');
+  git('tag', 'main');
+  expect(await ide.gitPush({})).toMatchObject({ ok: true, branch: 'main', remote: 'origin' });
+  expect(await summary()).toBe('In sync with origin/main');
+
+  const other = join(root, '..', 'other');
+  git('clone', '-q', '../hub.git', other);
+  writeFileSync(join(other, 'a.txt'), 'theirs\n');
+  git('-C', other, 'commit', '-qam', 'Theirs');
+  git('-C', other, 'push', '-q');
+  write('a.txt', 'ours\n');
+  git('commit', '-qam', 'Ours');
+  const refused = await ide.gitPush({});
+  expect(refused.message).toContain('rejected');
+  expect(refused.message).toContain('Tip: Pull (or fetch) first');
+  expect(await ide.gitFetch({})).toMatchObject({ ok: true });
+  expect(await summary()).toBe('1 ahead · 1 behind origin/main');
+  expect(await ide.gitPull({})).toMatchObject({ ok: false, conflict: true, conflicts: ['a.txt'] });
+  await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'theirs' });
+  await ide.gitMergeContinue();
+  expect(await ide.gitPush({})).toMatchObject({ ok: true });
+  git('switch', '-q', '--detach');
+  expect(await ide.gitPush({})).toMatchObject({ message: 'Checkout a named branch before pushing' });
+  for (const branch of [':main', '+main', '-f'])
+    expect(await ide.gitPush({ branch })).toMatchObject({ ok: false });
+});
+
+test('the address of a remote is kept and shown without its password', async () => {
+  const { ide, git } = await openRepository({});
+  const url = 'https://github.com/ada/shop.git';
+  const pasted = 'git clone --depth 1 https://ada:pa55@github.com/ada/shop.git';
+  expect(await ide.gitSetRemote({ name: 'my hub', url })).toMatchObject({ message: 'Invalid remote name' });
+  expect(await ide.gitSetRemote({ url: 'shop' })).toMatchObject({ ok: false });
+  expect(await ide.gitSetRemote({ url: pasted })).toEqual({ ok: true, name: 'origin', url, updated: false });
+  expect(git('remote', 'get-url', 'origin')).toBe(`${url}\n`);
+  git('remote', 'set-url', 'origin', 'https://ada:pa55@github.com/ada/shop.git');
+  expect(await ide.gitGetRemotes()).toMatchObject({ remotes: [{ name: 'origin', url }], originUrl: url });
+});
+
+test('a clone opens its folder, unless the person has gone on to another', async () => {
+  const { ide, root } = await openRepository({ 'a.txt': 'one\n' });
+  const lines: string[] = [];
+  ide.onCloneProgress(({ message }) => void lines.push(message));
+  const targetParent = join(root, '..');
+  const clone = (destinationName: string) => ide.cloneRepo({ repoUrl: root, targetParent, destinationName });
+  const folderPath = join(targetParent, 'My-Copy');
+  expect(await clone('My Copy!')).toEqual({ ok: true, folderPath, isOpen: true });
+  expect(await ide.getActiveWorkspace()).toMatchObject({ workspace: folderPath });
+  expect(lines.join()).toContain('Cloning into');
+  expect(await clone('My Copy')).toMatchObject({ message: 'Destination folder already exists' });
+
+  const waits = clone('second');
+  await ide.openWorkspace({ folderPath: root });
+  expect(await waits).toMatchObject({ ok: true, isOpen: false });
+  expect(await ide.getActiveWorkspace()).toMatchObject({ workspace: root });
+  expect(
+    await ide.cloneRepo({ repoUrl: 'https://a:b@127.0.0.1:9/x.git', targetParent, destinationName: '' }),
+  ).toMatchObject({ ok: false, message: expect.not.stringContaining('a:b') });
+});
+
+test('what is told of the work at hand holds no secret', async () => {
+  const { ide, write } = await openRepository({ 'a.txt': 'one\n', '.env': 'A=1\n' });
+  expect(await ide.gitCommitContext()).toMatchObject({
+    message: 'No changes to summarize. Stage files first.',
+  });
+  write('.env', 'TOKEN=abcdefgh\n');
+  write('a.txt', 'password = "hunter22"\n');
+  const context = await ide.gitCommitContext();
+  expect(context).toMatchObject({ ok: true, branch: 'main', usedUnstaged: true, recentMessages: ['Begin'] });
+  expect(context.diff).toContain('PASSWORD');
+  expect(JSON.stringify(context)).not.toMatch(/hunter22|abcdefgh|\.env/);
 });

@@ -1,7 +1,31 @@
 /** Answers what the page asks about the repository of the open folder. */
 import type { Bridge } from '../../../bridge/host/bridge.ts';
+import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Secrets } from '../../secrets/host/secrets.ts';
+import { registerBranches } from './branches.ts';
+import { registerClone } from './clone.ts';
+import { registerCommitContext } from './commit-context.ts';
+import { registerMerge } from './merge.ts';
+import { registerPullRequests } from './pull-requests.ts';
+import { registerRemotes } from './remotes.ts';
+import { registerTokens } from './tokens.ts';
 import { registerWorkingTree } from './working-tree.ts';
 
-export function registerGit({ bridge }: { readonly bridge: Bridge }): void {
+interface GitHost {
+  readonly bridge: Bridge;
+  readonly secrets: Secrets;
+  readonly telemetry: Telemetry;
+  /** Of the application. */
+  readonly version: string;
+}
+
+export function registerGit({ bridge, secrets, telemetry, version }: GitHost): void {
+  const tokens = registerTokens(bridge, secrets);
   registerWorkingTree(bridge);
+  registerCommitContext(bridge);
+  registerBranches(bridge);
+  registerMerge(bridge);
+  registerRemotes(bridge, tokens);
+  registerPullRequests(bridge, tokens, version);
+  registerClone(bridge, tokens, telemetry);
 }

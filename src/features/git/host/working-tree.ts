@@ -135,13 +135,14 @@ const PATCH = ['diff', '--no-color', '--no-ext-diff'];
 
 async function diffOf(path: string, oldPath = path) {
   const places = [...new Set([path, oldPath])].map(exactly);
-  const [unstaged, staged, untracked, top] = await Promise.all([
+  const [unstaged, cached, untracked, top] = await Promise.all([
     readAny([...PATCH, '--', exactly(path)]),
     readAny([...PATCH, '--cached', '-M', '--', ...places]),
     readAny(['ls-files', '--others', '--exclude-standard', '-z', '--full-name', '--', exactly(path)]),
     readAny(['rev-parse', '--show-toplevel']),
   ]);
-  // Of a file in conflict the index holds several texts: "2" is that of the current branch.
+  // Of a file in conflict nothing is staged: the index holds several texts, "2" is that of the current branch.
+  const staged = cached.startsWith('* Unmerged path') ? '' : cached;
   const index = async () => (await textAt(`:0:${path}`)) ?? textAt(`:2:${path}`);
   // Git has found something there, so the path does not lead out of the repository.
   const now = () => readFile(join(top.trim(), path), 'utf8').catch(() => undefined);

@@ -2,45 +2,56 @@
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { documents, saveDocument, showNotSaved } from '../../editor/page/documents.ts';
-import { report, showStatus } from '../../status/page/status.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { GitChangedFile } from '../channels.ts';
-import { changedFiles, refreshGitStatus, repository } from './state.ts';
+import { changedFiles, lookAgain, repository } from './state.ts';
 
 /** Why the last step failed, in git's own words; they are often too long for the status line. */
 export const problem = signal('');
 
-interface Step {
-  /** Says what goes on, for what may take a while. */
-  readonly doing?: string;
-  readonly done: string;
-  readonly failed: string;
+interface Answer {
+  readonly ok: boolean;
+  readonly message?: string;
+  readonly conflict?: boolean;
 }
 
-let isBusy = false;
+interface Step<A> {
+  /** Says what goes on, for what may take a while. */
+  readonly doing?: string;
+  readonly done: string | ((answer: Extract<A, { readonly ok: true }>) => string);
+  readonly failed: string;
+  /** Says that files are left for the person to settle. */
+  readonly conflict?: string;
+}
 
-/** What is pressed while git works, it does not do twice. */
-async function act<A extends { readonly ok: boolean; readonly message?: string }>(
-  { doing, done, failed }: Step,
-  ask: () => Promise<A>,
-): Promise<A | undefined> {
-  if (isBusy) return undefined;
-  isBusy = true;
+let underWay = '';
+
+/** One step at a time: what is pressed while git works, it does not do twice. */
+export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>): Promise<A | undefined> {
+  if (underWay) return void showStatus(underWay);
+  underWay = step.doing ?? 'Git is still at work…';
   problem.value = '';
-  if (doing) showStatus(doing, 0);
-  const answer = await ask().finally(() => (isBusy = false));
-  if (!report(answer, { done, failed })) problem.value = answer.message || failed;
-  await refreshGitStatus();
+  if (step.doing) showStatus(step.doing, 0);
+  const answer = await ask().finally(() => (underWay = ''));
+  if (answer.ok) {
+    showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
+  } else if (answer.conflict && step.conflict) showFailure(step.conflict);
+  else {
+    showFailure(answer.message, step.failed);
+    problem.value = answer.message || step.failed;
+  }
+  lookAgain();
   return answer;
 }
 
 // ---- files
 
 /** Git sees what is on disk: text that was typed into these files goes there first. */
-async function saveTyped(paths: readonly string[]): Promise<boolean> {
+export async function saveTyped(paths: readonly string[]): Promise<boolean> {
   const root = repository.peek()?.root ?? folder.peek();
   const places = paths.map((path) => joinWorkspacePath(root, path.replace(/\/$/, '')));
   const typed = documents
@@ -58,7 +69,11 @@ async function saveTyped(paths: readonly string[]): Promise<boolean> {
 
 export async function initialise(): Promise<void> {
   await act(
-    { doing: 'Initializing Git repository…', done: 'Git repository initialized', failed: 'Git init failed' },
+    {
+      doing: 'Initializing Git repository…',
+      done: ({ already }) => (already ? 'Already a Git repository' : 'Git repository initialized'),
+      failed: 'Git init failed',
+    },
     desktopIDE.gitInit,
   );
 }

@@ -76,7 +76,7 @@ export function Path({ path }: { readonly path: string }) {
 }
 
 /** The buttons of a row. They show, and can be reached with Tab, on the row under the pointer and on the current one. */
-export const Buttons = ({ children }: { readonly children: ComponentChildren }) => (
+const Buttons = ({ children }: { readonly children: ComponentChildren }) => (
   // biome-ignore lint/a11y/noStaticElementInteractions: only keeps from the row what its buttons take
   <span
     class="git-buttons"

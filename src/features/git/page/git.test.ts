@@ -20,6 +20,7 @@ test('a person sees what has changed, stages it and commits it', async () => {
   await desktopIDE.openWorkspace({ folderPath: root });
   await page.getByRole('button', { name: 'Git' }).click();
   await page.getByRole('button', { name: 'Init Repo' }).click();
+  await page.getByText('Git repository initialized').waitFor();
   await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
 
   await page.getByLabel('Commit message').fill('Add the list');

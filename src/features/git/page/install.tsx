@@ -1,11 +1,14 @@
 /** Puts source control into the sidebar, and differences into the editors' place. */
 import { GitBranch, RefreshCw } from 'lucide-preact';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { lazy } from '../../../ui/lazy.tsx';
+import { addContextSource } from '../../context/page/sources.ts';
 import { onShown } from '../../editor/page/documents.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
-import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
+import { addDocumentView, addSidebarSection, addWelcomeNote } from '../../workbench/page/places.ts';
+import { CloneProgress, cloneRepository } from './clone.tsx';
 import { closeDiff, isDiffOpen } from './diff.ts';
 import { changeCount, followRepository, refreshGitStatus } from './state.ts';
 
@@ -27,7 +30,12 @@ export function installGit(): void {
     isOpen: isDiffOpen,
     showText: closeDiff,
   });
-  addCommands({ id: 'refresh-git-status', label: 'Refresh Git Status', run: refreshGitStatus });
+  addCommands(
+    { id: 'refresh-git-status', label: 'Refresh Git Status', run: refreshGitStatus },
+    { id: 'clone-repository', label: 'Clone Repository...', run: cloneRepository },
+  );
+  addWelcomeNote({ id: 'clone', label: 'The clone', order: 30, view: CloneProgress });
+  addContextSource('@git', async ({ signal }) => ({ fields: { git_context: await gitContext(signal) } }));
   onShown(closeDiff);
   afterFirstPaint(followRepository);
 }
@@ -35,3 +43,21 @@ export function installGit(): void {
 const RefreshButton = () => (
   <IconButton icon={RefreshCw} label="Refresh" onClick={() => runCommand('refresh-git-status')} />
 );
+
+const MOST_STATUS = 4_000;
+const MOST_STAT = 3_000;
+
+/** What the agent is told of the work at hand. */
+async function gitContext(signal: AbortSignal): Promise<object> {
+  const answer = await desktopIDE.gitCommitContext(undefined, signal);
+  if (!answer.ok) return { note: answer.message || 'Git context unavailable' };
+  const { branch, status, diffStat, diff, usedUnstaged, recentMessages } = answer;
+  return {
+    branch,
+    status: status.slice(0, MOST_STATUS),
+    diff_stat: diffStat.slice(0, MOST_STAT),
+    diff,
+    used_unstaged: usedUnstaged,
+    recent_messages: recentMessages,
+  };
+}

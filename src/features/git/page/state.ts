@@ -2,7 +2,7 @@
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import type { GitChangedFile, GitCommit } from '../channels.ts';
+import type { GitBranch, GitChangedFile, GitCommit, GitMergeStatus, GitRemote } from '../channels.ts';
 
 export interface Repository {
   /** Undefined while there is none to show, with the reason in `problem`. */
@@ -10,8 +10,15 @@ export interface Repository {
   readonly problem: string;
   /** The open folder belongs to no repository. */
   readonly isMissing: boolean;
+  /** Empty when detached. */
+  readonly branch: string;
   readonly files: readonly GitChangedFile[];
+  readonly branches: readonly GitBranch[];
   readonly commits: readonly GitCommit[];
+  readonly remotes: readonly GitRemote[];
+  /** How the branch stands to the one that it follows. */
+  readonly sync: string;
+  readonly merge: GitMergeStatus;
 }
 
 const current = signal<Repository | undefined>();
@@ -37,20 +44,39 @@ export function refreshGitStatus(): Promise<void> {
   return next;
 }
 
+/** The same for whoever does not wait for it. Where the host has gone, the page says so by itself. */
+export const lookAgain = (): void => void refreshGitStatus().catch(() => {});
+
+const NO_MERGE = {
+  mergeInProgress: false,
+  conflicts: [],
+  canContinue: false,
+  summary: 'No merge in progress',
+};
+
 async function look(): Promise<void> {
   const path = folder.peek();
-  const [status, files, history] = await Promise.all([
+  const [status, files, branches, history, remotes, sync, merge] = await Promise.all([
     desktopIDE.getGitStatus(),
     desktopIDE.getGitFiles(),
+    desktopIDE.getGitBranches(),
     desktopIDE.getGitHistory(),
+    desktopIDE.gitGetRemotes(),
+    desktopIDE.gitSyncStatus(),
+    desktopIDE.gitMergeStatus(),
   ]);
   if (path !== folder.peek()) return;
   current.value = {
     root: status.ok ? status.root : undefined,
     problem: status.ok ? '' : status.message,
     isMissing: !status.ok && status.notRepo === true,
+    branch: sync.branch ?? '',
     files: files.files ?? [],
+    branches: branches.branches ?? [],
     commits: history.commits ?? [],
+    remotes: remotes.remotes ?? [],
+    sync: sync.summary ?? 'Remote sync unavailable',
+    merge: merge.ok ? merge : NO_MERGE,
   };
 }
 
@@ -62,7 +88,7 @@ export function followRepository(): void {
   isFollowed = true;
   effect(() => {
     current.value = undefined;
-    if (folder.value) void refreshGitStatus();
+    if (folder.value) lookAgain();
   });
-  desktopIDE.onFilesChanged(() => void (folder.peek() && refreshGitStatus()));
+  desktopIDE.onFilesChanged(() => folder.peek() && lookAgain());
 }

@@ -1,6 +1,6 @@
 /** What the window shows while no folder is open: the ways to open one. */
 import './welcome.css';
-import { FolderOpen, FolderPlus, type LucideIcon, SquareTerminal } from 'lucide-preact';
+import { FolderGit2, FolderOpen, FolderPlus, type LucideIcon, SquareTerminal } from 'lucide-preact';
 import { WelcomeUserBadge } from '../../account/page/badge.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
@@ -32,6 +32,12 @@ export function WelcomeScreen() {
       <div class="welcome-actions">
         <Action icon={FolderPlus} label="New project" detail="A fresh folder" run={newProject} />
         <Action icon={FolderOpen} label="Open project" detail="This machine" run={openProject} />
+        <Action
+          icon={FolderGit2}
+          label="Clone repo"
+          detail="From an address"
+          run={() => runCommand('clone-repository')}
+        />
         <Action icon={SquareTerminal} label="Connect via SSH" detail="Another machine" run={connectViaSsh} />
       </div>
       <Places of={welcomeNotes.value} isSmall />

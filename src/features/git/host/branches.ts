@@ -1,0 +1,48 @@
+/** Local branches: which there are, a new one, and going to another. */
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { gitChannels } from '../channels.ts';
+import { git, isNoRepository, openFolder, read } from './git.ts';
+
+const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
+
+export function registerBranches(bridge: Bridge): void {
+  bridge.handle(gitChannels.getGitBranches, async () => {
+    const lines = await read(['for-each-ref', '--format=%(HEAD)%(refname:lstrip=2)', 'refs/heads']);
+    const branches = lines
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => ({ name: line.slice(1), current: line.startsWith('*') }));
+    return { branches };
+  });
+
+  bridge.handle(gitChannels.gitCreateBranch, async ({ name }) => {
+    openFolder();
+    const wanted = name?.trim();
+    if (!wanted) throw new Refusal('Branch name is required');
+    if (!/^(?!-)[\w./-]+$/.test(wanted)) throw new Refusal(INVALID);
+    await git(['switch', '--create', wanted]).catch((error) => {
+      if (!isNoRepository(error)) throw error;
+      throw new Refusal('Not a Git repository. Click Init Repo first, then Create branch.', {
+        notRepo: true,
+      });
+    });
+    return {};
+  });
+
+  bridge.handle(gitChannels.gitSwitchBranch, async ({ name }) => {
+    openFolder();
+    const wanted = existingBranch(name, 'Branch name is required');
+    // A tag can be looked at too. Without the dashes a file of that name would lose its changes.
+    await git(['switch', wanted]).catch(() => git(['checkout', wanted, '--']));
+    return { name: wanted };
+  });
+}
+
+/** A branch that the page names; it may come with the mark of the current one. */
+export function existingBranch(name: string | undefined, missing: string): string {
+  const wanted = (name ?? '').trim().replace(/^\*\s*/, '');
+  if (!wanted) throw new Refusal(missing);
+  // "+name" and ":name" would force or delete where a branch is pushed.
+  if (/^[-:+]/.test(wanted)) throw new Refusal(INVALID);
+  return wanted;
+}

@@ -1,0 +1,83 @@
+/** Clones a repository into a new folder and opens it. */
+import { existsSync, statSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import type { Telemetry } from '../../reports/host/telemetry.ts';
+import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
+import { gitChannels } from '../channels.ts';
+import {
+  cleanFolderName,
+  credentialsIn,
+  normalizeGitRemoteUrl,
+  suggestRepoFolderName,
+  withoutCredentials,
+} from '../remote-url.ts';
+import { git } from './git.ts';
+import { ASKS_NOBODY } from './remotes.ts';
+import { basic, signIn, type Tokens } from './tokens.ts';
+
+export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemetry): void {
+  bridge.handle(gitChannels.cloneRepo, async (request, window) => {
+    const before = activeWorkspace();
+    const pasted = normalizeGitRemoteUrl(request.repoUrl ?? '');
+    const url = withoutCredentials(pasted);
+    if (!url) throw new Refusal('Repository URL is required');
+    const parent = request.targetParent?.trim() || before;
+    if (!parent) throw new Refusal('Choose a target folder first');
+    if (!isFolder(parent)) throw new Refusal('Target parent folder is invalid');
+    const name = request.destinationName?.trim();
+    const folderPath = join(resolve(parent), name ? cleanFolderName(name) : suggestRepoFolderName(url));
+    if (existsSync(folderPath)) throw new Refusal('Destination folder already exists');
+
+    const { user, password } = request.authPassword
+      ? { user: request.authUsername?.trim(), password: request.authPassword }
+      : credentialsIn(pasted);
+    if (user && password && !/^https:\/\//i.test(url)) {
+      throw new Refusal('Credentials can only be used with HTTPS repository URLs.');
+    }
+    if (/^https?:/i.test(url) && !URL.canParse(url)) throw new Refusal('Invalid repository URL');
+    const entered = user && password ? signIn(url, basic(user, password)) : undefined;
+
+    await git(['clone', '--progress', '--', url, folderPath], {
+      folder: resolve(parent),
+      env: { ...ASKS_NOBODY, ...(entered ?? (await tokens.environmentFor(url))) },
+      onOutput: linesOf((message) => bridge.push(window, gitChannels.onCloneProgress, { message })),
+    }).catch(explain);
+    void telemetry.track('workspace.cloned', { via: 'clone-repo', repo: url });
+    // Whoever has gone on to another folder meanwhile stays there.
+    const isOpen = activeWorkspace() === before;
+    if (isOpen) openWorkspace(folderPath);
+    return { folderPath, isOpen };
+  });
+}
+
+const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+
+/** Git writes its counts over each other: each is a line of its own here. */
+function linesOf(tell: (line: string) => void): (text: string) => void {
+  let rest = '';
+  return (text) => {
+    const lines = (rest + text).split(/[\r\n]/);
+    rest = lines.pop()!;
+    for (const line of lines) if (line.trim()) tell(withoutCredentials(line.trim()));
+  };
+}
+
+const REASONS: readonly (readonly [RegExp, string])[] = [
+  [
+    /authentication failed|could not read username|terminal prompts disabled|returned error: 40[13]/i,
+    'Authentication failed. For private HTTPS repositories, provide username and token/app password.',
+  ],
+  [
+    /permission denied \(publickey|could not read from remote repository/i,
+    'SSH authentication failed. Configure SSH keys for this host or use an HTTPS repository URL with token.',
+  ],
+];
+
+function explain(error: unknown): never {
+  if (!(error instanceof Refusal)) throw error;
+  const known = REASONS.find(([sign]) => sign.test(error.message))?.[1];
+  // Of the rest only the last lines say why; the others count what went well.
+  const reason = error.message.split(/[\r\n]+/).filter((line) => /^(fatal|error|remote):/i.test(line));
+  throw new Refusal(known ?? (reason.join('\n') || error.message));
+}

@@ -1,0 +1,54 @@
+/** What is told of the work at hand where a commit is named or the agent asks for it: status, difference, last commits. */
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { isBlockedPath, scrubText } from '../../context/redact.ts';
+import { gitChannels } from '../channels.ts';
+import { shortStatus } from '../status.ts';
+import { isNoRepository, readAny } from './git.ts';
+import { repository } from './working-tree.ts';
+
+const MOST_DIFF = 14_000;
+const MOST_SUBJECTS = 8;
+
+export function registerCommitContext(bridge: Bridge): void {
+  bridge.handle(
+    gitChannels.gitCommitContext,
+    async () => {
+      const { branch, files } = await repository().catch((error) => {
+        if (!isNoRepository(error)) throw error;
+        throw new Refusal('Not a Git repository. Click Init Repo first.');
+      });
+      const sent = files.filter(({ filePath, oldPath = '' }) => ![filePath, oldPath].some(isBlockedPath));
+      const [staged, log] = await Promise.all([
+        differences('--cached'),
+        readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--no-show-signature', '--format=%s']),
+      ]);
+      const usedUnstaged = !staged.diff;
+      const { diff, diffStat } = usedUnstaged ? await differences() : staged;
+      if (!sent.length && !diff) throw new Refusal('No changes to summarize. Stage files first.');
+      return {
+        branch: branch || 'HEAD',
+        status: shortStatus(sent),
+        diffStat,
+        diff: diff.length > MOST_DIFF ? `${diff.slice(0, MOST_DIFF)}\n\n…(diff truncated)` : diff,
+        usedUnstaged: usedUnstaged && diff !== '',
+        recentMessages: log
+          .split('\0')
+          .map((line) => line.trim())
+          .filter(Boolean),
+      };
+    },
+    'Could not read git changes.',
+  );
+}
+
+/** Without the files that never leave the machine, and without secrets in the others. */
+async function differences(...staged: '--cached'[]): Promise<{ diff: string; diffStat: string }> {
+  const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
+  const blocked = names.split('\0').filter((path) => path && isBlockedPath(path));
+  const places = ['--', ':(top)', ...blocked.map((path) => `:(top,literal,exclude)${path}`)];
+  const [diff, diffStat] = await Promise.all([
+    readAny(['diff', ...staged, '--no-color', '--no-ext-diff', ...places]),
+    readAny(['diff', ...staged, '--no-color', '--no-ext-diff', '--stat', ...places]),
+  ]);
+  return { diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
+}

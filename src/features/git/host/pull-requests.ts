@@ -1,0 +1,85 @@
+/** Asks GitHub or Bitbucket Cloud for a pull request of a branch that has been pushed. */
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { type JsonObject, parseJson, recordOf } from '../../../json.ts';
+import { gitChannels } from '../channels.ts';
+import { parseGitHostingRemote } from '../remote-url.ts';
+import { addressOf, existingRemote } from './remotes.ts';
+import { basic, type Tokens } from './tokens.ts';
+import { repository } from './working-tree.ts';
+
+/** How long a service may stay silent. */
+const PATIENCE_MS = 60_000;
+
+export function registerPullRequests(bridge: Bridge, tokens: Tokens, version: string): void {
+  bridge.handle(gitChannels.gitCreatePr, async (request) => {
+    const remote = existingRemote(request.remote);
+    const title = request.title?.trim();
+    const body = request.body?.trim();
+    const base = request.base?.trim();
+    if (!title) throw new Refusal('PR title is required');
+    if (!base) throw new Refusal('Base branch is required (e.g. master or main)');
+    const head = request.head?.trim() || (await repository()).branch;
+    if (!head) throw new Refusal('Checkout a named branch before creating a PR');
+    if (head === base) throw new Refusal('Head and base branches must be different');
+    const hosting = parseGitHostingRemote(await addressOf(remote));
+    if (!hosting) throw new Refusal('Remote must be GitHub or Bitbucket (cloud) to create a PR from QAV');
+    const { provider } = hosting;
+    const token = await tokens.token(provider);
+    const service = provider === 'github' ? 'GitHub' : 'Bitbucket';
+    if (!token) throw new Refusal(`Save a ${service} token first (Git → Tokens)`);
+
+    const place = `${encodeURIComponent(hosting.owner)}/${encodeURIComponent(hosting.repo)}`;
+    const user = provider === 'bitbucket' ? await tokens.bitbucketUser() : '';
+    const { status, text, json } = await httpJsonRequest(
+      provider === 'github'
+        ? `https://api.github.com/repos/${place}/pulls`
+        : `https://api.bitbucket.org/2.0/repositories/${place}/pullrequests`,
+      {
+        'User-Agent': `QAV-IDE/${version}`,
+        Authorization: user ? basic(user, token) : `Bearer ${token}`,
+        ...(provider === 'github' && { 'X-GitHub-Api-Version': '2022-11-28' }),
+      },
+      provider === 'github'
+        ? { title, head, base, ...(body && { body }) }
+        : {
+            title,
+            ...(body && { description: body }),
+            source: { branch: { name: head } },
+            destination: { branch: { name: base } },
+            close_source_branch: false,
+          },
+    );
+    const answer = recordOf(json);
+    if (status < 200 || status > 299 || !json) {
+      throw new Refusal(reasonOf(answer) || text || `${service} API failed (${status})`);
+    }
+    const links = recordOf(answer.links);
+    const url = answer.html_url || recordOf(links.html).href || recordOf(links.self).href || answer.url;
+    return {
+      provider,
+      url: String(url ?? ''),
+      number: Number(answer.number ?? answer.id) || null,
+      title: String(answer.title || title),
+    };
+  });
+}
+
+function reasonOf(answer: JsonObject): string {
+  const errors = Array.isArray(answer.errors) ? answer.errors : [];
+  const several = errors.map((error) => recordOf(error).message).filter(Boolean);
+  const bitbucket = recordOf(answer.error).message || answer.detail;
+  return String(answer.message || several.join('; ') || bitbucket || '');
+}
+
+async function httpJsonRequest(url: string, headers: Record<string, string>, body: unknown) {
+  const answer = await fetch(url, {
+    method: 'POST',
+    headers: { Accept: 'application/json', 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(PATIENCE_MS),
+  }).catch((error) => {
+    throw error.name === 'TimeoutError' ? new Refusal('Request timed out') : error;
+  });
+  const text = await answer.text();
+  return { status: answer.status, text, json: parseJson(text) };
+}

@@ -1,0 +1,126 @@
+/** Other copies of the repository: where they are, and the way of the commits there and back. */
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { type GitRemote, gitChannels } from '../channels.ts';
+import {
+  humanizeGitRemoteError,
+  isValidGitRemoteUrl,
+  normalizeGitRemoteUrl,
+  withoutCredentials,
+} from '../remote-url.ts';
+import { existingBranch } from './branches.ts';
+import { git, isNoRepository, openFolder, read, readAny } from './git.ts';
+import { refuseWithConflicts } from './merge.ts';
+import type { Tokens } from './tokens.ts';
+import { repository } from './working-tree.ts';
+
+const NETWORK_LIMIT_MS = 120_000;
+/** It fails instead of asking for a password. */
+export const ASKS_NOBODY = { GIT_ASKPASS: '' };
+
+export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
+  /** Runs git with the token that belongs to the address, if there is one. */
+  const overNetwork = async (address: string, args: readonly string[]) =>
+    git(args, {
+      limitMs: NETWORK_LIMIT_MS,
+      env: { ...ASKS_NOBODY, ...(await tokens.environmentFor(address)) },
+    });
+
+  bridge.handle(gitChannels.gitGetRemotes, async () => {
+    const remotes = await listRemotes().catch((error) => {
+      if (!isNoRepository(error)) throw error;
+      throw new Refusal('Not a Git repository. Click Init Repo first.', { notRepo: true });
+    });
+    const origin = remotes.find(({ name }) => name === 'origin') ?? remotes[0];
+    return { remotes, originUrl: origin?.url ?? '' };
+  });
+
+  bridge.handle(gitChannels.gitSetRemote, async (request) => {
+    openFolder();
+    const name = request.name?.trim() || 'origin';
+    if (!/^(?!-)[\w.-]+$/.test(name)) throw new Refusal('Invalid remote name');
+    const url = withoutCredentials(normalizeGitRemoteUrl(request.url ?? ''));
+    if (!isValidGitRemoteUrl(url)) throw new Refusal('Enter a valid GitHub/Bitbucket HTTPS or SSH URL');
+    const before = await addressOf(name);
+    // What somebody has stored with a password stays as it is until they give another address.
+    if (withoutCredentials(before) !== url) {
+      await git(['remote', before ? 'set-url' : 'add', name, url]).catch(explain);
+    }
+    return { name, url, updated: before !== '' };
+  });
+
+  bridge.handle(gitChannels.gitFetch, async (request) => {
+    const remote = existingRemote(request.remote);
+    const output = await overNetwork(await addressOf(remote), ['fetch', remote, '--prune']).catch(explain);
+    return { output: output || 'Fetch complete' };
+  });
+
+  bridge.handle(gitChannels.gitPull, async (request) => {
+    const remote = existingRemote(request.remote);
+    const branch = request.branch?.trim() && `refs/heads/${existingBranch(request.branch, '')}`;
+    const args = ['pull', '--no-rebase', remote, ...(branch ? [branch] : [])];
+    const output = await overNetwork(await addressOf(remote), args)
+      .catch(refuseWithConflicts)
+      .catch(explain);
+    return { output: output || 'Pull complete' };
+  });
+
+  bridge.handle(gitChannels.gitPush, async (request) => {
+    const remote = existingRemote(request.remote);
+    const branch = request.branch?.trim() ? existingBranch(request.branch, '') : (await repository()).branch;
+    if (!branch) throw new Refusal('Checkout a named branch before pushing');
+    const follow = request.setUpstream === false ? [] : ['--set-upstream'];
+    const args = ['push', ...follow, remote, `refs/heads/${branch}`];
+    const output = await overNetwork(await addressOf(remote, '--push'), args).catch(explain);
+    return { output: output || `Pushed ${branch} to ${remote}`, branch, remote };
+  });
+
+  bridge.handle(gitChannels.gitSyncStatus, async () => {
+    openFolder();
+    const [now, originUrl] = await Promise.all([repository().catch(() => undefined), addressOf('origin')]);
+    const { branch = '', upstream = '', ahead = 0, behind = 0, isMerging = false } = now ?? {};
+    const counts = `${ahead} ahead · ${behind} behind ${upstream}`;
+    const state = ahead || behind ? counts : `In sync with ${upstream}`;
+    const published = upstream ? state : `Remote set · push to publish ${branch || 'branch'}`;
+    const summary = isMerging
+      ? 'Merge in progress — resolve conflicts, then Continue or Abort'
+      : originUrl
+        ? published
+        : 'No remote yet — set a GitHub/Bitbucket URL';
+    return {
+      branch: branch || null,
+      upstream: upstream || null,
+      ahead,
+      behind,
+      originUrl: withoutCredentials(originUrl) || null,
+      mergeInProgress: isMerging,
+      summary,
+    };
+  });
+}
+
+/** The address that git uses for a remote; empty when there is no such remote. */
+export const addressOf = async (remote: string, ...options: '--push'[]): Promise<string> =>
+  (await readAny(['remote', 'get-url', ...options, remote])).split('\n')[0]!.trim();
+
+export function existingRemote(name: string | undefined): string {
+  openFolder();
+  const remote = name?.trim() || 'origin';
+  if (remote.startsWith('-')) throw new Refusal('Invalid remote name');
+  return remote;
+}
+
+async function listRemotes(): Promise<GitRemote[]> {
+  const remotes = new Map<string, GitRemote>();
+  for (const line of (await read(['remote', '-v'])).split('\n')) {
+    const [, name, url, use] = /^(.+?)\t(.*) \((fetch|push)\)/.exec(line) ?? [];
+    if (name && (use === 'fetch' || !remotes.has(name))) {
+      remotes.set(name, { name, url: withoutCredentials(url!) });
+    }
+  }
+  return [...remotes.values()];
+}
+
+function explain(error: unknown): never {
+  if (!(error instanceof Refusal)) throw error;
+  throw new Refusal(humanizeGitRemoteError(error.message), error.fields);
+}

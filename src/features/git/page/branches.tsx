@@ -1,0 +1,78 @@
+/** The branch that one works on, and the way to another. */
+import { signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { act } from './actions.ts';
+import { repository } from './state.ts';
+
+const typed = signal('');
+
+async function createBranch(): Promise<void> {
+  const name = typed.peek().trim();
+  if (!name) return showStatus('Enter a branch name');
+  const answer = await act({ done: `Created branch ${name}`, failed: 'Create branch failed' }, () =>
+    desktopIDE.gitCreateBranch({ name }),
+  );
+  if (answer?.ok) typed.value = '';
+}
+
+async function switchGitBranch(name: string): Promise<void> {
+  if (!name) return showStatus('Select a branch in the dropdown');
+  if (name === repository.peek()?.branch) return showStatus(`Already on ${name}`);
+  const answer = await act(
+    { doing: `Switching to ${name}…`, done: `Switched to ${name}`, failed: 'Switch branch failed' },
+    () => desktopIDE.gitSwitchBranch({ name }),
+  );
+  if (answer?.ok) typed.value = '';
+}
+
+export function Branches() {
+  const { branch, branches } = repository.value!;
+  const isKnown = branches.some(({ current }) => current);
+  return (
+    <>
+      <select
+        id="gitBranchSelect"
+        aria-label="Branch"
+        data-tip="Switch to another branch"
+        value={isKnown ? branch : ''}
+        onChange={({ currentTarget }) => switchGitBranch(currentTarget.value)}
+      >
+        {!isKnown && <option value="">{branch ? `* ${branch} (no commits yet)` : 'Detached HEAD'}</option>}
+        {branches.map(({ name, current }) => (
+          <option key={name} value={name}>
+            {current ? `* ${name}` : name}
+          </option>
+        ))}
+      </select>
+      <div class="git-row">
+        <input
+          id="gitNewBranchInput"
+          class="git-wide"
+          placeholder="new-branch-name"
+          aria-label="Branch name"
+          spellcheck={false}
+          autocomplete="off"
+          value={typed.value}
+          onInput={({ currentTarget }) => (typed.value = currentTarget.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.isComposing) return;
+            event.preventDefault();
+            void createBranch();
+          }}
+        />
+        <button type="button" id="gitCreateBranchBtn" onClick={createBranch}>
+          Create
+        </button>
+        <button
+          type="button"
+          id="gitSwitchBranchBtn"
+          data-tip="To the branch of this name, also one that only a remote has"
+          onClick={() => switchGitBranch(typed.value.trim() || branch)}
+        >
+          Switch
+        </button>
+      </div>
+    </>
+  );
+}

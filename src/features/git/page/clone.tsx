@@ -1,0 +1,204 @@
+/** Brings a repository from elsewhere: one question with all that git needs, and then how far it has come. */
+import './clone.css';
+import { signal } from '@preact/signals';
+import { useState } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { Chip, Field, type Tone } from '../../../ui/controls.tsx';
+import { readText, writeText } from '../../../ui/storage.ts';
+import { confirm, openDialog } from '../../dialogs/page/dialogs.tsx';
+import { report, showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename, dirname } from '../../workspace/paths.ts';
+import type { CloneRequest } from '../channels.ts';
+import {
+  credentialsIn,
+  normalizeGitRemoteUrl,
+  suggestRepoFolderName,
+  withoutCredentials,
+} from '../remote-url.ts';
+
+/** Where the last clone went. */
+const PARENT = 'kuv_ide_git_clone_parent';
+
+type State = 'Running' | 'Success' | 'Failed';
+const TONES: Readonly<Record<State, Tone>> = { Running: 'muted', Success: 'ok', Failed: 'danger' };
+
+const progress = signal<{ readonly state: State; readonly lines: readonly string[] } | undefined>();
+const MOST_LINES = 140;
+
+/** Git counts up: "Receiving objects: 40 %" takes the place of the line before it. */
+function appendCloneProgressLine(line: string): void {
+  const { state = 'Running', lines = [] } = progress.peek() ?? {};
+  const topic = /^.*?:\s+\d+%/.test(line) && line.slice(0, line.indexOf(':') + 1);
+  const before = topic && lines.at(-1)?.startsWith(topic) ? lines.slice(0, -1) : lines;
+  progress.value = { state, lines: [...before, line].slice(-MOST_LINES) };
+}
+
+export async function cloneRepository(): Promise<void> {
+  if (progress.peek()?.state === 'Running') return showStatus('Another repository is being cloned');
+  const request = await openDialog<CloneRequest>((close) => <CloneForm close={close} />);
+  if (!request) return;
+  writeText(PARENT, request.targetParent);
+  progress.value = { state: 'Running', lines: ['Starting clone...'] };
+  showStatus('Cloning repository...', 0);
+  const stop = desktopIDE.onCloneProgress(({ message }) => {
+    appendCloneProgressLine(message);
+    showStatus(`Clone: ${message}`, 0);
+  });
+  const answer = await desktopIDE.cloneRepo(request).finally(stop);
+  const isDone = report(answer, { done: 'Repository cloned', failed: 'Clone failed' });
+  appendCloneProgressLine(isDone ? 'Clone completed.' : answer.message || 'Clone failed');
+  progress.value = { state: isDone ? 'Success' : 'Failed', lines: progress.peek()!.lines };
+  if (!answer.ok || answer.isOpen) return;
+  const isWanted = await confirm({
+    title: 'Repository cloned',
+    message: `${basename(answer.folderPath)} is in ${dirname(answer.folderPath)}. Open it in place of the folder that is open now?`,
+    confirmLabel: 'Open',
+    cancelLabel: 'Not now',
+    unasked: true,
+  });
+  if (isWanted) {
+    report(await desktopIDE.openWorkspace({ folderPath: answer.folderPath }), {
+      failed: 'Unable to open workspace',
+    });
+  }
+}
+
+function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void }) {
+  const [pasted, setPasted] = useState('');
+  const [parent, setParent] = useState(readText(PARENT) || (folder.peek() && dirname(folder.peek())));
+  const [typedName, setTypedName] = useState<string>();
+  const [typedUser, setTypedUser] = useState<string>();
+  const [password, setPassword] = useState('');
+
+  const address = normalizeGitRemoteUrl(pasted);
+  const user = typedUser ?? credentialsIn(address).user;
+  const secret = password || credentialsIn(address).password;
+  const name = typedName ?? (address && suggestRepoFolderName(withoutCredentials(address)));
+  const isSecure = /^https:\/\//i.test(address);
+  const isReady = address && parent.trim() && name.trim() && !(isSecure && user && !secret);
+
+  const browse = async () => {
+    const answer = await desktopIDE.pickFolderPath();
+    if (answer.ok) setParent(answer.folderPath);
+  };
+  return (
+    <form
+      method="dialog"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!isReady) return;
+        close({
+          repoUrl: withoutCredentials(address),
+          targetParent: parent.trim(),
+          destinationName: name.trim(),
+          authUsername: isSecure ? user : '',
+          authPassword: isSecure ? secret : '',
+        });
+      }}
+    >
+      <h2 class="dialog-title">Clone repository</h2>
+      <Field label="Repository URL" hint="https://... or git@..., or a whole git clone command">
+        {(ids) => (
+          <input
+            {...ids}
+            name="url"
+            placeholder="https://github.com/you/project.git"
+            autocomplete="off"
+            spellcheck={false}
+            autofocus
+            value={pasted}
+            onInput={({ currentTarget }) => setPasted(currentTarget.value)}
+          />
+        )}
+      </Field>
+      {isSecure && (
+        <div class="clone-pair">
+          <Field label="Username" hint="For a private repository only">
+            {(ids) => (
+              <input
+                {...ids}
+                autocomplete="off"
+                spellcheck={false}
+                value={user}
+                onInput={({ currentTarget }) => setTypedUser(currentTarget.value)}
+              />
+            )}
+          </Field>
+          <Field label="Access token / App password">
+            {(ids) => (
+              <input
+                {...ids}
+                type="password"
+                autocomplete="off"
+                value={secret}
+                onInput={({ currentTarget }) => setPassword(currentTarget.value)}
+              />
+            )}
+          </Field>
+        </div>
+      )}
+      <Field label="Clone into">
+        {(ids) => (
+          <div class="clone-place">
+            <input
+              {...ids}
+              placeholder="/path/to/parent-folder"
+              spellcheck={false}
+              value={parent}
+              onInput={({ currentTarget }) => setParent(currentTarget.value)}
+            />
+            <button type="button" onClick={browse}>
+              Browse folder
+            </button>
+          </div>
+        )}
+      </Field>
+      <Field label="Destination folder">
+        {(ids) => (
+          <input
+            {...ids}
+            placeholder="project-name"
+            spellcheck={false}
+            value={name}
+            onInput={({ currentTarget }) => setTypedName(currentTarget.value)}
+          />
+        )}
+      </Field>
+      <footer>
+        <button type="button" onClick={() => close()}>
+          Cancel
+        </button>
+        <button type="submit" class="primary" disabled={!isReady}>
+          Clone
+        </button>
+      </footer>
+    </form>
+  );
+}
+
+/** On the welcome screen, from the start of a clone until it is cleared. */
+export function CloneProgress() {
+  const now = progress.value;
+  if (!now) return null;
+  return (
+    <section class="clone-progress" aria-label="Cloning repository">
+      <header>
+        <h2>Cloning repository</h2>
+        <Chip tone={TONES[now.state]}>{now.state}</Chip>
+        {now.state !== 'Running' && (
+          <button type="button" class="quiet" onClick={() => (progress.value = undefined)}>
+            Clear
+          </button>
+        )}
+      </header>
+      <pre
+        ref={(output) => {
+          if (output) output.scrollTop = output.scrollHeight;
+        }}
+      >
+        {now.lines.join('\n')}
+      </pre>
+    </section>
+  );
+}

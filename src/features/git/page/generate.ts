@@ -1,0 +1,51 @@
+/** Drafts the subject of the next commit with the AI. Nothing is committed: the person reads it first. */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
+import { buildGitCommitMessagePrompt, cleanAiCommitMessage } from '../commit-subject.ts';
+import { commitMessage, writeCommitMessage } from './actions.ts';
+
+const busy = signal(false);
+export const isGenerating: ReadonlySignal<boolean> = busy;
+
+export async function generateAiCommitMessage(field: HTMLTextAreaElement): Promise<void> {
+  if (busy.peek()) return;
+  busy.value = true;
+  showStatus('Generating commit message…', 0);
+  try {
+    await generate(field);
+  } catch (error) {
+    showFailure(error, 'Commit message generation failed');
+  } finally {
+    busy.value = false;
+  }
+}
+
+async function generate(field: HTMLTextAreaElement): Promise<void> {
+  const written = commitMessage.peek();
+  const context = await desktopIDE.gitCommitContext();
+  if (!context.ok) return showFailure(context.message, 'No git changes to summarize');
+  if (context.usedUnstaged) showStatus('No staged files — summarizing unstaged changes…', 0);
+  const answer = await desktopIDE.aiPrompt({
+    prompt: buildGitCommitMessagePrompt(context),
+    mode: 'commit_message',
+    commit_message: true,
+  });
+  if (!answer.ok) return showFailure(answer.message, 'Could not generate commit message');
+  const subject = cleanAiCommitMessage(answer.text);
+  if (!subject) {
+    return showStatus('AI returned an invalid commit message — try Stage, then Generate again', 5000);
+  }
+  // Somebody who has gone on writing keeps their own words.
+  if (commitMessage.peek() !== written) return showStatus(`Suggested: ${subject}`, 8000);
+  field.focus();
+  field.select();
+  // Typed in their place, so that Undo brings back what stood there.
+  if (!document.execCommand?.('insertText', false, subject)) writeCommitMessage(subject);
+  field.select();
+  showStatus(
+    context.usedUnstaged
+      ? 'Commit message drafted from unstaged changes — stage before Commit'
+      : 'Commit message generated',
+  );
+}

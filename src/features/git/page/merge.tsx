@@ -1,0 +1,159 @@
+/** Merges another branch into this one, and settles what git could not. */
+import { signal } from '@preact/signals';
+import { GitPullRequest } from 'lucide-preact';
+import { useEffect } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { openFold } from '../../../ui/controls.tsx';
+import { openFileByPath } from '../../editor/page/documents.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import type { ResolveStrategy } from '../channels.ts';
+import { act, saveTyped } from './actions.ts';
+import { Path } from './files.tsx';
+import { changedFiles, repository } from './state.ts';
+
+/** The branch to merge, or to open a pull request against. */
+export const mergeSource = signal('');
+
+async function merge(): Promise<void> {
+  const branch = mergeSource.peek();
+  if (!branch) return showStatus('Pick a branch to merge into the current branch');
+  await act(
+    {
+      doing: `Merging ${branch}…`,
+      done: `Merged ${branch}`,
+      failed: 'Merge failed',
+      conflict: `Merge conflicts with ${branch} — resolve below`,
+    },
+    () => desktopIDE.gitMergeBranch({ branch }),
+  );
+}
+
+async function continueMerge(): Promise<void> {
+  if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
+  await act(
+    { doing: 'Continuing merge…', done: 'Merge completed', failed: 'Continue merge failed' },
+    desktopIDE.gitMergeContinue,
+  );
+}
+
+async function abortMerge(): Promise<void> {
+  await act(
+    { doing: 'Aborting merge…', done: 'Merge aborted', failed: 'Abort merge failed' },
+    desktopIDE.gitMergeAbort,
+  );
+}
+
+async function resolve(filePath: string, strategy: ResolveStrategy): Promise<void> {
+  const isOwnEdit = strategy === 'mark-resolved';
+  if (isOwnEdit && !(await saveTyped([filePath]))) return;
+  await act(
+    { done: ({ message }) => message ?? '', failed: isOwnEdit ? 'Mark failed' : 'Resolve failed' },
+    () => desktopIDE.gitResolveConflict({ filePath, strategy }),
+  );
+}
+
+async function open(path: string): Promise<void> {
+  const document = await openFileByPath(joinWorkspacePath(repository.peek()!.root!, path));
+  showStatus(document ? `Opened conflict file: ${path}` : `Unable to open ${path}`);
+}
+
+export function Merge({ fold }: { readonly fold: readonly [storageKey: string, name: string] }) {
+  const { branches, merge: now } = repository.value!;
+  const isWaiting = now.mergeInProgress || now.conflicts.length > 0;
+  useEffect(() => {
+    if (isWaiting) openFold(...fold);
+  }, [isWaiting]);
+  const others = branches.filter(({ current }) => !current);
+  return (
+    <div class="git-form">
+      <div class="git-row">
+        <select
+          id="gitMergeBranchSelect"
+          class="git-wide"
+          aria-label="Branch to merge into current"
+          data-tip="Branch to merge into current"
+          value={others.some(({ name }) => name === mergeSource.value) ? mergeSource.value : ''}
+          disabled={!others.length}
+          onChange={({ currentTarget }) => (mergeSource.value = currentTarget.value)}
+        >
+          <option value="">{others.length ? 'Pick a branch' : 'No other local branches'}</option>
+          {others.map(({ name }) => (
+            <option key={name}>{name}</option>
+          ))}
+        </select>
+        <button type="button" id="gitMergeBtn" disabled={now.mergeInProgress} onClick={merge}>
+          Merge
+        </button>
+      </div>
+      <div class="git-row git-equal">
+        <button
+          type="button"
+          id="gitMergeContinueBtn"
+          class={now.canContinue ? 'primary' : ''}
+          data-tip="Finish merge after conflicts are resolved"
+          disabled={!now.mergeInProgress}
+          onClick={continueMerge}
+        >
+          Continue
+        </button>
+        <button
+          type="button"
+          id="gitMergeAbortBtn"
+          data-tip="Abort merge and restore pre-merge state"
+          disabled={!now.mergeInProgress}
+          onClick={abortMerge}
+        >
+          Abort
+        </button>
+      </div>
+      {isWaiting && <Conflicts paths={now.conflicts} />}
+    </div>
+  );
+}
+
+/** More of them than a person settles one by one. */
+const MOST_SHOWN = 80;
+
+function Conflicts({ paths }: { readonly paths: readonly string[] }) {
+  if (!paths.length) return <p class="git-note">No conflict files</p>;
+  return (
+    <ul class="git-conflicts" aria-label="Conflict files">
+      {paths.slice(0, MOST_SHOWN).map((path) => (
+        <li key={path} aria-label={path}>
+          <GitPullRequest size={13} strokeWidth={2.25} class="git-conflict" aria-label="Conflict" />
+          <span class="git-path-place" data-tip={path}>
+            <Path path={path} />
+          </span>
+          <span class="git-actions">
+            <button type="button" onClick={() => open(path)}>
+              Open
+            </button>
+            <button
+              type="button"
+              data-tip="Keep current branch version"
+              onClick={() => resolve(path, 'ours')}
+            >
+              Ours
+            </button>
+            <button
+              type="button"
+              data-tip="Take incoming branch version"
+              onClick={() => resolve(path, 'theirs')}
+            >
+              Theirs
+            </button>
+            <button
+              type="button"
+              data-tip="Mark as resolved after manual edit"
+              onClick={() => resolve(path, 'mark-resolved')}
+            >
+              Mark
+            </button>
+          </span>
+        </li>
+      ))}
+      {paths.length > MOST_SHOWN && <li>… and {paths.length - MOST_SHOWN} more</li>}
+    </ul>
+  );
+}

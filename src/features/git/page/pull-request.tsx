@@ -1,0 +1,192 @@
+/** Tokens for the hosting services, and pull requests of the branch that has been pushed there. */
+import { signal } from '@preact/signals';
+import { useEffect } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { Chip, type Tone } from '../../../ui/controls.tsx';
+import { report, showFailure, showStatus } from '../../status/page/status.ts';
+import type { GitProvider } from '../remote-url.ts';
+import { act } from './actions.ts';
+import { mergeSource } from './merge.tsx';
+import { selectedRemote } from './remote.tsx';
+
+interface State {
+  readonly text: string;
+  readonly tone: Tone;
+}
+
+const provider = signal<GitProvider>('github');
+const user = signal('');
+const token = signal('');
+const tokenState = signal<State>({ text: 'No tokens saved', tone: 'muted' });
+
+const NAMES = { github: 'GitHub', bitbucket: 'Bitbucket' };
+
+async function refreshGitTokenStatus(): Promise<void> {
+  const answer = await desktopIDE.gitTokenState();
+  const word = (isSaved: boolean | undefined) => (isSaved ? 'saved' : 'none');
+  if (!answer.ok) tokenState.value = { text: answer.message, tone: 'warn' };
+  else if (!answer.secureStorageAvailable) {
+    tokenState.value = { text: 'OS secure storage unavailable — tokens cannot be saved', tone: 'warn' };
+  } else {
+    tokenState.value = {
+      text: `GitHub: ${word(answer.github)} · Bitbucket: ${word(answer.bitbucket)}`,
+      tone: answer.github || answer.bitbucket ? 'ok' : 'muted',
+    };
+  }
+}
+
+async function saveToken(): Promise<void> {
+  const secret = token.peek().trim();
+  if (!secret) return showStatus('Paste a token first');
+  showStatus('Saving token securely…', 0);
+  const of = provider.peek();
+  const answer = await desktopIDE.gitTokenSet({ provider: of, token: secret, username: user.peek().trim() });
+  if (report(answer, { done: `${NAMES[of]} token saved`, failed: 'Save token failed' })) token.value = '';
+  await refreshGitTokenStatus();
+}
+
+async function clearToken(): Promise<void> {
+  const of = provider.peek();
+  const answer = await desktopIDE.gitTokenClear({ provider: of });
+  report(answer, { done: `${NAMES[of]} token cleared`, failed: 'Clear token failed' });
+  await refreshGitTokenStatus();
+}
+
+const title = signal('');
+const base = signal('');
+const body = signal('');
+const made = signal<State>({ text: 'Push your branch, then create a PR', tone: 'muted' });
+const link = signal('');
+
+async function createPullRequest(): Promise<void> {
+  if (!title.peek().trim()) return showStatus('Enter a PR title');
+  const answer = await act(
+    {
+      doing: 'Creating pull request…',
+      done: ({ number }) => (number ? `PR #${number} created` : 'Pull request created'),
+      failed: 'Create PR failed',
+    },
+    () =>
+      desktopIDE.gitCreatePr({
+        title: title.peek(),
+        base: base.peek().trim() || mergeSource.peek() || 'main',
+        body: body.peek(),
+        remote: selectedRemote(),
+      }),
+  );
+  if (!answer) return;
+  if (!answer.ok) {
+    made.value = { text: answer.message || 'Create PR failed', tone: 'danger' };
+    return;
+  }
+  link.value = answer.url.trim();
+  made.value = {
+    text: link.value ? `PR created: ${link.value}` : `PR #${answer.number} created`,
+    tone: 'ok',
+  };
+}
+
+async function openPullRequest(): Promise<void> {
+  const answer = await desktopIDE.openExternalUrl({ kind: 'url', url: link.peek() });
+  if (!answer.ok) showFailure(answer.message, 'Unable to open PR URL');
+}
+
+export function PullRequest() {
+  useEffect(() => void refreshGitTokenStatus(), []);
+  return (
+    <>
+      <form
+        class="git-form"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void saveToken();
+        }}
+      >
+        <select
+          id="gitTokenProviderSelect"
+          aria-label="Hosting service"
+          value={provider.value}
+          onChange={({ currentTarget }) => (provider.value = currentTarget.value as GitProvider)}
+        >
+          <option value="github">GitHub PAT</option>
+          <option value="bitbucket">Bitbucket token / app password</option>
+        </select>
+        {provider.value === 'bitbucket' && (
+          <input
+            id="gitTokenUsernameInput"
+            placeholder="Bitbucket username (for app passwords)"
+            aria-label="Bitbucket username"
+            autocomplete="off"
+            spellcheck={false}
+            value={user.value}
+            onInput={({ currentTarget }) => (user.value = currentTarget.value)}
+          />
+        )}
+        <input
+          id="gitTokenInput"
+          type="password"
+          placeholder="Paste token (OS secure storage)"
+          aria-label="Token"
+          autocomplete="off"
+          value={token.value}
+          onInput={({ currentTarget }) => (token.value = currentTarget.value)}
+        />
+        <div class="git-row git-equal">
+          <button type="submit" id="gitTokenSaveBtn">
+            Save Token
+          </button>
+          <button type="button" id="gitTokenClearBtn" onClick={clearToken}>
+            Clear Token
+          </button>
+        </div>
+        <Chip tone={tokenState.value.tone}>{tokenState.value.text}</Chip>
+      </form>
+      <form
+        class="git-form git-next"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void createPullRequest();
+        }}
+      >
+        <input
+          id="gitPrTitleInput"
+          placeholder="PR title"
+          aria-label="PR title"
+          value={title.value}
+          onInput={({ currentTarget }) => (title.value = currentTarget.value)}
+        />
+        <input
+          id="gitPrBaseInput"
+          placeholder="Base branch (main or master)"
+          aria-label="Base branch"
+          spellcheck={false}
+          value={base.value}
+          onInput={({ currentTarget }) => (base.value = currentTarget.value)}
+        />
+        <textarea
+          id="gitPrBodyInput"
+          rows={3}
+          placeholder="PR description (optional)"
+          aria-label="PR description"
+          value={body.value}
+          onInput={({ currentTarget }) => (body.value = currentTarget.value)}
+        />
+        <div class="git-row git-equal">
+          <button
+            type="submit"
+            id="gitCreatePrBtn"
+            data-tip="Create PR on GitHub/Bitbucket for current branch"
+          >
+            Create PR
+          </button>
+          {link.value && (
+            <button type="button" id="gitOpenPrBtn" data-tip="Open last PR URL" onClick={openPullRequest}>
+              Open PR
+            </button>
+          )}
+        </div>
+        <Chip tone={made.value.tone}>{made.value.text}</Chip>
+      </form>
+    </>
+  );
+}

@@ -1,0 +1,150 @@
+/** The way to other copies of the repository: where they are, and fetch, pull and push. */
+import { computed, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { readText, writeText } from '../../../ui/storage.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { act } from './actions.ts';
+import { repository } from './state.ts';
+
+const PREFERRED = 'kuv_ide_git_active_remote';
+const preferred = signal(readText(PREFERRED) || 'origin');
+
+function preferRemote(name: string): void {
+  preferred.value = name;
+  writeText(PREFERRED, name);
+}
+
+const remotes = computed(() => repository.value?.remotes ?? []);
+const active = computed(() => remotes.value.find(({ name }) => name === preferred.value) ?? remotes.value[0]);
+
+/** What the person has typed over the active remote's name and address; undefined while they have not. */
+const typed = { name: signal<string>(), url: signal<string>() };
+const remoteName = computed(() => typed.name.value ?? active.value?.name ?? preferred.value);
+const remoteUrl = computed(() => typed.url.value ?? active.value?.url ?? '');
+
+function forgetTyped(): void {
+  typed.name.value = undefined;
+  typed.url.value = undefined;
+}
+
+/** The one that fetch, pull, push and pull requests use. */
+export const selectedRemote = (): string => active.peek()?.name ?? remoteName.peek().trim();
+
+async function setRemote(): Promise<void> {
+  const name = remoteName.peek().trim() || selectedRemote();
+  const url = remoteUrl.peek().trim();
+  if (!url) return showStatus('Paste a GitHub or Bitbucket repo URL first');
+  const answer = await act(
+    {
+      doing: `Saving remote ${name}…`,
+      done: (answer) => `${answer.updated ? 'Updated' : 'Added'} ${name} → ${answer.url}`,
+      failed: 'Set remote failed',
+    },
+    () => desktopIDE.gitSetRemote({ name, url }),
+  );
+  if (!answer?.ok) return;
+  preferRemote(name);
+  forgetTyped();
+}
+
+function choose(name: string): void {
+  if (!name) return;
+  preferRemote(name);
+  forgetTyped();
+  showStatus(`Active remote: ${name}`);
+}
+
+async function fetchRemote(): Promise<void> {
+  const remote = selectedRemote();
+  await act(
+    { doing: `Fetching from ${remote}…`, done: `Fetch complete (${remote})`, failed: 'Fetch failed' },
+    () => desktopIDE.gitFetch({ remote }),
+  );
+}
+
+async function pull(): Promise<void> {
+  const remote = selectedRemote();
+  await act(
+    {
+      doing: `Pulling from ${remote}…`,
+      done: `Pull complete (${remote})`,
+      failed: 'Pull failed',
+      conflict: 'Pull has conflicts — resolve below, then Continue',
+    },
+    () => desktopIDE.gitPull({ remote }),
+  );
+}
+
+async function push(): Promise<void> {
+  const remote = selectedRemote();
+  await act(
+    {
+      doing: `Pushing to ${remote}…`,
+      done: ({ branch }) => `Pushed ${branch} to ${remote}`,
+      failed: 'Push failed',
+    },
+    () => desktopIDE.gitPush({ remote, setUpstream: true }),
+  );
+}
+
+export function Remote() {
+  const name = active.value?.name;
+  const hasNone = !remotes.value.length;
+  return (
+    <form
+      class="git-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void setRemote();
+      }}
+    >
+      <select
+        id="gitRemoteSelect"
+        aria-label="Remote"
+        data-tip="Active remote for Fetch / Pull / Push"
+        value={name ?? ''}
+        disabled={hasNone}
+        onChange={({ currentTarget }) => choose(currentTarget.value)}
+      >
+        {hasNone && <option value="">No remotes — set one below</option>}
+        {remotes.value.map(({ name, url }) => (
+          <option key={name} value={name}>
+            {[name, url].filter(Boolean).join('  ·  ')}
+          </option>
+        ))}
+      </select>
+      <div class="git-row">
+        <input
+          id="gitRemoteNameInput"
+          class="git-short"
+          aria-label="Remote name"
+          placeholder="remote name (origin)"
+          value={remoteName.value}
+          onInput={({ currentTarget }) => (typed.name.value = currentTarget.value)}
+        />
+        <input
+          id="gitRemoteUrlInput"
+          class="git-wide"
+          aria-label="Remote URL"
+          placeholder="https://github.com/you/project.git"
+          value={remoteUrl.value}
+          onInput={({ currentTarget }) => (typed.url.value = currentTarget.value)}
+        />
+        <button type="submit" id="gitSetRemoteBtn" data-tip="Add or update the named remote">
+          Set Remote
+        </button>
+      </div>
+      <div class="git-row git-equal">
+        <button type="button" id="gitFetchBtn" disabled={hasNone} onClick={fetchRemote}>
+          Fetch
+        </button>
+        <button type="button" id="gitPullBtn" disabled={hasNone} onClick={pull}>
+          Pull
+        </button>
+        <button type="button" id="gitPushBtn" disabled={hasNone} onClick={push}>
+          Push
+        </button>
+      </div>
+    </form>
+  );
+}
