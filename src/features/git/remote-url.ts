@@ -86,6 +86,14 @@ export function humanizeGitRemoteError(text: string): string {
 
 /** User and password that stand in a web address. */
 export function credentialsIn(url: string): { readonly user: string; readonly password: string } {
-  const { username, password } = /^https?:/i.test(url) && URL.canParse(url) ? new URL(url) : new URL('x:');
-  return { user: decodeURIComponent(username), password: decodeURIComponent(password) };
+  const [, user = '', password = ''] = /^https?:\/\/([^\s/:@]*)(?::([^\s/]*))?@/i.exec(url) ?? [];
+  return { user: decoded(user), password: decoded(password) };
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
 }

@@ -1,6 +1,6 @@
 /** The repository as it stands now: what has changed, what is staged, and what was committed. */
 import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { lstat, readFile, readlink } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
@@ -145,18 +145,23 @@ async function diffOf(path: string, oldPath = path) {
   const staged = cached.startsWith('* Unmerged path') ? '' : cached;
   const index = async () => (await textAt(`:0:${path}`)) ?? textAt(`:2:${path}`);
   // Git has found something there, so the path does not lead out of the repository.
-  const now = () => readFile(join(top.trim(), path), 'utf8').catch(() => undefined);
+  const now = () => textOnDisk(join(top.trim(), path)).catch(() => undefined);
   const [unstagedTexts, stagedTexts] = await Promise.all([
     (unstaged || untracked === `${path}\0`) && textsOf(untracked ? undefined : index(), now()),
     staged && textsOf(textAt(`HEAD:${oldPath}`), index()),
   ]);
   return {
-    unstaged,
+    // Of a new folder there are only the names of its files.
+    unstaged: unstaged || (path.endsWith('/') ? untracked.split('\0').join('\n') : ''),
     staged,
     ...(unstagedTexts && { unstagedTexts }),
     ...(stagedTexts && { stagedTexts }),
   };
 }
+
+/** Of a link, git keeps where it leads. */
+const textOnDisk = async (path: string): Promise<string> =>
+  (await lstat(path)).isSymbolicLink() ? readlink(path) : readFile(path, 'utf8');
 
 const textAt = (name: string): Promise<string | undefined> =>
   read(['cat-file', 'blob', name]).catch(() => undefined);

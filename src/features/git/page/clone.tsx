@@ -7,6 +7,7 @@ import { Chip, Field, type Tone } from '../../../ui/controls.tsx';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { confirm, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { report, showStatus } from '../../status/page/status.ts';
+import { addWelcomeNote } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
 import type { CloneRequest } from '../channels.ts';
@@ -35,6 +36,7 @@ function appendCloneProgressLine(line: string): void {
 }
 
 export async function cloneRepository(): Promise<void> {
+  addWelcomeNote({ id: 'clone', label: 'The clone', order: 30, view: CloneProgress });
   if (progress.peek()?.state === 'Running') return showStatus('Another repository is being cloned');
   const request = await openDialog<CloneRequest>((close) => <CloneForm close={close} />);
   if (!request) return;
@@ -47,7 +49,15 @@ export async function cloneRepository(): Promise<void> {
   });
   const answer = await desktopIDE.cloneRepo(request).finally(stop);
   const isDone = report(answer, { done: 'Repository cloned', failed: 'Clone failed' });
-  appendCloneProgressLine(isDone ? 'Clone completed.' : answer.message || 'Clone failed');
+  const end = isDone ? 'Clone completed.' : answer.message || 'Clone failed';
+  // Often git has said so itself just now.
+  if (
+    progress
+      .peek()!
+      .lines.at(-1)
+      ?.replace(/https?:\/\//, '') !== end
+  )
+    appendCloneProgressLine(end);
   progress.value = { state: isDone ? 'Success' : 'Failed', lines: progress.peek()!.lines };
   if (!answer.ok || answer.isOpen) return;
   const isWanted = await confirm({
@@ -178,7 +188,7 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
 }
 
 /** On the welcome screen, from the start of a clone until it is cleared. */
-export function CloneProgress() {
+function CloneProgress() {
   const now = progress.value;
   if (!now) return null;
   return (

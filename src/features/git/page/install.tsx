@@ -6,11 +6,12 @@ import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { addContextSource } from '../../context/page/sources.ts';
 import { onShown } from '../../editor/page/documents.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
-import { addDocumentView, addSidebarSection, addWelcomeNote } from '../../workbench/page/places.ts';
-import { CloneProgress, cloneRepository } from './clone.tsx';
+import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { closeDiff, isDiffOpen } from './diff.ts';
-import { changeCount, followRepository, refreshGitStatus } from './state.ts';
+import { changeCount, followRepository, refreshGitStatus, repository } from './state.ts';
 
 export function installGit(): void {
   addSidebarSection({
@@ -31,13 +32,26 @@ export function installGit(): void {
     showText: closeDiff,
   });
   addCommands(
-    { id: 'refresh-git-status', label: 'Refresh Git Status', run: refreshGitStatus },
-    { id: 'clone-repository', label: 'Clone Repository...', run: cloneRepository },
+    {
+      id: 'refresh-git-status',
+      label: 'Refresh Git Status',
+      enabled: () => folder.value !== '',
+      run: refresh,
+    },
+    {
+      id: 'clone-repository',
+      label: 'Clone Repository...',
+      run: async () => (await import('./clone.tsx')).cloneRepository(),
+    },
   );
-  addWelcomeNote({ id: 'clone', label: 'The clone', order: 30, view: CloneProgress });
   addContextSource('@git', async ({ signal }) => ({ fields: { git_context: await gitContext(signal) } }));
   onShown(closeDiff);
   afterFirstPaint(followRepository);
+}
+
+async function refresh(): Promise<void> {
+  await refreshGitStatus();
+  showStatus(repository.peek()?.problem || 'Git status is up to date');
 }
 
 const RefreshButton = () => (

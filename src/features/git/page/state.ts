@@ -54,8 +54,12 @@ const NO_MERGE = {
   summary: 'No merge in progress',
 };
 
+/** How long the last look took, in ms. */
+let took = 0;
+
 async function look(): Promise<void> {
   const path = folder.peek();
+  const start = performance.now();
   const [status, files, branches, history, remotes, sync, merge] = await Promise.all([
     desktopIDE.getGitStatus(),
     desktopIDE.getGitFiles(),
@@ -65,6 +69,7 @@ async function look(): Promise<void> {
     desktopIDE.gitSyncStatus(),
     desktopIDE.gitMergeStatus(),
   ]);
+  took = performance.now() - start;
   if (path !== folder.peek()) return;
   current.value = {
     root: status.ok ? status.root : undefined,
@@ -80,6 +85,21 @@ async function look(): Promise<void> {
   };
 }
 
+let isAwaited = false;
+
+/** While files change all the time, most of the time goes to whoever changes them. */
+function hearChange(): void {
+  if (isAwaited) return;
+  isAwaited = true;
+  setTimeout(
+    () => {
+      isAwaited = false;
+      if (folder.peek()) lookAgain();
+    },
+    Math.min(3 * took, 1000),
+  );
+}
+
 let isFollowed = false;
 
 /** From now on the folder's repository is known here. */
@@ -90,5 +110,5 @@ export function followRepository(): void {
     current.value = undefined;
     if (folder.value) lookAgain();
   });
-  desktopIDE.onFilesChanged(() => folder.peek() && lookAgain());
+  desktopIDE.onFilesChanged(hearChange);
 }
