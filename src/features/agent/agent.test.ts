@@ -331,6 +331,14 @@ describe('a turn', { retry: 1 }, () => {
     await expect.poll(() => read('other.js')).toBe('two\n');
   });
 
+  test('offers no change that changes nothing', async () => {
+    const same = { type: 'write_full_file', path: 'check.js', content: read('check.js') };
+    platform.script(TURN, stream(final('It is as you like it.', same)));
+    await ask('make check.js print the count');
+    await says('check.js reads so already');
+    await isSilentOn('1 proposed file change');
+  });
+
   test('still offers its changes when the next one has begun', async () => {
     platform.script(
       TURN,

@@ -28,7 +28,7 @@ import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
 import { getRepairedFileMutationActions } from '../../changes/repair.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
-import type { ProposedFile, Turn } from '../../chat/page/turn.ts';
+import type { Turn } from '../../chat/page/turn.ts';
 import { model } from '../../composer/page/composer.ts';
 import { targetOf } from '../../context/page/targets.ts';
 import { documentAt } from '../../editor/page/documents.ts';
@@ -199,8 +199,13 @@ function account(run: Run, actions: readonly FileActionRecord[], result: AiApply
 
 /** The turn's own card, from which the changes can be reviewed for as long as it stands there. */
 async function offerReview(run: Run, decisions: readonly Decision[]): Promise<void> {
+  const all = await filesOf(decisions);
+  const files = all.flatMap(({ changesNothing, ...file }) => (changesNothing ? [] : file));
+  const { notes } = run.turn;
+  const same = new Set(all.flatMap(({ name, changesNothing }) => (changesNothing ? name : [])));
+  notes.value = [...notes.peek(), ...[...same].map((name) => `${name} reads so already`)];
+  if (all.length && !files.length) return;
   const actions = decisions.map(({ action }) => action);
-  const files = await filesOf(decisions);
   run.turn.proposal.value = { state: 'open', files, actions, review: () => reviewOffer(run, actions) };
 }
 
@@ -245,9 +250,10 @@ export function reviveTurn(turn: Turn): void {
 /** An edit that the agent did not send itself. */
 const FROM_PROMPT = 'read from your prompt';
 
-async function filesOf(decisions: readonly Decision[]): Promise<ProposedFile[]> {
+async function filesOf(decisions: readonly Decision[]) {
   const changes = await buildAiActionsPreview(decisions.map(({ action }) => action)).catch(() => []);
-  return changes.map(({ actionIndex, filePath: path, basename: name, plus, minus }) => ({
+  return changes.map(({ actionIndex, filePath: path, basename: name, plus, minus, before, problem }) => ({
+    changesNothing: !problem && before !== '' && plus + minus === 0,
     path,
     name,
     plus,
