@@ -111,7 +111,7 @@ async function send(): Promise<void> {
   if (!data) return;
   const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data }).catch(() => undefined);
   if (answer?.ok) {
-    localStorage.removeItem(ownKey);
+    localStorage.removeItem(keyOf(folderPath));
     if (answer.refused.length) await goOnAsNew(answer.refused);
     return;
   }
@@ -334,22 +334,29 @@ async function goOnAsNew(ids: readonly string[]): Promise<void> {
 // ---- while the host takes nothing
 
 const PREFIX = 'kuv_ide_ai_chat_tabs_';
-const ownKey = PREFIX + crypto.randomUUID();
+const page = crypto.randomUUID();
+const keyOf = (folderPath: string) => `${PREFIX}${page}${folderPath}`;
+
+/** Another page may have taken it since: nothing is set aside twice. */
+let aside = '';
 
 function setAside(folderPath: string, data: ChatTabsChange): void {
   const changed = data.changed.map(({ transcript, ...change }) => ({
     ...change,
     ...(transcript && { transcript: { ...transcript, rest: withoutPictures(transcript.rest) } }),
   }));
-  writeText(ownKey, JSON.stringify({ folderPath, data: { ...data, changed } }));
+  const record = { folderPath, data: { ...data, changed } };
+  const text = JSON.stringify(record, (key, value) => (key === 'savedAt' ? undefined : value));
+  if (text !== aside) writeText(keyOf(folderPath), JSON.stringify(record));
+  aside = text;
 }
 
 const withoutPictures = (markup: string) => markup.replace(/<img src="[^"]*"/g, '<img src=""');
 
-/** Gives the host what earlier pages have set aside. */
+/** Gives the host what was set aside for a folder, by whichever page. */
 async function offerAgain(folderPath: string): Promise<void> {
   for (const key of Object.keys(localStorage)) {
-    const stored = key.startsWith(PREFIX) && key !== ownKey && readStored(key);
+    const stored = key.startsWith(PREFIX) && readStored(key);
     if (!isJsonObject(stored) || stored.folderPath !== folderPath) continue;
     const data = stored.data as ChatTabsChange;
     const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data });
