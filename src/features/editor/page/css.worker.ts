@@ -33,7 +33,7 @@ const FROM_TOOLS = 'unknownAtRules';
 /** So many missing semicolons are told apart; each takes another look at the whole sheet. */
 const MOST_MISSING = 10;
 
-CSSWorker.prototype.doValidation = async function (address: string): Promise<Problem[]> {
+CSSWorker.prototype.doValidation = async function (address: string): Promise<Omit<Problem, 'code'>[]> {
   const document = this._getTextDocument(address);
   if (!document) return [];
   const { _languageService: service } = this;
@@ -67,8 +67,9 @@ function endBefore(lines: readonly string[], { line: at, character }: Place): Pl
   return { line, character: declaration.length };
 }
 
-function reword(problem: Problem): Problem {
-  const name = problem.code === 'unknownProperties' ? (/'(.*)'/.exec(problem.message)?.[1] ?? '') : '';
+/** In words for a person; the service's own name of the rule would stand behind them. */
+function reword({ code, ...problem }: Problem): Omit<Problem, 'code'> {
+  const name = code === 'unknownProperties' ? (/'(.*)'/.exec(problem.message)?.[1] ?? '') : '';
   const meant = MISSPELLED[name.toLowerCase()];
   return meant ? { ...problem, message: `Unknown property '${name}' (did you mean '${meant}'?)` } : problem;
 }
