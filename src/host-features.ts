@@ -27,6 +27,7 @@ import { registerReports } from './features/reports/host/register.ts';
 import { createReports } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
 import { registerRetrieval } from './features/retrieval/host/register.ts';
+import { registerRun } from './features/run/host/register.ts';
 import { registerSearch } from './features/search/host/register.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
 import { registerTerminals } from './features/terminal/host/shells.ts';
@@ -92,6 +93,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   const mcp = registerMcp({ bridge, userData });
   registerAgent({ bridge, config, platform, reports, telemetry, mcp });
   registerTerminals({ bridge });
+  registerRun({ bridge, shell, telemetry });
   registerChecks({ bridge });
   registerGit({ bridge, secrets, telemetry, version: config.version });
   registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });

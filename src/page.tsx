@@ -29,6 +29,7 @@ import { installProblems } from './features/problems/page/install.ts';
 import { installQuickOpen } from './features/quick-open/page/install.ts';
 import { watchPageFailures } from './features/reports/page/failures.ts';
 import { installRetrieval } from './features/retrieval/page/install.ts';
+import { installRun } from './features/run/page/install.tsx';
 import { installSearch } from './features/search/page/install.ts';
 import { installSecrets } from './features/secrets/page/install.ts';
 import { installSettings } from './features/settings/page/install.ts';
@@ -77,6 +78,7 @@ const features: readonly (() => unknown)[] = [
   installGit,
   installMarkdown,
   installPreview,
+  installRun,
   installInlineEdit,
   installTerminalHelp,
   installComposer,

@@ -15,6 +15,7 @@ import { previewChannels } from '../features/preview/channels.ts';
 import { problemsChannels } from '../features/problems/channels.ts';
 import { reportChannels } from '../features/reports/channels.ts';
 import { retrievalChannels } from '../features/retrieval/channels.ts';
+import { runChannels } from '../features/run/channels.ts';
 import { searchChannels } from '../features/search/channels.ts';
 import { secretChannels } from '../features/secrets/channels.ts';
 import { terminalChannels } from '../features/terminal/channels.ts';
@@ -40,6 +41,7 @@ export const table = {
   ...problemsChannels,
   ...reportChannels,
   ...retrievalChannels,
+  ...runChannels,
   ...searchChannels,
   ...secretChannels,
   ...settingsChannels,

@@ -30,7 +30,7 @@ export function IconButton({ icon: Icon, label, chord, size = 16, ...props }: Ic
   );
 }
 
-export type Tone = 'muted' | 'ok' | 'warn' | 'danger';
+export type Tone = 'muted' | 'info' | 'ok' | 'warn' | 'danger';
 
 /** One line that says in what state something is. */
 export function Chip({ tone = 'muted', children }: { tone?: Tone; children?: ComponentChildren }) {

@@ -20,7 +20,7 @@ export function linesOnScreen(output: string): string[] {
       else if (sign === '\r') shown.length = 0;
       else if (sign === '\t' || !/\p{Cc}/u.test(sign)) shown.push(sign);
     }
-    return shown.join('').trim();
+    return shown.join('').trimEnd();
   });
 }
 

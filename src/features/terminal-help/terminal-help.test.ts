@@ -22,7 +22,7 @@ describe('an error in the output', () => {
 });
 
 it('lines read as they do on the screen', () =>
-  expect(linesOnScreen('$ ls -la\b\b\x07x\r\r\n 10%\r 20%\r\n')).toEqual(['$ ls -x', '20%', '']));
+  expect(linesOnScreen('$ ls -la\b\b\x07x\r\r\n 10%\r 20%\r\n')).toEqual(['$ ls -x', ' 20%', '']));
 
 it.each([
   ['error in src/main.py:12', ['/main.py', '/w/src/main.py']],

@@ -410,6 +410,19 @@ export async function saveAllOpenFiles(): Promise<boolean> {
   return true;
 }
 
+/**
+ * Brings what was typed into the files below a path to disk, where a program is about to read them. False when
+ * something stays behind; says so.
+ */
+export async function saveForProgram(path: string): Promise<boolean> {
+  for (const document of documentsUnder(path).filter(({ isDirty }) => isDirty)) {
+    if (await saveDocument(document)) continue;
+    showNotSaved(`Not started: ${document.name} could not be saved`, document);
+    return false;
+  }
+  return true;
+}
+
 export function revertCurrentFileToSaved(): void {
   const document = active.peek();
   if (!document) return showStatus('No active file');

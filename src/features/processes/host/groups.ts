@@ -2,7 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
 /** So long a program that was asked to end may take, in ms. */
-export const PATIENCE_MS = 2_000;
+export const PATIENCE_MS = 1_000;
 
 const dying = new Map<number, Promise<void>>();
 process.once('exit', () => {

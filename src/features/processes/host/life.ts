@@ -28,7 +28,7 @@ export interface Program {
 }
 
 export interface ProgramEnd {
-  /** Null when a signal ended it, and when it could not be started. */
+  /** Null when it could not be started, and when a signal ended it; in a terminal 128 and the signal's number then. */
   readonly code: number | null;
   /** Why it could not be started; its `code` is "ENOENT" for a program that is not there. */
   readonly failure?: NodeJS.ErrnoException;

@@ -1,5 +1,6 @@
 /** Programs in a terminal of their own: they draw, and hear of keys, mouse and size. */
 import { createRequire } from 'node:module';
+import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import type { IPty } from '@lydell/node-pty';
 import { endGroup } from './groups.ts';
@@ -16,6 +17,38 @@ export interface TerminalProgram extends Program {
   children(): Promise<string[]>;
 }
 
+/**
+ * A moment after a program's end the component lets go of what it has not read yet, which a slow listener would miss:
+ * it then reads the rest, at once.
+ */
+function readToEnd(pty: IPty): Pick<IPty, 'pause' | 'resume'> {
+  const { _socket: socket } = pty as IPty & { readonly _socket: Socket };
+  const destroy = socket.destroy.bind(socket);
+  let isPaused = false;
+  let isLast = false;
+  socket.destroy = () => {
+    if (!isPaused || isLast) return destroy();
+    isLast = true;
+    pty.resume();
+    // What runs on in the background may hold it open.
+    setTimeout(destroy, REST_MS);
+    return socket;
+  };
+  return {
+    pause() {
+      if (isLast) return;
+      isPaused = true;
+      pty.pause();
+    },
+    resume() {
+      isPaused = false;
+      pty.resume();
+    },
+  };
+}
+
+const REST_MS = 200;
+
 const SIZE = { cols: 120, rows: 30 };
 
 /** Starts it and lets it run. Its end is that of a terminal window that closes: all that runs in it hears of it. */
@@ -26,7 +59,9 @@ export function startInTerminal(
   const { program: life, started } = supervise((env, { onOutput, onEnd }) => {
     const pty = loadPty().spawn(program, args, { name: 'xterm-256color', ...SIZE, cwd: options.folder, env });
     pty.onData((text) => onOutput(text, 'stdout'));
-    pty.onExit(({ exitCode }) => onEnd(exitCode ?? 0));
+    // As shells count the signal that ended a program.
+    pty.onExit(({ exitCode, signal }) => onEnd(signal ? 128 + signal : (exitCode ?? 0)));
+    const reading = process.platform === 'win32' ? pty : readToEnd(pty);
     // The types leave it out.
     const hangUp = () => attempt(() => (pty as IPty & { destroy(): void }).destroy());
     return {
@@ -34,8 +69,8 @@ export function startInTerminal(
       // It takes bytes as well, which its types do not say.
       write: (data) => attempt(() => pty.write(data as string)),
       resize: (columns: number, rows: number) => attempt(() => pty.resize(columns, rows)),
-      pause: () => pty.pause(),
-      resume: () => pty.resume(),
+      pause: () => reading.pause(),
+      resume: () => reading.resume(),
       async end() {
         const below = process.platform === 'win32' ? [] : await listBelow(pty.pid);
         hangUp();

@@ -3,7 +3,7 @@ import '@xterm/xterm/css/xterm.css';
 import { effect } from '@preact/signals';
 import { FitAddon } from '@xterm/addon-fit';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
-import { type ITheme, Terminal } from '@xterm/xterm';
+import { type ILink, type ITheme, Terminal } from '@xterm/xterm';
 import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { openMenu } from '../../../ui/menu.tsx';
 import { theme, themeColors } from '../../../ui/theme.ts';
@@ -25,10 +25,21 @@ export interface ScreenEvents {
   /** Keys, pasted text and what programs hear of the mouse. `isBinary`: each character is one byte. */
   readonly onInput: (data: string, isBinary: boolean) => void;
   readonly onSize: (cols: number, rows: number) => void;
+  /** What can be clicked in a line; by default nothing. */
+  readonly linksIn?: (line: string) => readonly ScreenLink[];
+  /** So many rows can be scrolled back to. */
+  readonly scrollback?: number;
+}
+
+export interface ScreenLink {
+  /** Where its text begins in the line. */
+  readonly index: number;
+  readonly length: number;
+  readonly open: () => unknown;
 }
 
 /** Its font must be there: the component measures it. */
-export function createScreen({ onInput, onSize }: ScreenEvents): Screen {
+export function createScreen({ onInput, onSize, linksIn, scrollback = 5000 }: ScreenEvents): Screen {
   const terminal = new Terminal({
     allowProposedApi: true,
     cursorBlink: true,
@@ -37,7 +48,7 @@ export function createScreen({ onInput, onSize }: ScreenEvents): Screen {
     minimumContrastRatio: 4.5,
     // The scroll bar's, in px.
     overviewRuler: { width: 10 },
-    scrollback: 5000,
+    scrollback,
   });
   const fit = new FitAddon();
   terminal.loadAddon(fit);
@@ -51,6 +62,11 @@ export function createScreen({ onInput, onSize }: ScreenEvents): Screen {
   terminal.onBinary((data) => onInput(data, true));
   terminal.onResize(({ cols, rows }) => onSize(cols, rows));
   terminal.attachCustomKeyEventHandler((event) => !usesClipboard(terminal, event));
+  if (linksIn) {
+    terminal.registerLinkProvider({
+      provideLinks: (row, show) => show(linksAt(terminal, row - 1, linksIn)),
+    });
+  }
 
   return {
     write: (text) => new Promise((resolve) => terminal.write(text, resolve)),
@@ -73,6 +89,33 @@ export function createScreen({ onInput, onSize }: ScreenEvents): Screen {
       terminal.dispose();
     },
   };
+}
+
+/** The links of the line that a row belongs to; a long line goes over several rows. */
+function linksAt(
+  { buffer: { active } }: Terminal,
+  row: number,
+  linksIn: (line: string) => readonly ScreenLink[],
+): ILink[] {
+  let first = row;
+  while (active.getLine(first)?.isWrapped) first -= 1;
+  let text = '';
+  /** The cell of each character; columns and rows count from 1. */
+  const cells: { x: number; y: number }[] = [];
+  for (let y = first; y === first || active.getLine(y)?.isWrapped; y += 1) {
+    const line = active.getLine(y);
+    for (let x = 0; x < (line?.length ?? 0); x += 1) {
+      const cell = line!.getCell(x)!;
+      const signs = cell.getWidth() ? cell.getChars() || ' ' : '';
+      text += signs;
+      for (const _ of signs.split('')) cells.push({ x: x + 1, y: y + 1 });
+    }
+  }
+  return linksIn(text).map(({ index, length, open }) => ({
+    text: text.slice(index, index + length),
+    range: { start: cells[index]!, end: cells[index + length - 1]! },
+    activate: () => void open(),
+  }));
 }
 
 /** Handles the clipboard's keys. What it takes reaches neither the shell nor the browser, which would paste too. */

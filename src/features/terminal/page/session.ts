@@ -42,12 +42,14 @@ const create = signal<typeof createScreen | undefined>(undefined);
 export const canShowTerminals = computed(() => create.value !== undefined);
 
 /** The terminal component is large: it comes with the first terminal. */
-export async function loadScreens(): Promise<void> {
-  if (create.peek()) return;
+export async function loadScreens(): Promise<typeof createScreen> {
+  const loaded = create.peek();
+  if (loaded) return loaded;
   const font = document.fonts.load(`13px ${themeColors('mono').mono}`);
   const screens = await import('./screen.ts');
   await font.catch(() => {});
   create.value = screens.createScreen;
+  return screens.createScreen;
 }
 
 /** A shell that ends sooner, in ms, and with nothing typed into it, could not start. */

@@ -1,11 +1,10 @@
 /** The terminals in the bottom panel: the active one's screen, and a list beside it once there are several. */
-import './terminal.css';
 import { Hexagon, SquareTerminal, Trash2 } from 'lucide-preact';
-import { useLayoutEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { Places } from '../../workbench/page/part.tsx';
 import { terminalItems } from '../../workbench/page/places.ts';
-import { canShowTerminals, type Terminal } from './session.ts';
+import { ScreenView } from './screen-view.tsx';
+import { canShowTerminals } from './session.ts';
 import { activeTerminal, closeTerminal, selectTerminal, terminals } from './terminals.ts';
 
 export function TerminalStage() {
@@ -14,7 +13,9 @@ export function TerminalStage() {
       <div class="terminal-columns">
         <div id="terminalSessionStage" class="terminal-screens">
           {canShowTerminals.value &&
-            terminals.value.map((terminal) => <TerminalScreen key={terminal.id} terminal={terminal} />)}
+            terminals.value.map((terminal) => (
+              <ScreenView key={terminal.id} of={terminal} hidden={terminal !== activeTerminal.value} />
+            ))}
         </div>
         {terminals.value.length > 1 && <TerminalList />}
       </div>
@@ -26,19 +27,6 @@ export function TerminalStage() {
       )}
     </div>
   );
-}
-
-function TerminalScreen({ terminal }: { terminal: Terminal }) {
-  const element = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    // Tells of every change of size, and of the first moment that there is one.
-    const observer = new ResizeObserver(([entry]) => {
-      if (entry!.contentRect.height > 0) terminal.fitInto(element.current!);
-    });
-    observer.observe(element.current!);
-    return () => observer.disconnect();
-  }, [terminal]);
-  return <div ref={element} class="terminal-screen" hidden={terminal !== activeTerminal.value} />;
 }
 
 function TerminalList() {

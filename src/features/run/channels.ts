@@ -1,0 +1,40 @@
+/** Running a program file of the open folder, and its tasks. The host has one place for a run and one for a task. */
+import { push, request, send } from '../../bridge/channel.ts';
+
+export interface RunTarget {
+  /** The id of one of the `RUNTIMES`. */
+  readonly runtime: string;
+  readonly targetPath: string;
+}
+
+export interface RunStart extends RunTarget {
+  /** For the program, separated by white space. */
+  readonly args?: string;
+}
+
+export interface ScreenSize {
+  readonly cols: number;
+  readonly rows: number;
+}
+
+export interface RunEnd {
+  /** 128 and the signal's number when a signal ended it; 127 when it could not be started. */
+  readonly code: number;
+  /** Somebody has stopped it at another window. */
+  readonly stopped?: true;
+}
+
+export const runChannels = {
+  /** Answers before the first output is pushed; a language that is compiled is compiled first. */
+  runStart: request<RunStart>('ide:run-start', 'as is'),
+  /** Nothing more is heard of what this has stopped. */
+  runStop: request('ide:run-stop'),
+  runValidate: request<RunTarget, { valid: boolean }>('ide:run-validate', 'as is'),
+  pickRunTarget: request<void, { targetPath: string }>('ide:pick-run-target'),
+  /** What the person types for the program; "\r" is Enter. */
+  runInput: send<{ text: string }>('ide:run-input', 'or empty'),
+  runResize: send<ScreenSize>('ide:run-resize', 'or empty'),
+  /** Output as the program wrote it. The host waits until the page is done with each piece. */
+  onRunData: push<string>('ide:run-data', 'as is'),
+  onRunExit: push<RunEnd>('ide:run-exit', 'as is'),
+};

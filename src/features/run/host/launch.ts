@@ -1,0 +1,117 @@
+/** How a file is started: with which program, after which compiler, and what is said where one is missing. */
+import { existsSync } from 'node:fs';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, dirname, extname, join } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { personalEnvironment } from '../../processes/host/environment.ts';
+import { type Command, runProgram } from '../../processes/host/program.ts';
+import { findRuntime, type PackageManager, type Runtime } from '../runtimes.ts';
+import type { Launch } from './slot.ts';
+
+type List = Exclude<Command, string>;
+
+export interface Target {
+  readonly runtime: Runtime;
+  readonly path: string;
+  readonly args: readonly string[];
+  /** In which the program runs. */
+  readonly folder: string;
+}
+
+/** Compiles it first where its language asks for that. */
+export async function resolveRunInvocation(target: Target, signal: AbortSignal): Promise<Launch> {
+  const { runtime, path, args, folder } = target;
+  const isThere = await checkRuntimeToolAvailable(runtime.id);
+  if (runtime.run) {
+    const [program, ...first] = await onThisSystem(runtime.run);
+    const problem = isThere ? undefined : missing(program, runtime);
+    return { command: [program, ...first, path, ...args], folder, problem };
+  }
+  if (!isThere) throw new Refusal(missing(runtime.check[0], runtime));
+  if (/\.h(pp)?$/i.test(path)) {
+    throw new Refusal('A header holds no program. Run the file that includes it and has main().');
+  }
+  const own = await mkdtemp(join(tmpdir(), `kuv-ide-${runtime.id}-`));
+  const clean = () => void rm(own, { recursive: true, force: true }).catch(() => {});
+  try {
+    const executable = join(
+      own,
+      basename(path, extname(path)) + (process.platform === 'win32' ? '.exe' : ''),
+    );
+    await build(target, executable, signal);
+    signal.throwIfAborted();
+    return { command: [executable, ...args], folder, clean };
+  } catch (error) {
+    clean();
+    throw error;
+  }
+}
+
+async function build({ runtime, path }: Target, executable: string, signal: AbortSignal): Promise<void> {
+  const command = runtime.build!(path, executable);
+  const more = runtime.id === 'go' ? await packageFiles(path) : [];
+  const { code, stdout, stderr } = await runProgram([...command, ...more], {
+    folder: dirname(path),
+    owner: signal,
+  });
+  if (code !== 0) throw new Refusal(stderr.trim() || stdout.trim() || `${command[0]} failed`);
+}
+
+/** Go builds a folder. Without a module it takes names of files: this one, and those that have no start of their own. */
+async function packageFiles(path: string): Promise<string[]> {
+  const folder = dirname(path);
+  for (let at = folder; ; at = dirname(at)) {
+    if (existsSync(join(at, 'go.mod'))) return ['.'];
+    if (at === dirname(at)) break;
+  }
+  const names = (await readdir(folder)).filter((name) => /\.go$/.test(name) && !/_test\.go$/.test(name));
+  const texts = await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8').catch(() => '')));
+  return names.filter((name, at) => name === basename(path) || !/^func main\(/m.test(texts[at]!));
+}
+
+async function onThisSystem([program, ...args]: List): Promise<List> {
+  const isWindows = process.platform === 'win32';
+  if (program === 'python3') {
+    return [isWindows ? 'python' : (await personalEnvironment()).PYTHON_BIN || program, ...args];
+  }
+  return [isWindows && program === 'npx' ? 'npx.cmd' : program, ...args];
+}
+
+// ---- what is there
+
+const LIMIT_MS = 20_000;
+/** Found once, a tool counts as there until the host ends. */
+const found = new Set<string>();
+
+/** Whether the tool of a runtime answers when it is asked for its version. */
+export async function checkRuntimeToolAvailable(id: string): Promise<boolean> {
+  const runtime = findRuntime(id);
+  if (!runtime) return false;
+  const command = await onThisSystem(runtime.check);
+  if (found.has(command[0])) return true;
+  const { code } = await runProgram(command, { folder: tmpdir(), limitMs: LIMIT_MS });
+  if (code === 0) found.add(command[0]);
+  return code === 0;
+}
+
+const missing = (program: string, runtime: Runtime): string =>
+  `Runtime command not found: "${program}". Install it or fix PATH, then try again.${howToInstall(runtime)}`;
+
+const MANAGERS: readonly (readonly [PackageManager, command: string, program: string])[] = [
+  ['apt', 'sudo apt install', '/usr/bin/apt-get'],
+  ['dnf', 'sudo dnf install', '/usr/bin/dnf'],
+  ['pacman', 'sudo pacman -S', '/usr/bin/pacman'],
+];
+
+/** The command that installs the tool of a runtime on this system, as a sentence; empty where we know of none. */
+export function howToInstall({ packages }: Runtime): string {
+  const [manager, install] =
+    process.platform === 'win32'
+      ? (['winget', 'winget install'] as const)
+      : process.platform === 'darwin'
+        ? (['brew', 'brew install'] as const)
+        : (MANAGERS.find(([, , program]) => existsSync(program)) ?? []);
+  const name = manager && (packages[manager] ?? (manager === 'winget' ? undefined : packages.any));
+  return name ? ` To install it: ${install} ${name}` : '';
+}

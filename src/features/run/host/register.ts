@@ -1,0 +1,97 @@
+/** Answers what the page asks about runs. */
+import { statSync } from 'node:fs';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import type { Shell } from '../../../shell/shell.ts';
+import type { Telemetry } from '../../reports/host/telemetry.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { runChannels } from '../channels.ts';
+import { findRuntime } from '../runtimes.ts';
+import { checkRuntimeToolAvailable, howToInstall, resolveRunInvocation } from './launch.ts';
+import { openSlot } from './slot.ts';
+
+interface RunHost {
+  readonly bridge: Bridge;
+  readonly shell: Pick<Shell, 'showOpenDialog'>;
+  readonly telemetry: Pick<Telemetry, 'track'>;
+}
+
+export function registerRun({ bridge, shell, telemetry }: RunHost): void {
+  const { handle, listen } = bridge;
+  const slot = openSlot({
+    bridge,
+    onData: runChannels.onRunData,
+    onExit: runChannels.onRunExit,
+    taken: 'A run process is already active',
+    empty: 'No active run process',
+  });
+
+  handle(runChannels.runStart, (request, window) => {
+    const folder = requireFolder();
+    return slot.start(window, async (signal) => {
+      const id = String(request?.runtime ?? '').toLowerCase();
+      const path = String(request?.targetPath ?? '').trim();
+      const args = String(request?.args ?? '')
+        .split(/\s+/)
+        .filter(Boolean);
+      if (!path) throw new Refusal('Target path is required');
+      requireWorkspacePath(path);
+      if (!fileAt(path)) throw new Refusal('Target file not found');
+      const runtime = findRuntime(id);
+      if (!runtime) throw new Refusal('Unsupported runtime');
+      const launch = await resolveRunInvocation({ runtime, path, args, folder }, signal);
+      void telemetry.track('run.started', { runtime: id, has_args: args.length > 0 });
+      return launch;
+    });
+  });
+  handle(runChannels.runStop, (_, window) => slot.stop(window));
+  listen(runChannels.runInput, ({ text }, window) => slot.write(window, String(text ?? '')));
+  listen(runChannels.runResize, (size, window) => slot.resize(window, size));
+
+  handle(runChannels.runValidate, async (request) => {
+    if (!activeWorkspace()) return { ok: false, valid: false, message: 'Open a workspace first' };
+    const problem = await problemWith(
+      String(request?.runtime ?? ''),
+      String(request?.targetPath ?? '').trim(),
+    );
+    return { valid: !problem, message: problem || 'Ready to run' };
+  });
+
+  handle(runChannels.pickRunTarget, async (_, window) => {
+    const targetPath = await shell.showOpenDialog(window, {
+      title: 'Choose a File to Run',
+      pick: 'file',
+      confirmLabel: 'Choose',
+      startIn: requireFolder(),
+    });
+    if (!targetPath) throw new Refusal('Selection cancelled');
+    requireWorkspacePath(targetPath);
+    return { targetPath };
+  });
+}
+
+function requireFolder(): string {
+  const folder = activeWorkspace();
+  if (!folder) throw new Refusal('Open a workspace first');
+  return folder;
+}
+
+const fileAt = (path: string) => statSync(path, { throwIfNoEntry: false });
+
+/** Why a file cannot be run; empty when it can. */
+async function problemWith(id: string, path: string): Promise<string> {
+  if (!path) return 'Select target script file';
+  try {
+    requireWorkspacePath(path);
+  } catch (error) {
+    if (error instanceof Refusal) return error.message;
+    throw error;
+  }
+  const file = fileAt(path);
+  if (!file) return 'Target file does not exist';
+  if (file.isDirectory()) return 'Target must be a file';
+  const runtime = findRuntime(id);
+  if (!runtime) return 'Unsupported runtime selected';
+  if (await checkRuntimeToolAvailable(runtime.id)) return '';
+  return `Selected runtime tool is not available on this system (check PATH or install it).${howToInstall(runtime)}`;
+}

@@ -1,0 +1,197 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+import type { RunEnd } from '../channels.ts';
+
+async function open(files: Record<string, string>, env: Record<string, string> = {}) {
+  const named = Object.entries(files).map(([name, text]) => [`w/${name}`, text]);
+  const host = await openHost({ files: Object.fromEntries(named), env });
+  const folder = join(host.home.folder, 'w');
+  const openWindow = async () => {
+    const { desktopIDE, close } = await host.openWindow(async () => ({}));
+    const heard: string[] = [];
+    const ends: RunEnd[] = [];
+    desktopIDE.onRunData((text) => heard.push(text));
+    desktopIDE.onRunExit((end) => ends.push(end));
+    const run = (name: string, runtime: string, args = '') =>
+      desktopIDE.runStart({ runtime, targetPath: join(folder, name), args });
+    return { desktopIDE, close, heard, ends, run, output: () => heard.join('').replaceAll('\r\n', '\n') };
+  };
+  const window = await openWindow();
+  await window.desktopIDE.openWorkspace({ folderPath: folder });
+  return { ...window, folder, openWindow };
+}
+
+const has = async (program: string) => {
+  const { spawnSync } = await import('node:child_process');
+  return spawnSync('sh', ['-c', `command -v ${program}`]).status === 0;
+};
+
+/** Each asks for a name, greets it with its first argument and ends with 3. */
+const PROGRAMS: readonly (readonly [runtime: string, tool: string, name: string, text: string])[] = [
+  [
+    'node',
+    'node',
+    'a b.js',
+    `const r = require('readline').createInterface(process.stdin, process.stdout);
+     r.question('Name? ', (name) => { console.log('Hello ' + name + process.argv[2]); process.exit(3); });`,
+  ],
+  [
+    'python',
+    'python3',
+    'a.py',
+    'import sys\nname = input("Name? ")\nprint("Hello " + name + sys.argv[1])\nsys.exit(3)',
+  ],
+  [
+    'c',
+    'gcc',
+    'a.c',
+    `#include <stdio.h>\n#include <math.h>
+     int main(int n, char **v) { char s[9]; printf("Name? "); fflush(stdout); scanf("%8s", s);
+     printf("Hello %s%s\\n", s, v[1]); return (int)sqrt(n * 4.5); }`,
+  ],
+  [
+    'cpp',
+    'g++',
+    'a.cpp',
+    `#include <iostream>\n#include <string>
+     int main(int, char **v) { std::string s; std::cout << "Name? "; std::cin >> s;
+     std::cout << "Hello " << s << v[1] << std::endl; return 3; }`,
+  ],
+  [
+    'java',
+    'java',
+    'A.java',
+    `class A { public static void main(String[] v) { System.out.print("Name? ");
+     System.out.println("Hello " + new java.util.Scanner(System.in).next() + v[0]); System.exit(3); } }`,
+  ],
+  [
+    'go',
+    'go',
+    'a.go',
+    `package main\nimport ("fmt"; "os")
+func main() { var s string; fmt.Print("Name? "); fmt.Scan(&s); greet(s + os.Args[1]); os.Exit(3) }`,
+  ],
+  ['php', 'php', 'a.php', '<?php $s = readline("Name? "); echo "Hello $s$argv[1]\\n"; exit(3);'],
+  ['ruby', 'ruby', 'a.rb', 'print "Name? "; s = $stdin.gets.chomp; puts "Hello #{s}#{ARGV[0]}"; exit 3'],
+  ['bash', 'bash', 'a.sh', 'read -p "Name? " s; echo "Hello $s$1"; exit 3'],
+];
+
+test.each(PROGRAMS)(
+  '%s: asks, gets its answer and ends with its own code',
+  async (runtime, tool, name, text) => {
+    if (!(await has(tool))) return;
+    const others = {
+      'greet.go': 'package main\nimport "fmt"\nfunc greet(s string) { fmt.Println("Hello " + s) }',
+      'other.go': 'package main\nfunc main() {}',
+    };
+    const { run, output, ends, desktopIDE, heard } = await open({ [name]: text, ...others });
+    const starting = run(name, runtime, ' ! ');
+    expect(await starting).toMatchObject({ ok: true });
+    expect(heard).toEqual([]);
+    await expect.poll(output, { timeout: 30_000 }).toContain('Name? ');
+    expect(output()).not.toContain('Hello');
+    desktopIDE.runInput({ text: 'Ada\r' });
+    await expect.poll(() => ends, { timeout: 30_000 }).toEqual([{ code: 3 }]);
+    expect(output()).toContain('Hello Ada!\n');
+  },
+  60_000,
+);
+
+test('one run at a time; whoever stops it, its own window hears, and nothing of it comes later', async () => {
+  const { run, output, ends, desktopIDE, heard, openWindow } = await open({
+    'long.sh':
+      'trap "" HUP TERM; (trap "" HUP TERM; while :; do echo tick; sleep 0.01; done) & wait; sleep 60',
+    'short.sh': 'echo done',
+  });
+  await run('long.sh', 'bash');
+  await expect.poll(output).toContain('tick');
+  expect(await run('short.sh', 'bash')).toMatchObject({
+    ok: false,
+    message: 'A run process is already active',
+  });
+
+  expect(await desktopIDE.runStop()).toEqual({ ok: true });
+  const length = heard.length;
+  expect(await run('short.sh', 'bash')).toEqual({ ok: true });
+  await expect.poll(() => ends).toEqual([{ code: 0 }]);
+  expect(heard.slice(length).join('')).toBe('done\r\n');
+  expect(await desktopIDE.runStop()).toMatchObject({ ok: false, message: 'No active run process' });
+
+  await run('long.sh', 'bash');
+  const other = await openWindow();
+  expect(await other.desktopIDE.runStop()).toEqual({ ok: true });
+  await expect.poll(() => ends.at(-1)).toMatchObject({ stopped: true });
+  await run('long.sh', 'bash');
+  other.desktopIDE.runInput({ text: 'not mine' });
+  await other.close();
+  await sleep(50);
+  expect(ends).toHaveLength(2);
+});
+
+test('a compiler stops when it is told to, and its message is the answer when it fails', async () => {
+  const { run, desktopIDE, heard, ends, folder } = await open({
+    'bad.c': 'int main() { retur 0; }',
+    'a.h': '',
+  });
+  expect((await run('bad.c', 'c')).message).toMatch(/bad\.c:1:.*error/);
+  expect((await run('a.h', 'c')).message).toMatch(/header/);
+  // What is included never ends.
+  const { spawnSync } = await import('node:child_process');
+  spawnSync('mkfifo', [join(folder, 'endless.h')]);
+  writeFileSync(join(folder, 'slow.c'), '#include "endless.h"\nint main() { return 0; }');
+  const starting = run('slow.c', 'c');
+  await sleep(300);
+  expect(await desktopIDE.runStop()).toEqual({ ok: true });
+  expect(await starting).toMatchObject({ ok: false, message: 'Stopped' });
+  expect([heard, ends]).toEqual([[], []]);
+});
+
+test('a program that a signal ended is no success', async () => {
+  const { run, ends } = await open({ 'crash.sh': 'kill -SEGV $$' });
+  await run('crash.sh', 'bash');
+  await expect.poll(() => ends).toEqual([{ code: 139 }]);
+});
+
+test('says beforehand what cannot be run, and how to get what is missing', async () => {
+  const { desktopIDE, folder, run, output, ends } = await open({ 'a.R': '', 'sub/b.js': '' });
+  const about = async (runtime: string, path: string) =>
+    (await desktopIDE.runValidate({ runtime, targetPath: path && join(folder, path) })).message;
+  expect(await about('node', '')).toBe('Select target script file');
+  expect(await about('node', 'none.js')).toBe('Target file does not exist');
+  expect(await about('node', 'sub')).toBe('Target must be a file');
+  expect(await about('cobol', 'sub/b.js')).toBe('Unsupported runtime selected');
+  expect(await about('NODE', 'sub/b.js')).toBe('Ready to run');
+  expect(await desktopIDE.runValidate({ runtime: 'node', targetPath: '/bin/ls' })).toMatchObject({
+    ok: true,
+    valid: false,
+    message: 'Path outside active workspace',
+  });
+  if (await has('Rscript')) return;
+  expect(await about('r', 'a.R')).toMatch(/^Selected runtime tool is not available on this system/);
+  expect(await run('a.R', 'r')).toEqual({ ok: true });
+  await expect.poll(() => ends).toEqual([{ code: 127 }]);
+  expect(output()).toMatch(/^\[run error\] Runtime command not found: "Rscript"\. Install it/);
+});
+
+test('a flood arrives whole at a page that takes its time, also what a program says last', async () => {
+  const { run, desktopIDE, ends } = await open({
+    'flood.py': 'import sys\nfor i in range(int(sys.argv[1])): sys.stdout.write("x" * 999)\nprint("!")',
+  });
+  let output = { length: 0, last: '' };
+  let isBusy = true;
+  desktopIDE.onRunData((text) => {
+    output = { length: output.length + text.length, last: text.slice(-3) };
+    return isBusy ? sleep(500) : undefined;
+  });
+  // The second leaves some of it unread when the program has ended.
+  for (const thousands of [50_000, 1_100]) {
+    isBusy = thousands < 2_000;
+    output = { length: 0, last: '' };
+    await run('flood.py', 'python', `${thousands}`);
+    await expect.poll(() => ends.splice(0), { timeout: 60_000 }).toEqual([{ code: 0 }]);
+    expect(output).toEqual({ length: thousands * 999 + 3, last: '!\r\n' });
+  }
+}, 70_000);

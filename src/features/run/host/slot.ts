@@ -1,0 +1,119 @@
+/**
+ * A place for one program at a time, whichever window starts it. The program has a terminal of its own and ends with
+ * that window, with the host, or when any window stops it.
+ */
+
+import type { PushChannel } from '../../../bridge/channel.ts';
+import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { startInTerminal, type TerminalProgram } from '../../processes/host/terminal.ts';
+import type { RunEnd, ScreenSize } from '../channels.ts';
+
+interface SlotOptions {
+  readonly bridge: Bridge;
+  readonly onData: PushChannel<string>;
+  readonly onExit: PushChannel<RunEnd>;
+  /** What is said when it is taken already, and when nothing is there to stop. */
+  readonly taken: string;
+  readonly empty: string;
+}
+
+export interface Launch {
+  readonly command: readonly [program: string, ...args: string[]];
+  readonly folder: string;
+  /** Why it cannot be started after all: told in its output. */
+  readonly problem?: string | undefined;
+  /** Runs once it has ended, however that was. */
+  readonly clean?: () => void;
+}
+
+interface Held {
+  readonly window: PageWindow;
+  readonly life: AbortController;
+  isPrepared?: true;
+  program?: TerminalProgram;
+}
+
+const CANNOT_START = 127;
+
+export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) {
+  let held: Held | undefined;
+  let lastStart: Promise<unknown> = Promise.resolve();
+  const sizes = new WeakMap<PageWindow, ScreenSize>();
+
+  /** `prepare` may take long, as a compiler does: its signal fires when that is stopped. */
+  async function begin(
+    window: PageWindow,
+    prepare: (signal: AbortSignal) => Promise<Launch>,
+  ): Promise<object> {
+    if (held) throw new Refusal(taken);
+    const own: Held = { window, life: new AbortController() };
+    const { signal } = own.life;
+    held = own;
+    signal.addEventListener('abort', () => leave(own));
+    window.onClosed(() => own.life.abort());
+    try {
+      const launch = await prepare(signal);
+      own.isPrepared = true;
+      // The answer goes out first.
+      setImmediate(() => void run(own, launch));
+      return {};
+    } catch (error) {
+      leave(own);
+      throw signal.aborted ? new Refusal('Stopped') : error;
+    }
+  }
+
+  async function run(own: Held, { command, folder, problem, clean }: Launch): Promise<void> {
+    const { window, life } = own;
+    const say = (text: string) => bridge.deliver(window, onData, text);
+    let code: number | null = null;
+    let reason = problem;
+    if (!problem) {
+      own.program = startInTerminal(command, { folder, owner: life.signal, onOutput: say });
+      adjust(own);
+      const end = await own.program.ended;
+      code = end.code;
+      reason = end.failure?.message;
+    }
+    clean?.();
+    if (held !== own) return;
+    leave(own);
+    if (reason) void say(`[run error] ${reason}\r\n`);
+    bridge.push(window, onExit, { code: code ?? CANNOT_START });
+  }
+
+  function adjust({ window, program }: Held): void {
+    const size = sizes.get(window);
+    if (size) program?.resize(size.cols, size.rows);
+  }
+
+  function leave(own: Held): void {
+    if (held === own) held = undefined;
+  }
+
+  return {
+    /** One start follows another: who comes while a compiler works is told afterwards. */
+    start(window: PageWindow, prepare: (signal: AbortSignal) => Promise<Launch>): Promise<object> {
+      const start = lastStart.then(() => begin(window, prepare));
+      lastStart = start.catch(() => {});
+      return start;
+    },
+    stop(by: PageWindow): object {
+      if (!held) throw new Refusal(empty);
+      const { window, life, isPrepared } = held;
+      life.abort();
+      // One that was being compiled hears it as its answer.
+      if (isPrepared && window !== by) bridge.push(window, onExit, { code: 128 + 15, stopped: true });
+      return {};
+    },
+    write(from: PageWindow, text: string): void {
+      if (held?.window === from) held.program?.write(text);
+    },
+    /** Counts for whatever that window starts. */
+    resize(from: PageWindow, { cols, rows }: ScreenSize): void {
+      sizes.set(from, { cols: Math.max(20, Number(cols) || 80), rows: Math.max(5, Number(rows) || 24) });
+      if (held?.window === from) adjust(held);
+    },
+  };
+}

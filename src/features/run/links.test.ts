@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { placesIn } from './links.ts';
+
+test.each([
+  ['    at main (/w/My Shop/src/cart.js:10:13)', '/w/My Shop/src/cart.js', 10, 13],
+  ['    at file:///w/My%20Shop/a.mjs:3:7', '///w/My%20Shop/a.mjs', 3, 7],
+  ['  File "/w/My Shop/main.py", line 4, in <module>', '/w/My Shop/main.py', 4, 1],
+  ['/w/My Shop/a.c:2:5: error: expected', '/w/My Shop/a.c', 2, 5],
+  ['src/a.ts(3,15): error TS2322', 'src/a.ts', 3, 15],
+  ['\tat Main.main(Main.java:5)', 'Main.java', 5, 1],
+  ['PHP Fatal error: no in /w/My Shop/a.php on line 7', '/w/My Shop/a.php', 7, 1],
+  ["a.rb:3:in 'greet': no (RuntimeError)", 'a.rb', 3, 1],
+  ['  Local: http://localhost:5173/ at 12:30:15', undefined, 0, 0],
+])('%s', (line, path, row, column) => {
+  const [place] = placesIn(line, '/w/My Shop');
+  expect(place?.path).toBe(path);
+  if (place) expect([place.line, place.column]).toEqual([row, column]);
+});

@@ -1,0 +1,124 @@
+/** What a program has said: all of it on a screen that takes keys too, and the end of it as text. */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { revealLine } from '../../editor/page/editors.ts';
+import type { Screen, ScreenLink } from '../../terminal/page/screen.ts';
+import { loadScreens } from '../../terminal/page/session.ts';
+import { linesOnScreen, stripAnsiSequences } from '../../terminal-help/shell-errors.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
+import { isSamePath } from '../../workspace/paths.ts';
+import type { ScreenSize } from '../channels.ts';
+import { placesIn } from '../links.ts';
+
+export interface Console {
+  /** The last lines, without colours; empty until there is something. */
+  readonly lastLines: ReadonlySignal<string>;
+  /** Begins anew with a line of our own. */
+  begin(line: string): void;
+  /** A line of our own below all that the program has said. */
+  end(line: string, kind?: keyof typeof COLOURS): void;
+  /** Resolves once the screen shows it. */
+  write(output: string): Promise<void> | undefined;
+  /** What is kept, as one reads it. */
+  text(): string;
+  fitInto(element: HTMLElement): Promise<void>;
+  /** Types for the program; "\r" is Enter. */
+  type(text: string): void;
+}
+
+interface ConsoleOptions {
+  readonly onInput: (text: string) => void;
+  readonly onSize: (size: ScreenSize) => void;
+}
+
+const MOST_KEPT = 1_000_000;
+const MOST_ROWS = 20_000;
+/** The last lines are looked for in so many characters. */
+const END = 4_000;
+const LAST_LINES = 12;
+
+/** Clears the screen and what can be scrolled back to. */
+const CLEAR = '\x1bc';
+const HIDE_CURSOR = '\x1b[?25l';
+const COLOURS = { plain: '\x1b[90m', good: '\x1b[32m', bad: '\x1b[31m' };
+
+export function createConsole({ onInput, onSize }: ConsoleOptions): Console {
+  const lastLines = signal('');
+  let kept = '';
+  let end = '';
+  let screen: Screen | undefined;
+
+  function write(output: string): Promise<void> | undefined {
+    kept += output;
+    // Not with each piece: it is long.
+    if (kept.length > 2 * MOST_KEPT) kept = kept.slice(-MOST_KEPT);
+    end = (end + output).slice(-END);
+    lastLines.value = textIn(end).trimEnd().split('\n').slice(-LAST_LINES).join('\n');
+    return screen?.write(output);
+  }
+
+  const own = (line: string, colour: string) =>
+    void write(`${colour}${line.replace(/\r?\n/g, '\r\n')}\x1b[0m\r\n`);
+
+  return {
+    lastLines,
+    begin(line) {
+      kept = end = '';
+      void write(CLEAR);
+      own(line, COLOURS.plain);
+      // For the links in what comes.
+      void refreshTree();
+    },
+    end(line, kind = 'plain') {
+      own(line, COLOURS[kind]);
+      void write(HIDE_CURSOR);
+    },
+    write,
+    text: () => textIn(kept.slice(-MOST_KEPT)),
+    async fitInto(element) {
+      const createScreen = await loadScreens();
+      if (!screen) {
+        screen = createScreen({
+          onInput,
+          onSize: (cols, rows) => onSize({ cols, rows }),
+          linksIn,
+          scrollback: MOST_ROWS,
+        });
+        void screen.write(kept.slice(-MOST_KEPT));
+      }
+      screen.fitInto(element);
+    },
+    type: onInput,
+  };
+}
+
+/** Titles and links that programs set, sets of signs, and what clears the screen. */
+const OTHER_SEQUENCES = /\x1b(?:\][^\x07\x1b]*(?:\x07|\x1b\\)|[()]\w|[c=>78])/g;
+
+const textIn = (output: string): string =>
+  linesOnScreen(stripAnsiSequences(output.replace(OTHER_SEQUENCES, ''))).join('\n');
+
+const linksIn = (line: string): ScreenLink[] =>
+  placesIn(line, folder.peek()).flatMap(({ index, length, path, line, column }) => {
+    const file = fileNamed(path);
+    return file ? { index, length, open: () => revealLine(file, line, column) } : [];
+  });
+
+/** The file of the open folder that a program means: it may name only the end of its path. */
+function fileNamed(name: string): string | undefined {
+  const path = unescaped(name)
+    .replaceAll('\\', '/')
+    .replace(/^\/{2,}/, '/')
+    .replace(/^\.\//, '');
+  const isIt = (file: string) => isSamePath(file, path) || file.replaceAll('\\', '/').endsWith(`/${path}`);
+  return workspaceFiles.peek().find(({ fullPath }) => isIt(fullPath))?.fullPath;
+}
+
+/** Addresses of files write some signs in their own way. */
+function unescaped(path: string): string {
+  try {
+    return decodeURI(path);
+  } catch {
+    return path;
+  }
+}

@@ -1,0 +1,42 @@
+/** Puts running files into the workbench. What it needs loads when something is run or its section first shows. */
+import { Play } from 'lucide-preact';
+import { IconButton } from '../../../ui/controls.tsx';
+import { lazy } from '../../../ui/lazy.tsx';
+import { activeDocument } from '../../editor/page/documents.ts';
+import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
+import { addEditorAction, addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
+
+export function installRun(): void {
+  addCommands({
+    id: 'run-current-file',
+    label: 'Run Current File',
+    run: async () => (await import('./run.ts')).runCurrentFileNow(),
+  });
+  addEditorAction({ id: 'run', label: 'Run file', order: 30, view: RunButton });
+  addSidebarSection({
+    id: 'run',
+    label: 'Run',
+    order: 40,
+    icon: Play,
+    view: lazy(async () => (await import('./run-section.tsx')).RunSection),
+    actions: lazy(async () => (await import('./run-section.tsx')).RunBadge),
+  });
+  addPanelTab({
+    id: 'output',
+    label: 'Output',
+    order: 20,
+    view: lazy(async () => (await import('./output-panel.tsx')).OutputPanel),
+    actions: lazy(async () => (await import('./output-panel.tsx')).OutputActions),
+  });
+}
+
+const RunButton = () =>
+  activeDocument.value ? (
+    <IconButton
+      id="runCurrentFileBtn"
+      icon={Play}
+      label="Run file"
+      chord={chordText('run-current-file')}
+      onClick={() => runCommand('run-current-file')}
+    />
+  ) : null;

@@ -1,0 +1,153 @@
+/** The sidebar's section for runs: what is run and how, its configurations, and how it goes. */
+import './run.css';
+import { FileCode2, FolderOpen, Play, Square } from 'lucide-preact';
+import { useRef } from 'preact/hooks';
+import { Chip, Fold, type Tone } from '../../../ui/controls.tsx';
+import { RUNTIMES } from '../runtimes.ts';
+import { LastLines } from './last-lines.tsx';
+import {
+  type Badge,
+  badge,
+  browse,
+  configs,
+  deleteConfig,
+  edit,
+  form,
+  hint,
+  isActive,
+  output,
+  runForm,
+  saveConfig,
+  selectConfig,
+  stopRun,
+  takeCurrentFile,
+} from './run.ts';
+
+const TONES: Readonly<Record<Badge['state'], Tone>> = {
+  idle: 'muted',
+  running: 'info',
+  ok: 'ok',
+  error: 'danger',
+};
+
+export const RunBadge = () => <Chip tone={TONES[badge.value.state]}>{badge.value.label}</Chip>;
+
+const FOLDS = 'kuv_ide_run_fold_state';
+
+export function RunSection() {
+  return (
+    <div class="run">
+      <Fold title="Run Configurations" storageKey={FOLDS} name="configurations">
+        <Configurations />
+      </Fold>
+      <Fold title="Run & output" storageKey={FOLDS} name="run">
+        <div class="run-buttons">
+          <button type="button" id="runStartBtn" class="primary" onClick={runForm}>
+            <Play size={14} aria-hidden="true" />
+            Run
+          </button>
+          <button type="button" id="runStopBtn" disabled={!isActive.value} onClick={stopRun}>
+            <Square size={13} aria-hidden="true" />
+            Stop
+          </button>
+        </div>
+        <LastLines of={output} empty="No run output yet." />
+      </Fold>
+    </div>
+  );
+}
+
+function Configurations() {
+  const name = useRef<HTMLInputElement>(null);
+  const { name: title, runtime, targetPath, args } = form.value;
+  const { text, isGood } = hint.value;
+  return (
+    <div class="run-form">
+      <select
+        id="runConfigSelect"
+        aria-label="Run configuration"
+        value={configs.active.value?.id ?? ''}
+        onChange={(event) => selectConfig(event.currentTarget.value)}
+      >
+        {!configs.active.value && <option value="">{configs.all.value.length ? 'New' : 'No configs'}</option>}
+        {configs.all.value.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </select>
+      <div class="run-buttons">
+        <button
+          type="button"
+          id="runNewConfigBtn"
+          onClick={() => {
+            selectConfig('');
+            name.current?.focus();
+          }}
+        >
+          New
+        </button>
+        <button type="button" id="runSaveConfigBtn" onClick={saveConfig}>
+          Save
+        </button>
+        <button type="button" id="runDeleteConfigBtn" disabled={!configs.active.value} onClick={deleteConfig}>
+          Delete
+        </button>
+      </div>
+      <input
+        ref={name}
+        aria-label="Name"
+        placeholder="Config name"
+        value={title}
+        onInput={(event) => edit({ name: event.currentTarget.value })}
+      />
+      <select
+        id="runRuntimeSelect"
+        aria-label="Runtime"
+        value={runtime}
+        onChange={(event) => edit({ runtime: event.currentTarget.value })}
+      >
+        {RUNTIMES.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+      <input
+        id="runTargetPathInput"
+        class="run-path"
+        aria-label="File"
+        aria-describedby="runHint"
+        placeholder="/workspace/path/to/script.js"
+        spellcheck={false}
+        value={targetPath}
+        onInput={(event) => edit({ targetPath: event.currentTarget.value })}
+      />
+      <p id="runHint" class="run-hint" aria-live="polite" data-good={isGood}>
+        {text}
+      </p>
+      <div class="run-buttons">
+        <button type="button" id="runBrowseTargetBtn" onClick={browse}>
+          <FolderOpen size={14} aria-hidden="true" />
+          Browse
+        </button>
+        <button
+          type="button"
+          id="runUseCurrentBtn"
+          data-tip="The file in the editor"
+          onClick={takeCurrentFile}
+        >
+          <FileCode2 size={14} aria-hidden="true" />
+          Current
+        </button>
+      </div>
+      <input
+        aria-label="Arguments"
+        placeholder="Arguments (optional)"
+        spellcheck={false}
+        value={args}
+        onInput={(event) => edit({ args: event.currentTarget.value })}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+
+async function open(files: Record<string, string>) {
+  const named = Object.entries(files).map(([name, text]) => [`w/${name}`, text]);
+  const host = await openHost({ files: Object.fromEntries(named) });
+  const folder = join(host.home.folder, 'w');
+  const page = await host.openWindow(async () => ({
+    ...(await import('../../workspace/page/folder.ts')),
+    ...(await import('../../status/page/status.ts')),
+    documents: await import('../../editor/page/documents.ts'),
+    run: await import('./run.ts'),
+  }));
+  await page.desktopIDE.openWorkspace({ folderPath: folder });
+  await page.adoptFolder(folder);
+  return { ...page, folder };
+}
+
+test('runs the file in the editor as it stands there, with the modules typed beside it', async () => {
+  const { run, documents, folder, statusText } = await open({
+    'main.sh': 'exit 9',
+    'more.sh': 'echo old',
+  });
+  const more = await documents.openFileByPath(join(folder, 'more.sh'));
+  more!.replace('echo "new $1"');
+  const main = await documents.openFileByPath(join(folder, 'main.sh'));
+  main!.replace('printf "\\033[31m"; bash more.sh "$1"; read -p "Sure? "; exit 4');
+  run.edit({ args: ' one ' });
+
+  await run.runCurrentFileNow();
+  await expect.poll(run.output.text).toContain('Sure?');
+  expect(run.badge.value).toEqual({ state: 'running', label: 'Running (bash)' });
+  await run.runCurrentFileNow();
+  expect(statusText.value).toBe('A run is already active — Stop it first');
+
+  run.output.type('yes\r');
+  await expect.poll(() => run.badge.value.label).toBe('Exited 4');
+  expect(run.output.text()).toBe(
+    `[run] bash ${folder}/main.sh one\nnew one\nSure? yes\n\n[process exited: 4]\n`,
+  );
+  expect(run.lastRunExitCode.value).toBe(4);
+  expect(run.configs.all.value).toEqual([]);
+});
+
+test('says why a file does not run; Stop ends what is being compiled', async () => {
+  const { run, documents, folder } = await open({
+    'bad.c': 'int main() { retur 0; }',
+    'loop.sh': 'sleep 60',
+  });
+  await run.runCurrentFileNow();
+  await documents.openFileByPath(join(folder, 'bad.c'));
+  await run.runCurrentFileNow();
+  expect(run.output.text()).toMatch(/\[error\] .*bad\.c.*\n.*error: /);
+  expect(run.badge.value).toEqual({ state: 'error', label: 'Failed' });
+
+  await documents.openFileByPath(join(folder, 'loop.sh'));
+  await run.runCurrentFileNow();
+  await run.stopRun();
+  expect(run.badge.value).toEqual({ state: 'idle', label: 'Stopped' });
+  expect(run.output.text()).toMatch(/\n\[run stopped by user\]\n$/);
+});
+
+test('configurations are kept for their folder, the newest first', async () => {
+  const { run, folder, adoptFolder, statusText } = await open({ 'a.py': '', 'b.rs': '' });
+  run.saveConfig();
+  expect(statusText.value).toBe('Target path is required');
+  run.chooseTarget(join(folder, 'a.py'));
+  run.saveConfig();
+  run.selectConfig('');
+  expect(run.form.value).toEqual({ name: '', runtime: 'node', targetPath: '', args: '' });
+  run.chooseTarget(join(folder, 'b.rs'));
+  run.edit({ name: ' Two ' });
+  run.saveConfig();
+  run.edit({ args: '1' });
+  run.saveConfig();
+  const names = () => run.configs.all.value.map(({ name, runtime, args }) => [name, runtime, args].join());
+  expect(names()).toEqual(['Two,rust,1', 'Run config,python,']);
+
+  await adoptFolder('');
+  expect(names()).toEqual([]);
+  await adoptFolder(folder);
+  expect(names()).toHaveLength(2);
+  run.deleteConfig();
+  expect(run.form.value.runtime).toBe('python');
+});

@@ -1,0 +1,231 @@
+/** Running a file of the open folder: the form with its saved configurations, what runs, and how it went. */
+import { effect, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { newest } from '../../../bridge/page/newest.ts';
+import { saveDocument, saveForProgram } from '../../editor/page/documents.ts';
+import { focusedDocument } from '../../editor/page/editors.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { showSection } from '../../workbench/page/layout.ts';
+import { showPanel } from '../../workbench/page/panel.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename } from '../../workspace/paths.ts';
+import { detectRuntimeFromPath } from '../runtimes.ts';
+import { createConsole } from './console.ts';
+import { openSaved } from './saved.ts';
+
+// ---- the form
+
+export interface RunConfigRecord {
+  readonly id: string;
+  readonly name: string;
+  readonly runtime: string;
+  readonly targetPath: string;
+  readonly args: string;
+}
+
+type Form = Omit<RunConfigRecord, 'id'>;
+const EMPTY: Form = { name: '', runtime: 'node', targetPath: '', args: '' };
+
+export const configs = openSaved<RunConfigRecord>({
+  prefix: 'kuv_ide_run_configs_',
+  most: 30,
+  read: ({ id = '', name = '', runtime = '', targetPath = '', args = '' }) => ({
+    id,
+    name: name || 'Run config',
+    runtime: runtime || 'node',
+    targetPath,
+    args,
+  }),
+});
+
+/** As it stands in the fields. */
+export const form = signal(EMPTY);
+effect(() => {
+  form.value = configs.active.value ?? EMPTY;
+});
+
+interface Hint {
+  readonly text: string;
+  readonly isGood?: boolean;
+}
+/** Whether what stands in the form can be run. */
+export const hint = signal<Hint>({ text: 'Select runtime and target to validate.' });
+
+const ask = newest((signal) => desktopIDE.runValidate(form.peek(), signal));
+
+async function validateRunConfigInline(): Promise<void> {
+  const answer = await ask();
+  if (answer) showHint(answer);
+}
+
+function showHint({ valid: isGood = false, message }: { valid?: boolean; message?: string }): boolean {
+  hint.value = { text: message || (isGood ? 'Ready to run' : 'Validation failed'), isGood };
+  return isGood;
+}
+
+export function edit(change: Partial<Form>): void {
+  form.value = { ...form.peek(), ...change };
+  if ('runtime' in change || 'targetPath' in change) void validateRunConfigInline();
+}
+
+export const chooseTarget = (targetPath: string): void =>
+  edit({ targetPath, runtime: detectRuntimeFromPath(targetPath) });
+
+export async function browse(): Promise<void> {
+  const answer = await desktopIDE.pickRunTarget();
+  if (answer.ok) chooseTarget(answer.targetPath);
+  else showStatus(answer.message || 'Pick cancelled');
+}
+
+export function takeCurrentFile(): void {
+  const document = focusedDocument();
+  if (!document || document.isUntitled) return showStatus('No active file');
+  chooseTarget(document.path);
+  showStatus('Using current file');
+}
+
+export function selectConfig(id: string): void {
+  configs.select(id);
+  void validateRunConfigInline();
+}
+
+export function upsertRunConfigFromForm(): RunConfigRecord | undefined {
+  const { name, runtime, targetPath, args } = form.peek();
+  if (targetPath.trim()) {
+    return configs.save({
+      name: name.trim() || 'Run config',
+      runtime,
+      targetPath: targetPath.trim(),
+      args: args.trim(),
+    });
+  }
+  showStatus('Target path is required');
+  return undefined;
+}
+
+export function saveConfig(): void {
+  const saved = upsertRunConfigFromForm();
+  if (saved) showStatus(`Saved run config: ${saved.name}`);
+}
+
+export function deleteConfig(): void {
+  const gone = configs.remove();
+  if (gone) showStatus(`Deleted run config: ${gone.name}`);
+}
+
+// ---- running
+
+export interface Badge {
+  readonly state: 'idle' | 'running' | 'ok' | 'error';
+  readonly label: string;
+}
+export const badge = signal<Badge>({ state: 'idle', label: 'Idle' });
+
+export const output = createConsole({
+  onInput: (text) => isActive.peek() && desktopIDE.runInput({ text }),
+  onSize: desktopIDE.runResize,
+});
+
+/** From when a run was asked for until its end. */
+export const isActive = signal(false);
+/** Undefined before the first run and while one runs. */
+export const lastRunExitCode = signal<number | undefined>(undefined);
+
+export function openRunSidebarForExecution(): void {
+  showSection('run');
+  showPanel('output');
+}
+
+const isFree = (): boolean => {
+  if (isActive.peek()) showStatus('A run is already active — Stop it first');
+  return !isActive.peek();
+};
+
+/** Runs what stands in the form, and saves it. */
+export async function runForm(): Promise<void> {
+  if (!isFree()) return;
+  const config = upsertRunConfigFromForm();
+  if (!config) return;
+  openRunSidebarForExecution();
+  await start(config, `Running ${config.runtime}`);
+}
+
+/** Runs the file in the editor with the arguments that stand in the form. */
+export async function runCurrentFileNow(): Promise<void> {
+  const document = focusedDocument();
+  if (!document) return showStatus('No active file to run');
+  if (!isFree()) return;
+  // It has no file yet: the person says where it goes.
+  if (document.isUntitled && !(await saveDocument(document))) return;
+  const { path } = document;
+  const runtime = detectRuntimeFromPath(path);
+  form.value = { ...form.peek(), targetPath: path, runtime };
+  openRunSidebarForExecution();
+  const problem = await start(
+    { ...form.peek(), args: form.peek().args.trim() },
+    `Running ${runtime}: ${basename(path)}`,
+  );
+  if (problem) {
+    output.begin(`[run] ${runtime} ${path}`);
+    output.end(`[error] ${problem}`, 'bad');
+  }
+}
+
+let lastStart = 0;
+
+/** Gives back why it cannot be run, where that is known beforehand. */
+async function start(
+  { runtime, targetPath, args }: Omit<Form, 'name'>,
+  running: string,
+): Promise<string | undefined> {
+  const own = ++lastStart;
+  isActive.value = true;
+  const isSaved = await saveForProgram(folder.peek());
+  const isReady = isSaved && showHint(await desktopIDE.runValidate({ runtime, targetPath }));
+  if (!isReady) {
+    isActive.value = false;
+    if (!isSaved) return undefined;
+    badge.value = { state: 'error', label: 'Not ready' };
+    showStatus(hint.peek().text);
+    return hint.peek().text;
+  }
+  output.begin(['[run]', runtime, targetPath, args].filter(Boolean).join(' '));
+  lastRunExitCode.value = undefined;
+  badge.value = { state: 'running', label: `Running (${runtime})` };
+  const answer = await desktopIDE.runStart({ runtime, targetPath, args });
+  // It was stopped while it was compiled.
+  if (!isActive.peek() || own !== lastStart) return undefined;
+  if (answer.ok) showStatus(running);
+  else {
+    isActive.value = false;
+    output.end(`[error] ${answer.message}`, 'bad');
+    badge.value = { state: 'error', label: 'Failed' };
+    showStatus(answer.message);
+  }
+  return undefined;
+}
+
+export async function stopRun(): Promise<void> {
+  const answer = await desktopIDE.runStop();
+  if (answer.ok) showStopped();
+  else showStatus(answer.message || 'No active run');
+}
+
+function showStopped(): void {
+  if (!isActive.peek()) return;
+  isActive.value = false;
+  badge.value = { state: 'idle', label: 'Stopped' };
+  output.end('\n[run stopped by user]');
+  showStatus('Run stopped');
+}
+
+desktopIDE.onRunData((text) => (isActive.peek() ? output.write(text) : undefined));
+desktopIDE.onRunExit(({ code, stopped }) => {
+  if (!isActive.peek()) return;
+  if (stopped) return showStopped();
+  isActive.value = false;
+  lastRunExitCode.value = code;
+  output.end(`\n[process exited: ${code}]`, code === 0 ? 'good' : 'bad');
+  badge.value = { state: code === 0 ? 'ok' : 'error', label: `Exited ${code}` };
+  showStatus(code === 0 ? 'Run finished successfully' : `Run failed (exit ${code}) — use Ask QAV to fix`);
+});
