@@ -17,9 +17,29 @@ export function isAskQavRunPrompt(prompt: string): boolean {
   );
 }
 
-/** Whether it is a failure that the prompt asks about. */
-export const isAskQavRunFailurePrompt = (prompt: string): boolean =>
-  prompt.toLowerCase().includes(FAILURE) || (isAskQavRunPrompt(prompt) && /failed|help me fix/i.test(prompt));
+/** Whether it is a failure that the prompt asks about. What was printed may speak of others. */
+export function isAskQavRunFailurePrompt(prompt: string): boolean {
+  const text = prompt.toLowerCase();
+  if (text.includes(FAILURE)) return true;
+  const [own = ''] = text.split('\noutput:\n');
+  return !text.includes(SUCCESS) && isAskQavRunPrompt(prompt) && /failed|help me fix/.test(own);
+}
+
+/** What the chat shows in place of such a prompt; any other stays as it is. */
+export function formatAskQavPromptForDisplay(prompt: string): string {
+  if (!isAskQavRunPrompt(prompt)) return prompt.trim();
+  const fieldOf = (name: string) => new RegExp(`^${name}:(.*)$`, 'im').exec(prompt)?.[1]?.trim() ?? '';
+  const file = fieldOf('file') || fieldOf('target').split(/[\\/]/).at(-1);
+  const about = file ? ` · ${file}` : '';
+  const isDebug = prompt.toLowerCase().includes(DEBUG);
+  const more = (text: string) => (text ? ` (${text})` : '');
+  if (isAskQavRunFailurePrompt(prompt)) {
+    const code = fieldOf('exit code');
+    return `Ask QAV about this ${isDebug ? 'debug failure' : 'failed run'}${about}${more(code && `exit ${code}`)}`;
+  }
+  if (isDebug) return `Ask QAV about this debug pause${about}`;
+  return `Ask QAV to summarize this successful run${about}${more(fieldOf('runtime'))}`;
+}
 
 const ECHOED_MARK = /\[qav_ask_run_(?:success|failure)\]\s*/gi;
 const ECHOED_BANNER = /\[ask mode\s*[—-]\s*read only\].*/gi;

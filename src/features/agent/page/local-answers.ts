@@ -5,6 +5,7 @@ import type { Turn } from '../../chat/page/turn.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { formatAskQavPromptForDisplay } from '../ask-output.ts';
 import { buildNonAgentModeSwitchToAgentReply } from '../guidance.ts';
 
 /** Answers a prompt that asks for more than its mode does. */
@@ -24,7 +25,7 @@ Click **Login** below. When you finish in the browser, come back and send your m
 export function answerWithSignIn(prompt: string, sendAgain: () => unknown): void {
   const signIn = () => requireSignIn('Opening browser for sign-in…');
   const hint = 'Opens your browser for account sign-in.';
-  addTurn(prompt, SIGN_IN).offers.value = [
+  addTurn(formatAskQavPromptForDisplay(prompt), SIGN_IN).offers.value = [
     { label: 'Login', run: signIn },
     { label: 'Login & run', hint, run: async () => (await signIn()) && sendAgain() },
   ];

@@ -20,7 +20,7 @@ import { readWish } from '../../prompt/wish.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree } from '../../workspace/page/tree.ts';
-import { isDebugScaffoldRequest } from '../ask-output.ts';
+import { formatAskQavPromptForDisplay, isDebugScaffoldRequest } from '../ask-output.ts';
 import { hold, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
@@ -70,7 +70,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     earlier: promptsIn(chat.bubbles.peek()),
   });
   run.begin();
-  addTurn(run.prompt, run.turn, { images, chat });
+  addTurn(formatAskQavPromptForDisplay(run.prompt), run.turn, { images, chat });
   emptyComposer();
   if (listed.length) clearAiAttachedImages();
 

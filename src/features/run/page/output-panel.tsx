@@ -1,16 +1,19 @@
 /** What a run says, in the bottom panel: its screen, and a line in which to answer it. */
 import './run.css';
-import { Square } from 'lucide-preact';
+import { Sparkles, Square } from 'lucide-preact';
 import type { TargetedKeyboardEvent } from 'preact';
 import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
-import { isActive, output, stopRun } from './run.ts';
+import { askAboutRun, isActive, output, stopRun } from './run.ts';
 import { RunBadge } from './run-section.tsx';
 
 export const OutputActions = () => (
   <>
     <RunBadge />
     {isActive.value && <IconButton icon={Square} label="Stop" size={14} onClick={stopRun} />}
+    {output.lastLines.value && (
+      <IconButton icon={Sparkles} label="Ask QAV about this output" size={15} onClick={askAboutRun} />
+    )}
   </>
 );
 

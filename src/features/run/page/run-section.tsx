@@ -1,11 +1,12 @@
 /** The sidebar's section for runs: what is run and how, its configurations, and how it goes. */
 import './run.css';
-import { FileCode2, FolderOpen, Play, Square } from 'lucide-preact';
+import { FileCode2, FolderOpen, Play, Sparkles, Square } from 'lucide-preact';
 import { useRef } from 'preact/hooks';
 import { Chip, Fold, type Tone } from '../../../ui/controls.tsx';
 import { RUNTIMES } from '../runtimes.ts';
 import { LastLines } from './last-lines.tsx';
 import {
+  askAboutRun,
   type Badge,
   badge,
   browse,
@@ -49,6 +50,15 @@ export function RunSection() {
           <button type="button" id="runStopBtn" disabled={!isActive.value} onClick={stopRun}>
             <Square size={13} aria-hidden="true" />
             Stop
+          </button>
+          <button
+            type="button"
+            id="runAskQavBtn"
+            data-tip="Send run output to QAV Agent"
+            onClick={askAboutRun}
+          >
+            <Sparkles size={13} aria-hidden="true" />
+            Ask QAV
           </button>
         </div>
         <LastLines of={output} empty="No run output yet." />

@@ -2,6 +2,7 @@
 import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
+import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/documents.ts';
 import { focusedDocument } from '../../editor/page/editors.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -9,6 +10,7 @@ import { showSection } from '../../workbench/page/layout.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
+import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath } from '../runtimes.ts';
 import { createConsole } from './console.ts';
 import { openSaved } from './saved.ts';
@@ -172,6 +174,8 @@ export async function runCurrentFileNow(): Promise<void> {
 }
 
 let lastStart = 0;
+/** What the output is about. */
+let lastRun: RunTarget | undefined;
 
 /** Gives back why it cannot be run, where that is known beforehand. */
 async function start(
@@ -179,6 +183,7 @@ async function start(
   running: string,
 ): Promise<string | undefined> {
   const own = ++lastStart;
+  lastRun = { runtime, targetPath };
   isActive.value = true;
   const isSaved = await saveForProgram(folder.peek());
   const isReady = isSaved && showHint(await desktopIDE.runValidate({ runtime, targetPath }));
@@ -218,6 +223,15 @@ function showStopped(): void {
   output.end('\n[run stopped by user]');
   showStatus('Run stopped');
 }
+
+export const askAboutRun = (): Promise<void> =>
+  askQavAboutOutput({
+    kind: 'run',
+    output: output.text(),
+    runtime: lastRun?.runtime ?? '',
+    targetPath: lastRun?.targetPath ?? '',
+    exitCode: lastRunExitCode.peek(),
+  });
 
 desktopIDE.onRunData((text) => (isActive.peek() ? output.write(text) : undefined));
 desktopIDE.onRunExit(({ code, stopped }) => {
