@@ -37,4 +37,12 @@ export const runChannels = {
   /** Output as the program wrote it. The host waits until the page is done with each piece. */
   onRunData: push<string>('ide:run-data', 'as is'),
   onRunExit: push<RunEnd>('ide:run-exit', 'as is'),
+
+  /** A line for the person's own shell. The rest is as for a run. */
+  taskStart: request<{ command: string }>('ide:task-start', 'as is'),
+  taskStop: request('ide:task-stop'),
+  taskInput: send<{ text: string }>('ide:task-input', 'or empty'),
+  taskResize: send<ScreenSize>('ide:task-resize', 'or empty'),
+  onTaskData: push<string>('ide:task-data', 'as is'),
+  onTaskExit: push<RunEnd>('ide:task-exit', 'as is'),
 };

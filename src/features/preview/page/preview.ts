@@ -86,7 +86,7 @@ function begin(): number {
 }
 
 /** The HTML file in the editor, else the folder's own page, else the development server where one runs. */
-async function openBestPreview(): Promise<void> {
+export async function openBestPreview(): Promise<void> {
   show();
   const turn = begin();
   const own = (await openPageInEditor()) ?? (await desktopIDE.findWorkspacePreview(inFolder()));

@@ -8,7 +8,7 @@ import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { runChannels } from '../channels.ts';
 import { findRuntime } from '../runtimes.ts';
 import { checkRuntimeToolAvailable, howToInstall, resolveRunInvocation } from './launch.ts';
-import { openSlot } from './slot.ts';
+import { type Launch, openSlot } from './slot.ts';
 
 interface RunHost {
   readonly bridge: Bridge;
@@ -48,6 +48,25 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
   listen(runChannels.runInput, ({ text }, window) => slot.write(window, String(text ?? '')));
   listen(runChannels.runResize, (size, window) => slot.resize(window, size));
 
+  const task = openSlot({
+    bridge,
+    onData: runChannels.onTaskData,
+    onExit: runChannels.onTaskExit,
+    taken: 'Task already running',
+    empty: 'No active task process',
+  });
+  handle(runChannels.taskStart, (request, window) => {
+    const folder = requireFolder();
+    return task.start(window, async () => {
+      const line = String(request?.command ?? '').trim();
+      if (!line) throw new Refusal('Task command is required');
+      return { command: inShell(line), folder };
+    });
+  });
+  handle(runChannels.taskStop, (_, window) => task.stop(window));
+  listen(runChannels.taskInput, ({ text }, window) => task.write(window, String(text ?? '')));
+  listen(runChannels.taskResize, (size, window) => task.resize(window, size));
+
   handle(runChannels.runValidate, async (request) => {
     if (!activeWorkspace()) return { ok: false, valid: false, message: 'Open a workspace first' };
     const problem = await problemWith(
@@ -69,6 +88,9 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
     return { targetPath };
   });
 }
+
+const inShell = (line: string): Launch['command'] =>
+  process.platform === 'win32' ? ['cmd.exe', '/c', line] : [process.env.SHELL || 'bash', '-lc', line];
 
 function requireFolder(): string {
   const folder = activeWorkspace();

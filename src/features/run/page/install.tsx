@@ -1,10 +1,12 @@
 /** Puts running files into the workbench. What it needs loads when something is run or its section first shows. */
-import { Play } from 'lucide-preact';
+import { ListChecks, Play } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
 import { activeDocument } from '../../editor/page/documents.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
+import { showSection } from '../../workbench/page/layout.ts';
 import { addEditorAction, addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
+import { openTasks } from './places.ts';
 
 export function installRun(): void {
   addCommands({
@@ -12,6 +14,18 @@ export function installRun(): void {
     label: 'Run Current File',
     run: async () => (await import('./run.ts')).runCurrentFileNow(),
   });
+  addCommands(
+    { id: 'open-tasks-panel', label: 'Run Task...', run: openTasks },
+    { id: 'prefs-open-tasks-sidebar', label: 'Tasks', run: openTasks },
+    {
+      id: 'run-task',
+      label: 'Run Task',
+      async run() {
+        showSection('tasks');
+        await (await import('./tasks.ts')).runTask();
+      },
+    },
+  );
   addEditorAction({ id: 'run', label: 'Run file', order: 30, view: RunButton });
   addSidebarSection({
     id: 'run',
@@ -20,6 +34,14 @@ export function installRun(): void {
     icon: Play,
     view: lazy(async () => (await import('./run-section.tsx')).RunSection),
     actions: lazy(async () => (await import('./run-section.tsx')).RunBadge),
+  });
+  addSidebarSection({
+    id: 'tasks',
+    label: 'Tasks',
+    order: 60,
+    icon: ListChecks,
+    view: lazy(async () => (await import('./tasks-section.tsx')).TasksSection),
+    actions: lazy(async () => (await import('./tasks-section.tsx')).TaskBadge),
   });
   addPanelTab({
     id: 'output',

@@ -1,15 +1,24 @@
-import { showPanel } from '../../workbench/page/panel.ts';
-import type { Console } from './console.ts';
+/** How a program is doing, where there is little room. */
+import './run.css';
+import { Chip } from '../../../ui/controls.tsx';
+import { type Session, showOutput } from './sessions.ts';
 
-/** The end of what a program says, where there is little room; leads to the whole of it. */
-export const LastLines = ({ of, empty }: { of: Console; empty: string }) => (
-  <button
-    type="button"
-    class="run-last"
-    aria-label="Show the whole output"
-    data-tip="Show the whole output"
-    onClick={() => showPanel('output')}
-  >
-    {of.lastLines.value || empty}
-  </button>
+export const SessionBadge = ({ of: { badge } }: { of: Session }) => (
+  <Chip tone={badge.value.tone}>{badge.value.label}</Chip>
 );
+
+/** The end of what it says; leads to the whole of it. */
+export const LastLines = ({ of, empty }: { of: Session; empty: string }) =>
+  of.output.lastLines.value ? (
+    <button
+      type="button"
+      class="run-last"
+      aria-label="Show the whole output"
+      data-tip="Show the whole output"
+      onClick={() => showOutput(of)}
+    >
+      {of.output.lastLines}
+    </button>
+  ) : (
+    <p class="run-last">{empty}</p>
+  );

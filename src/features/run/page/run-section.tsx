@@ -2,13 +2,11 @@
 import './run.css';
 import { FileCode2, FolderOpen, Play, Sparkles, Square } from 'lucide-preact';
 import { useRef } from 'preact/hooks';
-import { Chip, Fold, type Tone } from '../../../ui/controls.tsx';
+import { Fold } from '../../../ui/controls.tsx';
 import { RUNTIMES } from '../runtimes.ts';
-import { LastLines } from './last-lines.tsx';
+import { LastLines, SessionBadge } from './last-lines.tsx';
 import {
   askAboutRun,
-  type Badge,
-  badge,
   browse,
   configs,
   deleteConfig,
@@ -16,7 +14,7 @@ import {
   form,
   hint,
   isActive,
-  output,
+  run,
   runForm,
   saveConfig,
   selectConfig,
@@ -24,14 +22,7 @@ import {
   takeCurrentFile,
 } from './run.ts';
 
-const TONES: Readonly<Record<Badge['state'], Tone>> = {
-  idle: 'muted',
-  running: 'info',
-  ok: 'ok',
-  error: 'danger',
-};
-
-export const RunBadge = () => <Chip tone={TONES[badge.value.state]}>{badge.value.label}</Chip>;
+export const RunBadge = () => <SessionBadge of={run} />;
 
 const FOLDS = 'kuv_ide_run_fold_state';
 
@@ -61,7 +52,7 @@ export function RunSection() {
             Ask QAV
           </button>
         </div>
-        <LastLines of={output} empty="No run output yet." />
+        <LastLines of={run} empty="No run output yet." />
       </Fold>
     </div>
   );

@@ -11,6 +11,7 @@ async function open(files: Record<string, string>) {
     ...(await import('../../status/page/status.ts')),
     documents: await import('../../editor/page/documents.ts'),
     run: await import('./run.ts'),
+    tasks: await import('./tasks.ts'),
   }));
   await page.desktopIDE.openWorkspace({ folderPath: folder });
   await page.adoptFolder(folder);
@@ -30,7 +31,7 @@ test('runs the file in the editor as it stands there, with the modules typed bes
 
   await run.runCurrentFileNow();
   await expect.poll(run.output.text).toContain('Sure?');
-  expect(run.badge.value).toEqual({ state: 'running', label: 'Running (bash)' });
+  expect(run.badge.value).toEqual({ tone: 'info', label: 'Running (bash)' });
   await run.runCurrentFileNow();
   expect(statusText.value).toBe('A run is already active — Stop it first');
 
@@ -52,12 +53,12 @@ test('says why a file does not run; Stop ends what is being compiled', async () 
   await documents.openFileByPath(join(folder, 'bad.c'));
   await run.runCurrentFileNow();
   expect(run.output.text()).toMatch(/\[error\] .*bad\.c.*\n.*error: /);
-  expect(run.badge.value).toEqual({ state: 'error', label: 'Failed' });
+  expect(run.badge.value).toEqual({ tone: 'danger', label: 'Failed' });
 
   await documents.openFileByPath(join(folder, 'loop.sh'));
   await run.runCurrentFileNow();
   await run.stopRun();
-  expect(run.badge.value).toEqual({ state: 'idle', label: 'Stopped' });
+  expect(run.badge.value).toEqual({ tone: 'muted', label: 'Stopped' });
   expect(run.output.text()).toMatch(/\n\[run stopped by user\]\n$/);
 });
 
@@ -83,4 +84,30 @@ test('configurations are kept for their folder, the newest first', async () => {
   expect(names()).toHaveLength(2);
   run.deleteConfig();
   expect(run.form.value.runtime).toBe('python');
+});
+
+test('a task is a line for the shell, saved with its first start; it runs beside a run', async () => {
+  const { tasks, run, folder, documents, statusText } = await open({ 'wait.sh': 'read x' });
+  await tasks.runTask();
+  expect(statusText.value).toBe('Task command is required');
+  await documents.openFileByPath(join(folder, 'wait.sh'));
+  await run.runCurrentFileNow();
+
+  tasks.form.value = { name: '', command: ' printf "%s|" a b | tr "|" "-" && pwd && exit 3 ' };
+  await tasks.runTask();
+  expect(tasks.tasks.all.value).toMatchObject([
+    { name: 'Task', command: 'printf "%s|" a b | tr "|" "-" && pwd && exit 3' },
+  ]);
+  await expect.poll(() => tasks.task.badge.value.label).toBe('Exited 3');
+  expect(tasks.task.output.text()).toContain(`\na-b-${folder}\n\n[task exited: 3]\n`);
+
+  tasks.form.value = { name: 'long', command: 'sleep 60' };
+  await tasks.runTask();
+  await tasks.runTask();
+  expect(statusText.value).toBe('Task already running');
+  await tasks.task.stop();
+  expect(tasks.task.badge.value.label).toBe('Stopped');
+  expect(tasks.tasks.all.value).toHaveLength(1);
+  expect(run.isActive.value).toBe(true);
+  await run.stopRun();
 });

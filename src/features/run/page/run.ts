@@ -7,13 +7,13 @@ import { saveDocument, saveForProgram } from '../../editor/page/documents.ts';
 import { focusedDocument } from '../../editor/page/editors.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { showSection } from '../../workbench/page/layout.ts';
-import { showPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath } from '../runtimes.ts';
 import { createConsole } from './console.ts';
 import { openSaved } from './saved.ts';
+import { addSession, type Badge, showOutput } from './sessions.ts';
 
 // ---- the form
 
@@ -117,25 +117,22 @@ export function deleteConfig(): void {
 
 // ---- running
 
-export interface Badge {
-  readonly state: 'idle' | 'running' | 'ok' | 'error';
-  readonly label: string;
-}
-export const badge = signal<Badge>({ state: 'idle', label: 'Idle' });
+export const badge = signal<Badge>({ tone: 'muted', label: 'Idle' });
+export const isActive = signal(false);
 
 export const output = createConsole({
   onInput: (text) => isActive.peek() && desktopIDE.runInput({ text }),
   onSize: desktopIDE.runResize,
 });
 
-/** From when a run was asked for until its end. */
-export const isActive = signal(false);
+export const run = addSession({ name: 'Run', output, isActive, badge, stop: stopRun, ask: askAboutRun });
+
 /** Undefined before the first run and while one runs. */
 export const lastRunExitCode = signal<number | undefined>(undefined);
 
 export function openRunSidebarForExecution(): void {
   showSection('run');
-  showPanel('output');
+  showOutput(run);
 }
 
 const isFree = (): boolean => {
@@ -190,13 +187,13 @@ async function start(
   if (!isReady) {
     isActive.value = false;
     if (!isSaved) return undefined;
-    badge.value = { state: 'error', label: 'Not ready' };
+    badge.value = { tone: 'danger', label: 'Not ready' };
     showStatus(hint.peek().text);
     return hint.peek().text;
   }
   output.begin(['[run]', runtime, targetPath, args].filter(Boolean).join(' '));
   lastRunExitCode.value = undefined;
-  badge.value = { state: 'running', label: `Running (${runtime})` };
+  badge.value = { tone: 'info', label: `Running (${runtime})` };
   const answer = await desktopIDE.runStart({ runtime, targetPath, args });
   // It was stopped while it was compiled.
   if (!isActive.peek() || own !== lastStart) return undefined;
@@ -204,7 +201,7 @@ async function start(
   else {
     isActive.value = false;
     output.end(`[error] ${answer.message}`, 'bad');
-    badge.value = { state: 'error', label: 'Failed' };
+    badge.value = { tone: 'danger', label: 'Failed' };
     showStatus(answer.message);
   }
   return undefined;
@@ -219,19 +216,21 @@ export async function stopRun(): Promise<void> {
 function showStopped(): void {
   if (!isActive.peek()) return;
   isActive.value = false;
-  badge.value = { state: 'idle', label: 'Stopped' };
+  badge.value = { tone: 'muted', label: 'Stopped' };
   output.end('\n[run stopped by user]');
   showStatus('Run stopped');
 }
 
-export const askAboutRun = (): Promise<void> =>
-  askQavAboutOutput({
+export function askAboutRun(): Promise<void> {
+  const { runtime = '', targetPath = '' } = lastRun ?? {};
+  return askQavAboutOutput({
     kind: 'run',
     output: output.text(),
-    runtime: lastRun?.runtime ?? '',
-    targetPath: lastRun?.targetPath ?? '',
+    runtime,
+    targetPath,
     exitCode: lastRunExitCode.peek(),
   });
+}
 
 desktopIDE.onRunData((text) => (isActive.peek() ? output.write(text) : undefined));
 desktopIDE.onRunExit(({ code, stopped }) => {
@@ -240,6 +239,6 @@ desktopIDE.onRunExit(({ code, stopped }) => {
   isActive.value = false;
   lastRunExitCode.value = code;
   output.end(`\n[process exited: ${code}]`, code === 0 ? 'good' : 'bad');
-  badge.value = { state: code === 0 ? 'ok' : 'error', label: `Exited ${code}` };
+  badge.value = { tone: code === 0 ? 'ok' : 'danger', label: `Exited ${code}` };
   showStatus(code === 0 ? 'Run finished successfully' : `Run failed (exit ${code}) — use Ask QAV to fix`);
 });

@@ -1,0 +1,121 @@
+/** The sidebar's section for tasks, and for the page that a task may serve. */
+import './run.css';
+import { Play, Square } from 'lucide-preact';
+import { useEffect, useRef } from 'preact/hooks';
+import { Chip, Fold } from '../../../ui/controls.tsx';
+import {
+  defaultUrl,
+  loadDefaultUrl,
+  openBestPreview,
+  openDevServerInBrowser,
+} from '../../preview/page/preview.ts';
+import { LastLines, SessionBadge } from './last-lines.tsx';
+import { commandAskedFor } from './places.ts';
+import { deleteTask, form, runTask, saveTask, task, tasks } from './tasks.ts';
+
+const FOLDS = 'kuv_ide_tasks_fold_state';
+
+export const TaskBadge = () => <SessionBadge of={task} />;
+
+export const TasksSection = () => (
+  <div class="run">
+    <Fold title="Task definition" storageKey={FOLDS} name="definition">
+      <Definition />
+    </Fold>
+    <Fold title="Live preview" storageKey={FOLDS} name="preview" open={false}>
+      <Preview />
+    </Fold>
+    <Fold title="Run & output" storageKey={FOLDS} name="run">
+      <div class="run-buttons">
+        <button type="button" id="taskRunBtn" class="primary" onClick={runTask}>
+          <Play size={14} aria-hidden="true" />
+          Run Task
+        </button>
+        <button type="button" id="taskStopBtn" disabled={!task.isActive.value} onClick={task.stop}>
+          <Square size={13} aria-hidden="true" />
+          Stop Task
+        </button>
+      </div>
+      <LastLines of={task} empty="No task output yet." />
+    </Fold>
+  </div>
+);
+
+function Definition() {
+  const name = useRef<HTMLInputElement>(null);
+  const command = useRef<HTMLInputElement>(null);
+  const asked = commandAskedFor.value;
+  useEffect(() => {
+    if (asked) command.current?.focus();
+  }, [asked]);
+  const edit = (change: Partial<typeof form.value>) => {
+    form.value = { ...form.peek(), ...change };
+  };
+  return (
+    <div class="run-form">
+      <select
+        id="taskSelect"
+        aria-label="Task"
+        value={tasks.active.value?.id ?? ''}
+        onChange={(event) => tasks.select(event.currentTarget.value)}
+      >
+        {!tasks.active.value && <option value="">{tasks.all.value.length ? 'New' : 'No tasks'}</option>}
+        {tasks.all.value.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </select>
+      <div class="run-buttons">
+        <button
+          type="button"
+          id="taskNewBtn"
+          onClick={() => {
+            tasks.select('');
+            name.current?.focus();
+          }}
+        >
+          New
+        </button>
+        <button type="button" id="taskSaveBtn" onClick={saveTask}>
+          Save
+        </button>
+        <button type="button" id="taskDeleteBtn" disabled={!tasks.active.value} onClick={deleteTask}>
+          Delete
+        </button>
+      </div>
+      <input
+        ref={name}
+        aria-label="Task name"
+        placeholder="Task name"
+        value={form.value.name}
+        onInput={(event) => edit({ name: event.currentTarget.value })}
+      />
+      <input
+        ref={command}
+        class="run-path"
+        aria-label="Command"
+        placeholder="e.g. npm run dev -- --open  or  npx vite"
+        spellcheck={false}
+        value={form.value.command}
+        onInput={(event) => edit({ command: event.currentTarget.value })}
+        onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && void runTask()}
+      />
+    </div>
+  );
+}
+
+function Preview() {
+  useEffect(() => void loadDefaultUrl(), []);
+  return (
+    <div class="run-form">
+      <Chip>Preview URL: {defaultUrl}</Chip>
+      <button type="button" id="taskOpenLivePreviewBtn" onClick={openBestPreview}>
+        Open in Live Preview
+      </button>
+      <button type="button" id="taskOpenDevServerBtn" onClick={openDevServerInBrowser}>
+        Open in system browser
+      </button>
+    </div>
+  );
+}

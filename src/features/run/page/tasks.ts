@@ -1,0 +1,97 @@
+/** The tasks of the open folder: lines for the person's own shell, saved under a name. One runs at a time. */
+import { effect, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { saveForProgram } from '../../editor/page/documents.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { createConsole } from './console.ts';
+import { openSaved } from './saved.ts';
+import { addSession, type Badge } from './sessions.ts';
+
+export interface WorkspaceTaskRecord {
+  readonly id: string;
+  readonly name: string;
+  readonly command: string;
+}
+
+type Form = Omit<WorkspaceTaskRecord, 'id'>;
+
+export const tasks = openSaved<WorkspaceTaskRecord>({
+  prefix: 'kuv_ide_tasks_',
+  most: 50,
+  read: ({ id = '', name = '', command = '' }) => ({ id, name: name || 'Task', command }),
+});
+
+/** As it stands in the fields. */
+export const form = signal<Form>({ name: '', command: '' });
+effect(() => {
+  form.value = tasks.active.value ?? { name: '', command: '' };
+});
+
+export function upsertTaskFromForm(): WorkspaceTaskRecord | undefined {
+  const { name, command } = form.peek();
+  if (command.trim()) return tasks.save({ name: name.trim() || 'Task', command: command.trim() });
+  showStatus('Task command is required');
+  return undefined;
+}
+
+export function saveTask(): void {
+  const saved = upsertTaskFromForm();
+  if (saved) showStatus(`Saved task: ${saved.name}`);
+}
+
+export function deleteTask(): void {
+  const gone = tasks.remove();
+  if (gone) showStatus(`Deleted task: ${gone.name}`);
+}
+
+// ---- running
+
+const isActive = signal(false);
+const badge = signal<Badge>({ tone: 'muted', label: 'Ready' });
+const output = createConsole({
+  onInput: (text) => isActive.peek() && desktopIDE.taskInput({ text }),
+  onSize: desktopIDE.taskResize,
+});
+export const task = addSession({ name: 'Task', output, isActive, badge, stop: stopTask });
+
+export async function runTask(): Promise<void> {
+  if (isActive.peek()) return showStatus('Task already running');
+  const saved = upsertTaskFromForm();
+  if (!saved || !(await saveForProgram(folder.peek()))) return;
+  isActive.value = true;
+  output.begin(`[task] ${saved.command}`);
+  badge.value = { tone: 'ok', label: 'Starting…' };
+  const answer = await desktopIDE.taskStart({ command: saved.command });
+  if (answer.ok) {
+    badge.value = { tone: 'ok', label: 'Running' };
+    return showStatus('Task started');
+  }
+  isActive.value = false;
+  output.end(`[error] ${answer.message}`, 'bad');
+  badge.value = { tone: 'danger', label: 'Failed' };
+  showFailure(`Task start failed: ${answer.message}`);
+}
+
+async function stopTask(): Promise<void> {
+  const answer = await desktopIDE.taskStop();
+  if (answer.ok) showStopped();
+  else showStatus(answer.message || 'No active task');
+}
+
+function showStopped(): void {
+  if (!isActive.peek()) return;
+  isActive.value = false;
+  output.end('\n[task stopped]');
+  badge.value = { tone: 'warn', label: 'Stopped' };
+  showStatus('Task stopped');
+}
+
+desktopIDE.onTaskData((text) => (isActive.peek() ? output.write(text) : undefined));
+desktopIDE.onTaskExit(({ code, stopped }) => {
+  if (!isActive.peek()) return;
+  if (stopped) return showStopped();
+  isActive.value = false;
+  output.end(`\n[task exited: ${code}]`, code === 0 ? 'good' : 'bad');
+  badge.value = code === 0 ? { tone: 'muted', label: 'Ready' } : { tone: 'danger', label: `Exited ${code}` };
+});
