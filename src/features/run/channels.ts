@@ -24,6 +24,19 @@ export interface RunEnd {
   readonly stopped?: true;
 }
 
+export interface PackageResult {
+  readonly message: string;
+  readonly kind: string;
+  readonly platform: string;
+  readonly packageDir: string;
+  /** Empty when no archive could be made. */
+  readonly zipPath: string;
+  /** What one starts or opens. */
+  readonly artifactPath: string;
+  /** What happened along the way. */
+  readonly notes: readonly string[];
+}
+
 export const runChannels = {
   /** Answers before the first output is pushed; a language that is compiled is compiled first. */
   runStart: request<RunStart>('ide:run-start', 'as is'),
@@ -37,6 +50,9 @@ export const runChannels = {
   /** Output as the program wrote it. The host waits until the page is done with each piece. */
   onRunData: push<string>('ide:run-data', 'as is'),
   onRunExit: push<RunEnd>('ide:run-exit', 'as is'),
+
+  /** `runtime` may also be "web". Answers once the package is there, and shows it in the system's file manager. */
+  packageProject: request<RunTarget, PackageResult>('ide:package-project', 'as is'),
 
   /** A line for the person's own shell. The rest is as for a run. */
   taskStart: request<{ command: string }>('ide:task-start', 'as is'),

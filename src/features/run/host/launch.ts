@@ -70,7 +70,8 @@ async function packageFiles(path: string): Promise<string[]> {
   return names.filter((name, at) => name === basename(path) || !/^func main\(/m.test(texts[at]!));
 }
 
-async function onThisSystem([program, ...args]: List): Promise<List> {
+/** A program under the name that it has here. */
+export async function onThisSystem([program, ...args]: List): Promise<List> {
   const isWindows = process.platform === 'win32';
   if (program === 'python3') {
     return [isWindows ? 'python' : (await personalEnvironment()).PYTHON_BIN || program, ...args];

@@ -8,11 +8,12 @@ import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { runChannels } from '../channels.ts';
 import { findRuntime } from '../runtimes.ts';
 import { checkRuntimeToolAvailable, howToInstall, resolveRunInvocation } from './launch.ts';
+import { packageProject } from './packager.ts';
 import { type Launch, openSlot } from './slot.ts';
 
 interface RunHost {
   readonly bridge: Bridge;
-  readonly shell: Pick<Shell, 'showOpenDialog'>;
+  readonly shell: Pick<Shell, 'showOpenDialog' | 'showInFolder'>;
   readonly telemetry: Pick<Telemetry, 'track'>;
 }
 
@@ -75,6 +76,23 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
     );
     return { valid: !problem, message: problem || 'Ready to run' };
   });
+
+  handle(
+    runChannels.packageProject,
+    async (request) => {
+      const workspace = requireFolder();
+      const targetPath = String(request?.targetPath ?? '').trim();
+      if (!targetPath) throw new Refusal('Select a target file first (Python, C/C++, or HTML)');
+      requireWorkspacePath(targetPath);
+      if (!fileAt(targetPath)) throw new Refusal('Target file not found');
+      const made = await packageProject({ workspace, targetPath, runtime: String(request?.runtime ?? '') });
+      const { kind, platform, zipPath, packageDir } = made;
+      void telemetry.track('package.created', { kind, platform, has_zip: zipPath !== '' });
+      void shell.showInFolder(zipPath || packageDir).catch(() => {});
+      return made;
+    },
+    'Package failed',
+  );
 
   handle(runChannels.pickRunTarget, async (_, window) => {
     const targetPath = await shell.showOpenDialog(window, {

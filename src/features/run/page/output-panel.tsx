@@ -11,7 +11,7 @@ import { sessions, shownSession, showOutput } from './sessions.ts';
 export function OutputActions() {
   const shown = shownSession.value;
   if (!shown) return null;
-  const { isActive, stop, ask } = shown;
+  const { program, ask } = shown;
   return (
     <>
       {sessions.value.length > 1 && (
@@ -30,7 +30,7 @@ export function OutputActions() {
         </div>
       )}
       <SessionBadge of={shown} />
-      {isActive.value && <IconButton icon={Square} label="Stop" size={14} onClick={stop} />}
+      {program?.isActive.value && <IconButton icon={Square} label="Stop" size={14} onClick={program.stop} />}
       {ask && <IconButton icon={Sparkles} label="Ask QAV about this output" size={15} onClick={ask} />}
     </>
   );
@@ -39,22 +39,24 @@ export function OutputActions() {
 export function OutputPanel() {
   const shown = shownSession.value;
   if (!shown) return <Empty title="No run output yet." />;
-  const isActive = shown.isActive.value;
+  const isActive = shown.program?.isActive.value ?? false;
   return (
     <div class="output">
       <div class="output-screen">
         <ScreenView key={shown.name} of={shown.output} />
       </div>
-      <input
-        key={`${shown.name} input`}
-        class="output-input"
-        aria-label="Input for the program"
-        placeholder={isActive ? 'Answer the program, then press Enter' : 'Nothing runs'}
-        readonly={!isActive}
-        autocomplete="off"
-        spellcheck={false}
-        onKeyDown={(event) => sendLine(event, shown.output)}
-      />
+      {shown.program && (
+        <input
+          key={`${shown.name} input`}
+          class="output-input"
+          aria-label="Input for the program"
+          placeholder={isActive ? 'Answer the program, then press Enter' : 'Nothing runs'}
+          readonly={!isActive}
+          autocomplete="off"
+          spellcheck={false}
+          onKeyDown={(event) => sendLine(event, shown.output)}
+        />
+      )}
     </div>
   );
 }

@@ -1,10 +1,11 @@
 /** The sidebar's section for runs: what is run and how, its configurations, and how it goes. */
 import './run.css';
-import { FileCode2, FolderOpen, Play, Sparkles, Square } from 'lucide-preact';
+import { FileCode2, FolderOpen, Package, Play, Sparkles, Square } from 'lucide-preact';
 import { useRef } from 'preact/hooks';
 import { Fold } from '../../../ui/controls.tsx';
 import { RUNTIMES } from '../runtimes.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
+import { isPackaging, packageForThisComputer } from './package.ts';
 import {
   askAboutRun,
   browse,
@@ -14,7 +15,7 @@ import {
   form,
   hint,
   isActive,
-  run,
+  latest,
   runForm,
   saveConfig,
   selectConfig,
@@ -22,7 +23,7 @@ import {
   takeCurrentFile,
 } from './run.ts';
 
-export const RunBadge = () => <SessionBadge of={run} />;
+export const RunBadge = () => <SessionBadge of={latest.value} />;
 
 const FOLDS = 'kuv_ide_run_fold_state';
 
@@ -33,7 +34,7 @@ export function RunSection() {
         <Configurations />
       </Fold>
       <Fold title="Run & output" storageKey={FOLDS} name="run">
-        <div class="run-buttons">
+        <div class="run-buttons run-pairs">
           <button type="button" id="runStartBtn" class="primary" onClick={runForm}>
             <Play size={14} aria-hidden="true" />
             Run
@@ -41,6 +42,16 @@ export function RunSection() {
           <button type="button" id="runStopBtn" disabled={!isActive.value} onClick={stopRun}>
             <Square size={13} aria-hidden="true" />
             Stop
+          </button>
+          <button
+            type="button"
+            id="runPackageBtn"
+            data-tip="Package for this computer (Python, C/C++, simple web)"
+            disabled={isPackaging.value}
+            onClick={packageForThisComputer}
+          >
+            <Package size={14} aria-hidden="true" />
+            Package
           </button>
           <button
             type="button"
@@ -52,7 +63,10 @@ export function RunSection() {
             Ask QAV
           </button>
         </div>
-        <LastLines of={run} empty="No run output yet." />
+        <p class="run-hint run-about">
+          Package: shareable zip for this OS — Python, C/C++, or HTML/CSS/JS website.
+        </p>
+        <LastLines of={latest.value} empty="No run output yet." />
       </Fold>
     </div>
   );

@@ -105,7 +105,7 @@ test('a task is a line for the shell, saved with its first start; it runs beside
   await tasks.runTask();
   await tasks.runTask();
   expect(statusText.value).toBe('Task already running');
-  await tasks.task.stop();
+  await tasks.task.program.stop();
   expect(tasks.task.badge.value.label).toBe('Stopped');
   expect(tasks.tasks.all.value).toHaveLength(1);
   expect(run.isActive.value).toBe(true);

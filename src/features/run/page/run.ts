@@ -13,7 +13,7 @@ import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath } from '../runtimes.ts';
 import { createConsole } from './console.ts';
 import { openSaved } from './saved.ts';
-import { addSession, type Badge, showOutput } from './sessions.ts';
+import { addSession, type Badge, type Session, showOutput } from './sessions.ts';
 
 // ---- the form
 
@@ -125,12 +125,21 @@ export const output = createConsole({
   onSize: desktopIDE.runResize,
 });
 
-export const run = addSession({ name: 'Run', output, isActive, badge, stop: stopRun, ask: askAboutRun });
+const run = addSession({
+  name: 'Run',
+  output,
+  badge,
+  program: { isActive, stop: stopRun },
+  ask: askAboutRun,
+});
+/** What the sidebar tells of. */
+export const latest = signal<Session>(run);
 
 /** Undefined before the first run and while one runs. */
 export const lastRunExitCode = signal<number | undefined>(undefined);
 
-export function openRunSidebarForExecution(): void {
+function openRunSidebarForExecution(): void {
+  latest.value = run;
   showSection('run');
   showOutput(run);
 }

@@ -1,4 +1,4 @@
-/** What the "Output" tab can show: the last run and the last task. */
+/** What the "Output" tab can show: the last run, the last task, the last package. */
 import { computed, type Signal, signal } from '@preact/signals';
 import type { Tone } from '../../../ui/controls.tsx';
 import { showPanel } from '../../workbench/page/panel.ts';
@@ -12,12 +12,17 @@ export interface Badge {
 export interface Session {
   readonly name: string;
   readonly output: Console;
-  /** From when it was asked for until its end. */
-  readonly isActive: Signal<boolean>;
   readonly badge: Signal<Badge>;
-  stop(): Promise<void>;
+  /** Where a program runs that one can answer and stop. */
+  readonly program?: RunningProgram;
   /** Asks the agent about the output. */
   readonly ask?: () => Promise<void>;
+}
+
+interface RunningProgram {
+  /** From when it was asked for until its end. */
+  readonly isActive: Signal<boolean>;
+  stop(): Promise<void>;
 }
 
 const all = signal<readonly Session[]>([]);
@@ -28,7 +33,7 @@ export const shownSession = computed(
   () => sessions.value.find((session) => session === chosen.value) ?? sessions.value[0],
 );
 
-export function addSession(session: Session): Session {
+export function addSession<S extends Session>(session: S): S {
   all.value = [...all.peek(), session];
   return session;
 }

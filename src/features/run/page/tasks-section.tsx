@@ -31,7 +31,12 @@ export const TasksSection = () => (
           <Play size={14} aria-hidden="true" />
           Run Task
         </button>
-        <button type="button" id="taskStopBtn" disabled={!task.isActive.value} onClick={task.stop}>
+        <button
+          type="button"
+          id="taskStopBtn"
+          disabled={!task.program.isActive.value}
+          onClick={task.program.stop}
+        >
           <Square size={13} aria-hidden="true" />
           Stop Task
         </button>

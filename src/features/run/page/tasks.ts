@@ -53,7 +53,7 @@ const output = createConsole({
   onInput: (text) => isActive.peek() && desktopIDE.taskInput({ text }),
   onSize: desktopIDE.taskResize,
 });
-export const task = addSession({ name: 'Task', output, isActive, badge, stop: stopTask });
+export const task = addSession({ name: 'Task', output, badge, program: { isActive, stop: stopTask } });
 
 export async function runTask(): Promise<void> {
   if (isActive.peek()) return showStatus('Task already running');
