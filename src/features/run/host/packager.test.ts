@@ -57,9 +57,11 @@ test('a program in C++ runs by the line that its README names, with nothing else
   expect(message).toBe('Packaged cpp for linux');
   expect(packed).toContain('own.h');
   expect(readme).toContain('```bash\n./a-b\n```');
-  expect(spawnSync('sh', ['-c', './a-b'], { cwd: packageDir, env: {}, encoding: 'utf8' }).stdout).toBe('hello\n');
+  expect(spawnSync('sh', ['-c', './a-b'], { cwd: packageDir, env: {}, encoding: 'utf8' }).stdout).toBe(
+    'hello\n',
+  );
   expect(spawnSync('ldd', [artifactPath!], { encoding: 'utf8' }).stderr).toMatch(/not a dynamic/);
-  expect((await pack('bad.c')).message).toMatch(/^Compile failed: [^]*\/bad\.c:1:/);
+  expect((await pack('bad.c')).message).toMatch(/^Compile failed: .*\/bad\.c:1:/s);
 });
 
 test('of a large site its entry page comes along in any case', async () => {

@@ -40,7 +40,7 @@ const LAST_LINES = 12;
 /** Clears the screen and what can be scrolled back to. */
 const CLEAR = '\x1bc';
 const HIDE_CURSOR = '\x1b[?25l';
-const COLOURS = { plain: '\x1b[90m', good: '\x1b[32m', bad: '\x1b[31m' };
+const COLOURS = { plain: '\x1b[90m', text: '', good: '\x1b[32m', bad: '\x1b[31m' };
 
 export function createConsole({ onInput, onSize }: ConsoleOptions): Console {
   const lastLines = signal('');

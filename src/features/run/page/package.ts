@@ -53,7 +53,7 @@ export async function packageForThisComputer(): Promise<void> {
     ...notes.map((note) => `[note] ${note}`),
   ];
   output.end(`[ok] ${message}`, 'good');
-  output.end(lines.join('\n'));
+  output.end(lines.join('\n'), 'text');
   badge.value = { tone: 'muted', label: 'Packaged' };
   showStatus(zipPath ? 'Packaged — opened archive location' : 'Packaged — opened folder');
 }
