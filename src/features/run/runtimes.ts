@@ -33,7 +33,8 @@ export const RUNTIMES: readonly Runtime[] = [
     id: 'ts',
     label: 'TypeScript (tsx)',
     endings: ['.ts', '.tsx'],
-    run: ['npx', '-y', 'tsx'],
+    // Without what npm says of itself.
+    run: ['npx', '--no-progress', '--no-update-notifier', '-y', 'tsx'],
     check: ['npx', '--version'],
     packages: { any: 'npm', brew: 'node', winget: 'OpenJS.NodeJS.LTS' },
   },

@@ -95,8 +95,11 @@ export function createConsole({ onInput, onSize }: ConsoleOptions): Console {
 /** Titles and links that programs set, sets of signs, and what clears the screen. */
 const OTHER_SEQUENCES = /\x1b(?:\][^\x07\x1b]*(?:\x07|\x1b\\)|[()]\w|[c=>78])/g;
 
+/** Another way back to the start of a line. */
+const TO_START = /\x1b\[1?G/g;
+
 const textIn = (output: string): string =>
-  linesOnScreen(stripAnsiSequences(output.replace(OTHER_SEQUENCES, ''))).join('\n');
+  linesOnScreen(stripAnsiSequences(output.replace(TO_START, '\r').replace(OTHER_SEQUENCES, ''))).join('\n');
 
 const linksIn = (line: string): ScreenLink[] =>
   placesIn(line, folder.peek()).flatMap(({ index, length, path, line, column }) => {

@@ -1,0 +1,46 @@
+/** Running the file in the editor, as a person does it: a key, an answer, and the way back to the line that failed. */
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApp } from './app.ts';
+
+test('F5 runs what stands in the editor, takes an answer and leads to the line that failed', async () => {
+  const app = await startApp({
+    files: {
+      'shop/main.cjs': '\n\nprocess.stdin.once("data", (name) => { throw new Error("no " + name); });',
+    },
+  });
+  const { page } = app;
+  try {
+    const shop = join(app.home.folder, 'shop');
+    await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), shop);
+    await page.getByText('main.cjs').first().click();
+    const editor = page.locator('.monaco-editor').first();
+    await editor.getByText('process').first().click();
+    await page.keyboard.press('Control+Home');
+    await page.keyboard.type('process.stdout.write("Your name? ");');
+    await page.keyboard.press('F5');
+
+    const output = page.locator('.output .xterm-rows');
+    const shows = (text: string) =>
+      expect
+        .poll(async () => (await output.innerText()).replaceAll('\xa0', ' '), { timeout: 15_000 })
+        .toContain(text);
+    await shows('Your name?');
+    // Whoever types on does so in the editor.
+    await page.keyboard.type('//more');
+    await expect.poll(() => editor.innerText()).toContain('//more');
+    await page.getByLabel('Input for the program').fill('Ada');
+    await page.keyboard.press('Enter');
+    await shows('[process exited: 1]');
+
+    await page.locator('.output .xterm-screen').hover();
+    await page.mouse.wheel(0, -5_000);
+    const named = output.getByText('main.cjs:3').first();
+    const box = (await named.boundingBox())!;
+    await page.mouse.move(box.x + 30, box.y + 8, { steps: 3 });
+    await page.mouse.click(box.x + 30, box.y + 8);
+    await expect.poll(() => page.locator('.line-numbers.active-line-number').first().innerText()).toBe('3');
+  } finally {
+    await app.close();
+  }
+});
