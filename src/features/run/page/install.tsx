@@ -6,7 +6,7 @@ import { activeDocument } from '../../editor/page/documents.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addEditorAction, addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
-import { openTasks } from './places.ts';
+import { openTasks } from './open-tasks.ts';
 
 export function installRun(): void {
   addCommands({

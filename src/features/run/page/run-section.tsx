@@ -96,7 +96,7 @@ function Configurations() {
           type="button"
           id="runNewConfigBtn"
           onClick={() => {
-            selectConfig('');
+            selectConfig();
             name.current?.focus();
           }}
         >

@@ -63,12 +63,12 @@ test('says why a file does not run; Stop ends what is being compiled', async () 
 });
 
 test('configurations are kept for their folder, the newest first', async () => {
-  const { run, folder, adoptFolder, statusText } = await open({ 'a.py': '', 'b.rs': '' });
+  const { run, folder, documents, adoptFolder, statusText } = await open({ 'a.py': '', 'b.rs': '' });
   run.saveConfig();
   expect(statusText.value).toBe('Target path is required');
   run.chooseTarget(join(folder, 'a.py'));
   run.saveConfig();
-  run.selectConfig('');
+  run.selectConfig();
   expect(run.form.value).toEqual({ name: '', runtime: 'node', targetPath: '', args: '' });
   run.chooseTarget(join(folder, 'b.rs'));
   run.edit({ name: ' Two ' });
@@ -77,6 +77,12 @@ test('configurations are kept for their folder, the newest first', async () => {
   run.saveConfig();
   const names = () => run.configs.all.value.map(({ name, runtime, args }) => [name, runtime, args].join());
   expect(names()).toEqual(['Two,rust,1', 'Run config,python,']);
+
+  // F5 leaves what was saved for another file.
+  await documents.openFileByPath(join(folder, 'a.py'));
+  await run.runCurrentFileNow();
+  expect(run.configs.active.value).toBeUndefined();
+  expect(run.form.value).toMatchObject({ runtime: 'python', args: '1' });
 
   await adoptFolder('');
   expect(names()).toEqual([]);

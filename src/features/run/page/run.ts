@@ -1,5 +1,5 @@
 /** Running a file of the open folder: the form with its saved configurations, what runs, and how it went. */
-import { effect, signal } from '@preact/signals';
+import { signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
@@ -8,7 +8,7 @@ import { focusedDocument } from '../../editor/page/editors.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename } from '../../workspace/paths.ts';
+import { basename, isSamePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath } from '../runtimes.ts';
 import { createConsole } from './console.ts';
@@ -42,9 +42,10 @@ export const configs = openSaved<RunConfigRecord>({
 
 /** As it stands in the fields. */
 export const form = signal(EMPTY);
-effect(() => {
-  form.value = configs.active.value ?? EMPTY;
-});
+const showConfig = (config: RunConfigRecord | undefined) => {
+  form.value = config ?? EMPTY;
+  if (config) void validateRunConfigInline();
+};
 
 interface Hint {
   readonly text: string;
@@ -61,9 +62,13 @@ async function validateRunConfigInline(): Promise<void> {
 }
 
 function showHint({ valid: isGood = false, message }: { valid?: boolean; message?: string }): boolean {
-  hint.value = { text: message || (isGood ? 'Ready to run' : 'Validation failed'), isGood };
+  const text = message || (isGood ? 'Ready to run' : 'Validation failed');
+  // Where nothing was chosen yet, nothing is wrong.
+  hint.value = form.peek().targetPath.trim() ? { text, isGood } : { text };
   return isGood;
 }
+
+configs.active.subscribe((config) => untracked(() => showConfig(config)));
 
 export function edit(change: Partial<Form>): void {
   form.value = { ...form.peek(), ...change };
@@ -86,9 +91,10 @@ export function takeCurrentFile(): void {
   showStatus('Using current file');
 }
 
-export function selectConfig(id: string): void {
+/** Without an id the form holds a new one. */
+export function selectConfig(id = ''): void {
   configs.select(id);
-  void validateRunConfigInline();
+  showConfig(configs.active.peek());
 }
 
 export function upsertRunConfigFromForm(): RunConfigRecord | undefined {
@@ -167,7 +173,10 @@ export async function runCurrentFileNow(): Promise<void> {
   if (document.isUntitled && !(await saveDocument(document))) return;
   const { path } = document;
   const runtime = detectRuntimeFromPath(path);
-  form.value = { ...form.peek(), targetPath: path, runtime };
+  const { args } = form.peek();
+  // What was saved for another file stays as it is when the form is saved next.
+  if (!isSamePath(configs.active.peek()?.targetPath ?? '', path)) selectConfig();
+  form.value = { ...form.peek(), targetPath: path, runtime, args };
   openRunSidebarForExecution();
   const problem = await start(
     { ...form.peek(), args: form.peek().args.trim() },

@@ -10,8 +10,8 @@ import {
   openDevServerInBrowser,
 } from '../../preview/page/preview.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
-import { commandAskedFor } from './places.ts';
-import { deleteTask, form, runTask, saveTask, task, tasks } from './tasks.ts';
+import { commandAskedFor } from './open-tasks.ts';
+import { deleteTask, form, runTask, saveTask, selectTask, task, tasks } from './tasks.ts';
 
 const FOLDS = 'kuv_ide_tasks_fold_state';
 
@@ -62,7 +62,7 @@ function Definition() {
         id="taskSelect"
         aria-label="Task"
         value={tasks.active.value?.id ?? ''}
-        onChange={(event) => tasks.select(event.currentTarget.value)}
+        onChange={(event) => selectTask(event.currentTarget.value)}
       >
         {!tasks.active.value && <option value="">{tasks.all.value.length ? 'New' : 'No tasks'}</option>}
         {tasks.all.value.map(({ id, name }) => (
@@ -76,7 +76,7 @@ function Definition() {
           type="button"
           id="taskNewBtn"
           onClick={() => {
-            tasks.select('');
+            selectTask();
             name.current?.focus();
           }}
         >

@@ -1,5 +1,5 @@
 /** The tasks of the open folder: lines for the person's own shell, saved under a name. One runs at a time. */
-import { effect, signal } from '@preact/signals';
+import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { saveForProgram } from '../../editor/page/documents.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -24,9 +24,16 @@ export const tasks = openSaved<WorkspaceTaskRecord>({
 
 /** As it stands in the fields. */
 export const form = signal<Form>({ name: '', command: '' });
-effect(() => {
-  form.value = tasks.active.value ?? { name: '', command: '' };
-});
+const showTask = (task: WorkspaceTaskRecord | undefined) => {
+  form.value = task ?? { name: '', command: '' };
+};
+tasks.active.subscribe(showTask);
+
+/** Without an id the form holds a new one. */
+export function selectTask(id = ''): void {
+  tasks.select(id);
+  showTask(tasks.active.peek());
+}
 
 export function upsertTaskFromForm(): WorkspaceTaskRecord | undefined {
   const { name, command } = form.peek();
