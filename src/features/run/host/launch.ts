@@ -40,7 +40,6 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
       basename(path, extname(path)) + (process.platform === 'win32' ? '.exe' : ''),
     );
     await build(target, executable, signal);
-    signal.throwIfAborted();
     return { command: [executable, ...args], folder, clean };
   } catch (error) {
     clean();

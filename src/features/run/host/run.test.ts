@@ -183,7 +183,7 @@ test('a flood arrives whole at a page that takes its time, also what a program s
   let output = { length: 0, last: '' };
   let isBusy = true;
   desktopIDE.onRunData((text) => {
-    output = { length: output.length + text.length, last: text.slice(-3) };
+    output = { length: output.length + text.length, last: (output.last + text).slice(-3) };
     return isBusy ? sleep(500) : undefined;
   });
   // The second leaves some of it unread when the program has ended.

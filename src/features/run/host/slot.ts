@@ -2,10 +2,8 @@
  * A place for one program at a time, whichever window starts it. The program has a terminal of its own and ends with
  * that window, with the host, or when any window stops it.
  */
-
 import type { PushChannel } from '../../../bridge/channel.ts';
-import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
-import { Refusal } from '../../../bridge/host/bridge.ts';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { startInTerminal, type TerminalProgram } from '../../processes/host/terminal.ts';
 import type { RunEnd, ScreenSize } from '../channels.ts';
 
@@ -35,6 +33,8 @@ interface Held {
 }
 
 const CANNOT_START = 127;
+/** As of a program that was asked to end. */
+const STOPPED = 128 + 15;
 
 export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) {
   let held: Held | undefined;
@@ -54,6 +54,8 @@ export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) 
     window.onClosed(() => own.life.abort());
     try {
       const launch = await prepare(signal);
+      if (signal.aborted) launch.clean?.();
+      signal.throwIfAborted();
       own.isPrepared = true;
       // The answer goes out first.
       setImmediate(() => void run(own, launch));
@@ -104,7 +106,7 @@ export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) 
       const { window, life, isPrepared } = held;
       life.abort();
       // One that was being compiled hears it as its answer.
-      if (isPrepared && window !== by) bridge.push(window, onExit, { code: 128 + 15, stopped: true });
+      if (isPrepared && window !== by) bridge.push(window, onExit, { code: STOPPED, stopped: true });
       return {};
     },
     write(from: PageWindow, text: string): void {

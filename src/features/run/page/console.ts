@@ -19,8 +19,8 @@ export interface Console {
   end(line: string, kind?: keyof typeof COLOURS): void;
   /** Resolves once the screen shows it. */
   write(output: string): Promise<void> | undefined;
-  /** What is kept, as one reads it. */
-  text(): string;
+  /** What is kept, as one reads it; of a long one its end is enough for most. */
+  text(most?: number): string;
   fitInto(element: HTMLElement): Promise<void>;
   /** Types for the program; "\r" is Enter. */
   type(text: string): void;
@@ -74,7 +74,7 @@ export function createConsole({ onInput, onSize }: ConsoleOptions): Console {
       void write(HIDE_CURSOR);
     },
     write,
-    text: () => textIn(kept.slice(-MOST_KEPT)),
+    text: (most = MOST_KEPT) => textIn(kept.slice(-most)),
     async fitInto(element) {
       const createScreen = await loadScreens();
       if (!screen) {

@@ -30,7 +30,7 @@ test('runs the file in the editor as it stands there, with the modules typed bes
   run.edit({ args: ' one ' });
 
   await run.runCurrentFileNow();
-  await expect.poll(run.output.text).toContain('Sure?');
+  await expect.poll(() => run.output.text()).toContain('Sure?');
   expect(run.badge.value).toEqual({ tone: 'info', label: 'Running (bash)' });
   await run.runCurrentFileNow();
   expect(statusText.value).toBe('A run is already active — Stop it first');

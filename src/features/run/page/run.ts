@@ -239,11 +239,14 @@ function showStopped(): void {
   showStatus('Run stopped');
 }
 
+/** Characters; the agent gets the last of them. */
+const MOST_ASKED = 50_000;
+
 export function askAboutRun(): Promise<void> {
   const { runtime = '', targetPath = '' } = lastRun ?? {};
   return askQavAboutOutput({
     kind: 'run',
-    output: output.text(),
+    output: output.text(MOST_ASKED),
     runtime,
     targetPath,
     exitCode: lastRunExitCode.peek(),
