@@ -174,3 +174,22 @@ test.skipIf(process.platform === 'win32')(
     await expect.poll(() => isGone(background)).toBe(true);
   },
 );
+
+test.skipIf(process.platform === 'win32')(
+  'what a program says last is heard, also by a busy host',
+  async () => {
+    const last = script('process.stdout.write("x".repeat(30_000) + "!")');
+    let said = '';
+    const program = startInTerminal(last, {
+      folder,
+      onOutput(text) {
+        said += text;
+        // Longer than the component waits after a program's end.
+        const until = Date.now() + 250;
+        while (Date.now() < until);
+      },
+    });
+    expect(await program.ended).toMatchObject({ code: 0 });
+    expect(said).toHaveLength(30_001);
+  },
+);

@@ -1,4 +1,5 @@
 /** Programs in a terminal of their own: they draw, and hear of keys, mouse and size. */
+import { closeSync, constants, openSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -17,26 +18,52 @@ export interface TerminalProgram extends Program {
   children(): Promise<string[]>;
 }
 
+/** What the component's types leave out. */
+interface Pty extends IPty {
+  readonly _socket: Socket;
+  /** Path of the program's end of the terminal. */
+  readonly _pty: string;
+  destroy(): void;
+}
+
 /**
- * A moment after a program's end the component lets go of what it has not read yet, which a slow listener would miss:
- * it then reads the rest, at once.
+ * When a program has ended and nobody else has its end of the terminal open, the system drops what was not read yet,
+ * and so does the component 200 ms later: the last words of a program, where the host or a listener is busy. So we hold
+ * it open, and let go once there is nothing left to read.
  */
-function readToEnd(pty: IPty): Pick<IPty, 'pause' | 'resume'> {
-  const { _socket: socket } = pty as IPty & { readonly _socket: Socket };
+function readToEnd(pty: Pty) {
+  const { _socket: socket } = pty;
+  const held = attempt(() => openSync(pty._pty, constants.O_RDWR | constants.O_NOCTTY));
+  if (held !== undefined) socket.once('close', () => closeSync(held));
   const destroy = socket.destroy.bind(socket);
+  let hasEnded = false;
   let isPaused = false;
-  let isLast = false;
-  socket.destroy = () => {
-    if (!isPaused || isLast) return destroy();
-    isLast = true;
-    pty.resume();
-    // What runs on in the background may hold it open.
-    setTimeout(destroy, REST_MS);
-    return socket;
-  };
+  let hasRead = false;
+  pty.onData(() => (hasRead = true));
+
+  function readRest(roundsLeft: number): void {
+    hasRead = false;
+    // Between the two the host reads what is there.
+    setTimeout(() => {
+      setImmediate(() => {
+        if (isPaused) readRest(roundsLeft);
+        else if (hasRead && roundsLeft) readRest(roundsLeft - 1);
+        else destroy();
+      });
+    }, ROUND_MS);
+  }
+
+  // The component sets it when the program has ended.
+  Object.defineProperty(pty, '_boundClose', {
+    get: () => hasEnded,
+    set() {
+      hasEnded = true;
+      readRest(MOST_ROUNDS);
+    },
+  });
+  socket.destroy = () => (hasEnded ? socket : destroy());
   return {
     pause() {
-      if (isLast) return;
       isPaused = true;
       pty.pause();
     },
@@ -44,10 +71,22 @@ function readToEnd(pty: IPty): Pick<IPty, 'pause' | 'resume'> {
       isPaused = false;
       pty.resume();
     },
+    hangUp() {
+      socket.destroy = destroy;
+      pty.destroy();
+    },
   };
 }
 
-const REST_MS = 200;
+const asItIs = (pty: Pty): ReturnType<typeof readToEnd> => ({
+  pause: () => pty.pause(),
+  resume: () => pty.resume(),
+  hangUp: () => pty.destroy(),
+});
+
+const ROUND_MS = 10;
+/** What runs on in the background may never fall silent. */
+const MOST_ROUNDS = 100;
 
 const SIZE = { cols: 120, rows: 30 };
 
@@ -57,20 +96,20 @@ export function startInTerminal(
   options: TerminalOptions,
 ): TerminalProgram {
   const { program: life, started } = supervise((env, { onOutput, onEnd }) => {
-    const pty = loadPty().spawn(program, args, { name: 'xterm-256color', ...SIZE, cwd: options.folder, env });
+    const size = { name: 'xterm-256color', ...SIZE };
+    const pty = loadPty().spawn(program, args, { ...size, cwd: options.folder, env }) as Pty;
     pty.onData((text) => onOutput(text, 'stdout'));
     // As shells count the signal that ended a program.
     pty.onExit(({ exitCode, signal }) => onEnd(signal ? 128 + signal : (exitCode ?? 0)));
-    const reading = process.platform === 'win32' ? pty : readToEnd(pty);
-    // The types leave it out.
-    const hangUp = () => attempt(() => (pty as IPty & { destroy(): void }).destroy());
+    const line = process.platform === 'win32' ? asItIs(pty) : readToEnd(pty);
+    const hangUp = () => attempt(line.hangUp);
     return {
       pid: pty.pid,
       // It takes bytes as well, which its types do not say.
       write: (data) => attempt(() => pty.write(data as string)),
       resize: (columns: number, rows: number) => attempt(() => pty.resize(columns, rows)),
-      pause: () => reading.pause(),
-      resume: () => reading.resume(),
+      pause: line.pause,
+      resume: line.resume,
       async end() {
         const below = process.platform === 'win32' ? [] : await listBelow(pty.pid);
         hangUp();
@@ -131,10 +170,11 @@ const WINDOWS_LIST =
 const loadPty = () => createRequire(import.meta.url)('@lydell/node-pty') as typeof import('@lydell/node-pty');
 
 /** For what may fail because the program has just ended. */
-function attempt(action: () => void): void {
+function attempt<T>(action: () => T): T | undefined {
   try {
-    action();
+    return action();
   } catch {
     // Its end is on its way.
+    return undefined;
   }
 }
