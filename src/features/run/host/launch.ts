@@ -113,5 +113,5 @@ export function howToInstall({ packages }: Runtime): string {
         ? (['brew', 'brew install'] as const)
         : (MANAGERS.find(([, , program]) => existsSync(program)) ?? []);
   const name = manager && (packages[manager] ?? (manager === 'winget' ? undefined : packages.any));
-  return name ? ` To install it: ${install} ${name}` : '';
+  return name ? `\nTo install it: ${install} ${name}` : '';
 }
