@@ -1,5 +1,5 @@
 /** The search index through the real host, with the local platform's vectors. */
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { json } from '../../../dev/platform/answers.ts';
@@ -132,4 +132,13 @@ test('vectors of another kind take the place of the earlier ones', async () => {
   platform.script(EMBED, vectors([1, 0]), vectors([1, 0], [0, 3]), vectors([0, 1]));
   expect(await desktopIDE.ragRebuild()).toMatchObject({ ok: true, chunkCount: 2 });
   expect((await search('anything', 1)).found).toHaveLength(1);
+});
+
+test('in a project larger than its index, a function in any file is found', async () => {
+  const files = Array.from({ length: 700 }, (_, at) => [`lib/part-${at}.js`, `function part${at}() {}`]);
+  await start({ 'src/money.js': 'function roundPrice() {}', ...Object.fromEntries(files) });
+  utimesSync(join(folderPath, 'src/money.js'), 1, 1);
+  expect(await desktopIDE.ragRebuild()).toMatchObject({ pathsCount: 600, chunkCount: 600 });
+  expect((await search('where do we round prices?', 1)).found).toEqual(['src/money.js roundPrice']);
+  expect(embedded()).toHaveLength(600 + 2);
 });

@@ -7,7 +7,8 @@ import { join } from 'node:path';
 import { isBlockedPath, scrubText } from '../../context/redact.ts';
 import { readBytes, textIn } from '../../search/host/reading.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import type { RagHit } from '../channels.ts';
+import type { RagHit, RagSearchResult } from '../channels.ts';
+import { likelyChunks } from './beyond.ts';
 import {
   buildChunkEmbedText,
   buildSymbolMapText,
@@ -39,11 +40,15 @@ export interface Counts {
 }
 
 interface Draft extends Omit<Index, 'vectors' | 'builtAt'> {
-  /** For each chunk its place among the earlier vectors; -1 for one that needs a new vector. */
+  readonly old: Vectors | undefined;
+  /** For each chunk its place among the old vectors; -1 for one that needs a new vector. */
   readonly earlier: readonly number[];
+  readonly beyond: readonly string[];
 }
 
 let index: Index | undefined;
+/** Files of its folder that have no place in it, the most useful first. */
+let beyond: readonly string[] = [];
 let draft: Draft | undefined;
 /** Vectors that would have to be asked for again if the thread ended now. */
 let unsaved = 0;
@@ -53,6 +58,7 @@ const MOST_UNSAVED = 50;
 function open({ workspace, file }: Home): Index | undefined {
   if (index?.workspace !== workspace) {
     index = readIndex(file, workspace);
+    beyond = [];
     unsaved = 0;
   }
   return index;
@@ -74,11 +80,14 @@ export const jobs = {
     }
     const fileMeta: Record<string, FileState> = {};
     const chunks: Chunk[] = [];
-    for (const { path, ...state } of files) {
-      if (chunks.length >= MAX_INDEX_CHUNKS) break;
+    let taken = 0;
+    while (taken < Math.min(files.length, MAX_INDEX_FILES) && chunks.length < MAX_INDEX_CHUNKS) {
+      const { path, ...state } = files[taken++]!;
       const was = before?.fileMeta[path];
       const isSame = was?.mtimeMs === state.mtimeMs && was.size === state.size;
-      chunks.push(...((isSame && known.get(path)) || readChunks(home.workspace, path)));
+      const own = isSame && known.get(path);
+      for (const chunk of own || parseFileIntoChunks(path, readText(home.workspace, path)))
+        chunks.push(chunk);
       // One that did not fit as a whole is read again.
       if (chunks.length <= MAX_INDEX_CHUNKS) fileMeta[path] = state;
     }
@@ -86,14 +95,21 @@ export const jobs = {
 
     const places = new Map(before?.chunks.map(({ id }, at) => [id, at]));
     const earlier = chunks.map(({ id }) => places.get(id) ?? -1);
-    draft = { workspace: home.workspace, pathsCount: files.length, fileMeta, chunks, earlier };
+    draft = {
+      workspace: home.workspace,
+      pathsCount: taken,
+      fileMeta,
+      chunks,
+      old: before?.vectors,
+      earlier,
+      beyond: files.slice(taken).map(({ path }) => path),
+    };
     return chunks.filter((_, at) => earlier[at]! < 0).map(textToEmbed);
   },
 
   /** Puts the new index in force. Undefined when the earlier vectors do not fit the new ones: all are needed anew. */
   finish({ file }: Home, fresh: Vectors): Counts | undefined {
-    const { earlier, ...rest } = draft!;
-    const old = index?.vectors;
+    const { old, earlier, beyond: others, ...rest } = draft!;
     const size = fresh.size || old?.size || 0;
     if (old?.size !== size && earlier.some((at) => at >= 0)) {
       forget(file);
@@ -105,25 +121,46 @@ export const jobs = {
       const [from, start] = place < 0 ? [fresh, next++] : [old!, place];
       numbers.set(from.numbers.subarray(start * size, (start + 1) * size), at * size);
     }
-    const isFirst = !index;
     index = { ...rest, builtAt: Date.now(), vectors: { size, numbers } };
+    beyond = others;
     unsaved += next;
-    if (isFirst || unsaved > MOST_UNSAVED) {
+    if (!old || unsaved > MOST_UNSAVED) {
       writeIndex(file, index);
       unsaved = 0;
     }
     return countsOf(index);
   },
 
-  /** The chunks nearest to a query; none when its vector is of another kind than theirs. */
-  search(home: Home, query: Float32Array, most: number): { hits: RagHit[]; symbolMap: string } {
+  /** Chunks beyond the index that may answer a query, with the texts for which vectors are needed. */
+  lookBeyond(
+    home: Home,
+    query: string,
+    most: number,
+  ): { chunks: readonly Chunk[]; texts: readonly string[] } {
+    open(home);
+    const read = (path: string) => readText(home.workspace, path);
+    const chunks = beyond.length ? likelyChunks(query, beyond, { most, read }) : [];
+    return { chunks, texts: chunks.map(textToEmbed) };
+  },
+
+  /**
+   * The chunks nearest to a query, also among `others`. The first vector is the query's, then come theirs. There are
+   * none when these are of another kind than those of the index.
+   */
+  search(home: Home, { size, numbers }: Vectors, others: readonly Chunk[], most: number): RagSearchResult {
     const { chunks, vectors } = open(home) ?? { chunks: [], vectors: undefined };
-    if (vectors?.size !== query.length) {
+    if (vectors?.size !== size) {
       forget(home.file);
       return { hits: [], symbolMap: '' };
     }
-    const hits = nearest(vectors, query, most).map(({ at, score }) => hitOf(chunks[at]!, score));
-    return { hits, symbolMap: buildSymbolMapText(chunks) };
+    const query = numbers.subarray(0, size);
+    const hitsIn = (of: readonly Chunk[], near: Vectors) =>
+      nearest(near, query, most).map(({ at, score }) => hitOf(of[at]!, score));
+    const hits = [...hitsIn(chunks, vectors), ...hitsIn(others, { size, numbers: numbers.slice(size) })];
+    return {
+      hits: hits.sort((a, b) => b.score - a.score).slice(0, most),
+      symbolMap: buildSymbolMapText(chunks),
+    };
   },
 };
 
@@ -149,7 +186,6 @@ function mostUseful(workspace: string, paths: readonly string[]) {
   });
   return files
     .sort((a, b) => Number(b.hasSymbols) - Number(a.hasSymbols) || b.mtimeMs - a.mtimeMs)
-    .slice(0, MAX_INDEX_FILES)
     .map(({ hasSymbols: _, ...file }) => file);
 }
 
@@ -163,9 +199,10 @@ function stateOf(path: string): FileState | undefined {
   }
 }
 
-function readChunks(workspace: string, path: string): Chunk[] {
+/** Empty for what cannot be read or is no text. */
+function readText(workspace: string, path: string): string {
   const bytes = readBytes(join(workspace, path), MAX_FILE_BYTES);
-  return parseFileIntoChunks(path, (bytes && textIn(bytes)) ?? '');
+  return (bytes && textIn(bytes)) ?? '';
 }
 
 const textToEmbed = (chunk: Chunk): string =>

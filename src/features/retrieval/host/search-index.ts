@@ -138,11 +138,15 @@ export function openSearchIndex({ platform, endpoint, folder, isSignedIn, onStat
       if (!workspace || !query || !isSignedIn()) return nothing;
       const home = homeOf(workspace);
       const { chunkCount } = await work('count', home);
+      if (chunkCount === 0) {
+        if (!status.building) rebuildBeside();
+        return nothing;
+      }
+      const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
-      const found = chunkCount
-        ? await work('search', home, (await embed([text], signal)).numbers, most)
-        : nothing;
-      if (!found.symbolMap && !status.building) rebuildBeside();
+      const vectors = await embed([text, ...others.texts], signal);
+      const found = await work('search', home, vectors, others.chunks, most);
+      if (!found.symbolMap) rebuildBeside();
       return found;
     },
   };
