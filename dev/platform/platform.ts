@@ -218,7 +218,7 @@ function generate({ prompt = '', commit_message }: GenerateRequest): { message: 
 
 /** Texts that share words get vectors that lie close to each other; `roundPrice` speaks of rounding prices. */
 function embed(text: string): number[] {
-  const vector = new Array<number>(256).fill(0);
+  const vector = new Array<number>(768).fill(0);
   vector[0] = 0.01;
   const words = text.replace(/(?<=\p{Ll})(?=\p{Lu})/gu, ' ').toLowerCase();
   for (const word of new Set(words.match(/\p{L}{3,}/gu))) {

@@ -1,13 +1,13 @@
 /**
- * The work on the search index that takes long: reading and cutting files, its own file, the search. It runs in a
- * thread of its own (`thread.ts`), which holds the index of one folder at a time.
+ * What takes long: reading and cutting files, the index file, the search, the project as one text. It runs in a thread
+ * of its own (`thread.ts`), which holds the search index of one folder at a time.
  */
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isBlockedPath, scrubText } from '../../context/redact.ts';
 import { readBytes, textIn } from '../../search/host/reading.ts';
-import { relativePath } from '../../workspace/paths.ts';
-import type { RagHit, RagSearchResult } from '../channels.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
+import type { CodebaseBundle, RagHit, RagSearchResult } from '../channels.ts';
 import { likelyChunks } from './beyond.ts';
 import {
   buildChunkEmbedText,
@@ -18,6 +18,7 @@ import {
   parseFileIntoChunks,
 } from './chunks.ts';
 import { type FileState, type Index, readIndex, writeIndex } from './index-file.ts';
+import { buildComposerCodebaseBundleString, buildProjectIndexMapText } from './project-text.ts';
 import { nearest, type Vectors } from './vectors.ts';
 
 const MAX_INDEX_FILES = 600;
@@ -85,9 +86,9 @@ export const jobs = {
       const { path, ...state } = files[taken++]!;
       const was = before?.fileMeta[path];
       const isSame = was?.mtimeMs === state.mtimeMs && was.size === state.size;
-      const own = isSame && known.get(path);
-      for (const chunk of own || parseFileIntoChunks(path, readText(home.workspace, path)))
-        chunks.push(chunk);
+      const text = () => readText(home.workspace, path) ?? '';
+      const own = (isSame && known.get(path)) || parseFileIntoChunks(path, text());
+      for (const chunk of own) chunks.push(chunk);
       // One that did not fit as a whole is read again.
       if (chunks.length <= MAX_INDEX_CHUNKS) fileMeta[path] = state;
     }
@@ -138,7 +139,7 @@ export const jobs = {
     most: number,
   ): { chunks: readonly Chunk[]; texts: readonly string[] } {
     open(home);
-    const read = (path: string) => readText(home.workspace, path);
+    const read = (path: string) => readText(home.workspace, path) ?? '';
     const chunks = beyond.length ? likelyChunks(query, beyond, { most, read }) : [];
     return { chunks, texts: chunks.map(textToEmbed) };
   },
@@ -162,6 +163,12 @@ export const jobs = {
       symbolMap: buildSymbolMapText(chunks),
     };
   },
+
+  listProject: (workspace: string, paths: readonly string[], omitted: readonly string[]): string =>
+    buildProjectIndexMapText(basename(workspace), placesIn(workspace, paths), omitted),
+
+  bundleProject: (workspace: string, paths: readonly string[], most: number): CodebaseBundle =>
+    buildComposerCodebaseBundleString(placesIn(workspace, paths), most, (path) => readText(workspace, path)),
 };
 
 function forget(file: string): void {
@@ -176,11 +183,19 @@ const countsOf = (of: Index | undefined): Counts => ({
   symbolCount: of?.chunks.filter(({ kind }) => !kind.startsWith('file')).length ?? 0,
 });
 
+/** Keys and credentials that stand under their usual names. */
+const SECRET_FILE = /(?:\.p12|\.pfx|id_rsa|id_ed25519|credentials\.json|service-account\.json)$/i;
+
+/** As seen from the folder, without what never leaves the machine. */
+const placesIn = (workspace: string, paths: readonly string[]): string[] =>
+  paths
+    .map((path) => relativePath(workspace, path))
+    .filter((path) => !isBlockedPath(path) && !SECRET_FILE.test(path));
+
 /** Files with symbols come first, then those changed last. */
 function mostUseful(workspace: string, paths: readonly string[]) {
-  const files = paths.flatMap((fullPath) => {
-    const path = relativePath(workspace, fullPath);
-    const state = isBlockedPath(path) ? undefined : stateOf(fullPath);
+  const files = placesIn(workspace, paths).flatMap((path) => {
+    const state = stateOf(join(workspace, path));
     if (!state || state.size > MAX_FILE_BYTES) return [];
     return { path, ...state, hasSymbols: mayHaveSymbols(path) };
   });
@@ -199,10 +214,10 @@ function stateOf(path: string): FileState | undefined {
   }
 }
 
-/** Empty for what cannot be read or is no text. */
-function readText(workspace: string, path: string): string {
-  const bytes = readBytes(join(workspace, path), MAX_FILE_BYTES);
-  return (bytes && textIn(bytes)) ?? '';
+/** Undefined for what cannot be read, is no text or too long. */
+function readText(workspace: string, path: string): string | undefined {
+  const bytes = readBytes(join(workspace, path), MAX_FILE_BYTES + 1);
+  return bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
 }
 
 const textToEmbed = (chunk: Chunk): string =>

@@ -1,12 +1,16 @@
-/** Answers what the page asks of the open folder's search index. */
+/** Answers what the page asks of the open folder as a whole. */
 import { join } from 'node:path';
-import type { Bridge } from '../../../bridge/host/bridge.ts';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { AccountState } from '../../account/host/account.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { isFolder } from '../../workspace/host/recent.ts';
+import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../workspace/host/text-files.ts';
 import { retrievalChannels } from '../channels.ts';
 import { openSearchIndex } from './search-index.ts';
+import { openThread } from './thread.ts';
 
 interface RetrievalHost {
   readonly bridge: Bridge;
@@ -20,7 +24,9 @@ const DEFAULT_TOP_K = 12;
 const MOST_HITS = 24;
 
 export function registerRetrieval({ bridge, config, platform, userData, account }: RetrievalHost): void {
+  const work = openThread();
   const index = openSearchIndex({
+    work,
     platform,
     endpoint: config.endpoints.embed,
     folder: join(userData.folder, 'rag-index'),
@@ -35,4 +41,22 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
     const most = Math.trunc(Math.min(Math.max(Number(topK) || DEFAULT_TOP_K, 1), MOST_HITS));
     return index.search(query?.trim() ?? '', most, signal);
   });
+
+  bridge.handle(retrievalChannels.getProjectIndex, async () => {
+    const workspace = activeWorkspace();
+    if (!workspace) return { text: '' };
+    const { paths } = await collectFilesForSearch(workspace);
+    return { text: await work('listProject', workspace, paths, [...IDE_WORKSPACE_SKIP_DIRS]) };
+  });
+  bridge.handle(
+    retrievalChannels.buildComposerBundle,
+    async () => {
+      const workspace = activeWorkspace();
+      if (!workspace) throw new Refusal('Open a workspace folder first');
+      if (!isFolder(workspace)) throw new Refusal('Invalid workspace directory');
+      const { paths } = await collectFilesForSearch(workspace);
+      return work('bundleProject', workspace, paths, config.composerBundleMaxChars);
+    },
+    'Bundle build failed',
+  );
 }

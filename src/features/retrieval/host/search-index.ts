@@ -14,10 +14,11 @@ import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import type { RagSearchResult } from '../channels.ts';
-import { openThread } from './thread.ts';
+import type { Thread } from './thread.ts';
 import { toUnit, type Vectors } from './vectors.ts';
 
 export interface IndexServices {
+  readonly work: Thread;
   readonly platform: Pick<PlatformClient, 'postJson'>;
   /** Where texts become vectors. */
   readonly endpoint: string;
@@ -44,8 +45,7 @@ const NOTHING: RagIndexStatus = {
   needsSignIn: false,
 };
 
-export function openSearchIndex({ platform, endpoint, folder, isSignedIn, onStatus }: IndexServices) {
-  const work = openThread();
+export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, onStatus }: IndexServices) {
   let status = NOTHING;
   let last: Promise<unknown> = Promise.resolve();
   /** The rebuild whose turn has not come: who asks for another gets this one. */

@@ -1,4 +1,4 @@
-/** The thread that holds the search index, so that the host answers everybody else meanwhile. */
+/** The thread that works on whole projects, so that the host answers everybody else meanwhile. */
 import { Worker } from 'node:worker_threads';
 import type { jobs } from './jobs.ts';
 
@@ -11,6 +11,8 @@ export interface Question {
 }
 
 export type Answer = { readonly id: number } & ({ readonly result: unknown } | { readonly error: unknown });
+
+export type Thread = ReturnType<typeof openThread>;
 
 /** It starts with the first job, and lives as long as the host. */
 export function openThread() {
@@ -32,7 +34,7 @@ export function openThread() {
       else asked?.resolve(answer.result as never);
     });
     worker.on('error', end);
-    worker.on('exit', () => end(new Error('The search index has ended early.')));
+    worker.on('exit', () => end(new Error('The work on the project has ended early.')));
     worker.unref();
     return worker;
   }

@@ -14,6 +14,10 @@ export function installRetrieval(): void {
     const { hits, addition } = await search(prompt, 12, signal);
     return { ...addition, files: filesOf(hits) };
   });
+  addContextSource('project index', async () => {
+    const { text } = await desktopIDE.getProjectIndex();
+    return text ? { fields: { project_index: text } } : undefined;
+  });
   addContextSource('@codebase', async ({ prompt, signal }) => (await search(prompt, 20, signal)).addition);
   addContextSource('@symbol', async ({ prompt, signal }) => {
     const names = mentionsOf(prompt).symbols.slice(0, MOST_SYMBOLS);

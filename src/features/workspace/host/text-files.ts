@@ -4,7 +4,7 @@ import type { FilePaths } from './folder-files.ts';
 import { openFiles } from './open-files.ts';
 
 /** Folders that programs fill. */
-const IDE_WORKSPACE_SKIP_DIRS: ReadonlySet<string> = new Set([
+export const IDE_WORKSPACE_SKIP_DIRS: ReadonlySet<string> = new Set([
   'node_modules',
   'vendor',
   '.git',
