@@ -142,3 +142,46 @@ test('in a project larger than its index, a function in any file is found', asyn
   expect((await search('where do we round prices?', 1)).found).toEqual(['src/money.js roundPrice']);
   expect(embedded()).toHaveLength(600 + 2);
 });
+
+test('a prompt takes along what was found, and goes without it when the platform stalls', async () => {
+  await start({ 'src/money.js': 'function roundPrice() {}', 'src/door.js': 'function lock() {}' });
+  await desktopIDE.ragRebuild();
+  const { buildContext, adoptFolder, createAudit } = await host!.openWindow(async () => {
+    const { installRetrieval } = await import('./page/install.ts');
+    installRetrieval();
+    return {
+      ...(await import('../context/page/context.ts')),
+      ...(await import('../context/redact.ts')),
+      ...(await import('../workspace/page/folder.ts')),
+    };
+  });
+  await adoptFolder(folderPath);
+  const ask = (prompt: string) =>
+    buildContext(prompt, {
+      mode: 'ask',
+      images: [],
+      audit: createAudit(),
+      signal: new AbortController().signal,
+    });
+  const found = { path: 'src/money.js', kind: 'function', name: 'roundPrice', start_line: 1, end_line: 1 };
+  const context = await ask('Where do we round prices?');
+  expect((context.rag_hits as object[])[0]).toMatchObject(found);
+  expect(context.rag_chunks![0]).toEqual({ ...found, content: 'function roundPrice() {}' });
+  expect(context.files[0]).toMatchObject({ path: 'src/money.js' });
+  expect(context).toMatchObject({
+    codebase_symbol_map: expect.stringContaining('roundPrice'),
+    project_index: expect.stringContaining('\nsrc/door.js'),
+  });
+  const { rag_chunks } = await ask('Explain @symbol:lock and how prices are rounded');
+  expect(rag_chunks!.map((chunk) => (chunk as { name: string }).name)).toEqual([
+    'lock',
+    'roundPrice',
+    'readme.md',
+  ]);
+  expect((await ask('Hello!')).rag_hits).toBeUndefined();
+
+  platform.script(EMBED, { ...json({}), delay: 10_000 });
+  const asked = performance.now();
+  expect((await ask('Where do we round prices?')).rag_hits).toBeUndefined();
+  expect(performance.now() - asked).toBeLessThan(8_000);
+});

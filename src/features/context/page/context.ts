@@ -46,7 +46,9 @@ export async function buildContext(prompt: string, run: ContextRun): Promise<AiC
     await draft.ask('serial monitor');
     await draft.ask('project index');
     if (!context.codebase_mention) await draft.ask('retrieval');
-    await draft.addFiles(likelyFiles(prompt), undefined, MOST_LIKELY_FILES);
+    const { targets, paths } = likelyFiles(prompt);
+    if (targets) context.inferred_targets = targets;
+    await draft.addFiles(paths, undefined, MOST_LIKELY_FILES);
   }
   await draft.ask('debug session');
   if (isTask) await addProblems(draft);

@@ -53,6 +53,10 @@ export interface Draft {
 
 const MOST_OF_FILE = 50_000;
 
+const withoutRepeats = (chunks: readonly object[]): object[] => [
+  ...new Map(chunks.map((chunk) => [JSON.stringify(chunk), chunk])).values(),
+];
+
 export function startDraft(prompt: string, run: ContextRun): Draft {
   const context: AiContextPayload = { files: [], composer_mode: run.mode, task_type: 'general' };
 
@@ -85,7 +89,7 @@ export function startDraft(prompt: string, run: ContextRun): Draft {
       const answer = answers.get(place) ?? askSource(place, { prompt, run, context });
       const { fields, chunks, files } = await answer;
       Object.assign(context, fields);
-      if (chunks) context.rag_chunks = [...(context.rag_chunks ?? []), ...chunks];
+      if (chunks) context.rag_chunks = withoutRepeats([...(context.rag_chunks ?? []), ...chunks]);
       if (files) await draft.addFiles(files);
     },
   };

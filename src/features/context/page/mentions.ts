@@ -28,11 +28,14 @@ const MOST_REPORTS = 40;
 
 const nameOf = (path: string): string => relativePath(folder.peek(), path);
 
-/** Where the project is searched for a prompt: as its mentions say, else for whatever is no small talk. */
+/** Where the host is asked about the whole project: as the mentions say, else for whatever is no small talk. */
 export function searchesFor(prompt: string, isTask: boolean): ContextPlace[] {
   const { reserved, symbols } = mentionsOf(prompt);
-  const search: ContextPlace[] = reserved.has('codebase') ? ['@codebase'] : isTask ? ['retrieval'] : [];
-  return symbols.length ? ['@symbol', ...search] : search;
+  return [
+    ...(symbols.length ? ['@symbol' as const] : []),
+    ...(reserved.has('codebase') ? ['@codebase' as const] : isTask ? ['retrieval' as const] : []),
+    ...(isTask ? ['project index' as const] : []),
+  ];
 }
 
 export async function addMentions(draft: Draft): Promise<void> {

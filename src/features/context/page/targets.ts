@@ -3,6 +3,12 @@
 import { activeDocument, documents } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
+import {
+  gatherProactiveContextFilePaths,
+  inferPromptWorkspaceIntent,
+  nameOf,
+  type ProjectFile,
+} from '../intent.ts';
 import { resolvePromptTargetFilePath } from '../target.ts';
 
 /** The file that the prompt is about: absolute path, which need not exist; empty when nothing tells. */
@@ -19,14 +25,41 @@ export const placeOf = (path: string): string =>
   `/${path.slice(folder.peek().length).replaceAll('\\', '/').replace(/^\/+/, '')}`;
 
 const ABOUT_SIGN_IN = /login|password|forgot|auth/i;
-const SIGN_IN_FILE = /(?:login|signin|sign-in|auth|password|register)[^/]*$|\/(?:auth|login)\//i;
-const PAGE_FILES = [/\/index\.html$/i, /\/style\.css$/i, /\/script\.js$/i];
+const SIGN_IN_FILE = /(?:login|signin|sign-in|auth|password|register)[^/]*$|(?:^|\/)(?:auth|login)\//i;
+const PAGE_FILES = ['index.html', 'style.css', 'script.js'];
 
-/** Absolute paths, the likeliest first. */
-export function likelyFiles(prompt: string): string[] {
-  const files = workspaceFiles.peek().map(({ fullPath }) => ({ path: fullPath, place: placeOf(fullPath) }));
+export interface LikelyFiles {
+  /** What the prompt seems to be about; undefined when nothing tells. */
+  readonly targets: object | undefined;
+  /** Absolute paths, the likeliest first. */
+  readonly paths: readonly string[];
+}
+
+export function likelyFiles(prompt: string): LikelyFiles {
+  const files = workspaceFiles.peek().map(({ fullPath }) => fileAt(fullPath));
+  const current = activeDocument.peek()?.path;
+  const intent = inferPromptWorkspaceIntent(prompt, files, current ? fileAt(current) : undefined);
+  const { primary, related, summary } = intent;
   const signIn = ABOUT_SIGN_IN.test(prompt) ? files.filter(({ place }) => SIGN_IN_FILE.test(place)) : [];
-  const page = PAGE_FILES.flatMap((name) => files.find(({ place }) => name.test(place)) ?? []);
+  const page = PAGE_FILES.flatMap((name) => files.find(({ lower }) => nameOf(lower) === name) ?? []);
   const target = targetOf(prompt);
-  return [...(target ? [target] : []), ...[...signIn, ...page].map(({ path }) => path)];
+  return {
+    targets: summary
+      ? {
+          primary: primary ? fileAt(primary).place : null,
+          related: related.map((path) => fileAt(path).place),
+          summary,
+        }
+      : undefined,
+    paths: [
+      ...(target ? [target] : []),
+      ...gatherProactiveContextFilePaths(prompt, intent, files),
+      ...[...signIn, ...page].map(({ path }) => path),
+    ],
+  };
+}
+
+function fileAt(path: string): ProjectFile {
+  const place = placeOf(path).slice(1);
+  return { path, place, lower: place.toLowerCase() };
 }

@@ -1,0 +1,248 @@
+/**
+ * Which files a prompt is likely to be about when it names none: each file gets points for what its path has in common
+ * with the prompt's words.
+ */
+import { oneOf, phrase } from '../prompt/phrases.ts';
+import { isBlockedPath } from './redact.ts';
+
+export interface ProjectFile {
+  readonly path: string;
+  /** As seen from the open folder, with forward slashes. */
+  readonly place: string;
+  /** The same in lower case. */
+  readonly lower: string;
+}
+
+export interface Intent {
+  /** Empty when nothing tells. */
+  readonly primary: string;
+  /** Further likely files, the likeliest first. */
+  readonly related: readonly string[];
+  /** In words, with the points; empty when no file has any. */
+  readonly summary: string;
+}
+
+/** What stands further down in a long prompt is mostly pasted. */
+const MOST_READ = 4_000;
+const MOST_WORDS = 60;
+const MOST_RELATED = 8;
+
+type Rule = readonly [prompt: RegExp, path: RegExp, points: number];
+const rule = (words: string, path: RegExp, points: number): Rule => [phrase(oneOf(words)), path, points];
+
+const PAGE = /\.(?:html?|jsx?|tsx?|vue|svelte|blade\.php)$/i;
+
+const RULES: readonly Rule[] = [
+  rule(
+    'home, landing, homepage, main page, dashboard, profile, settings, account, admin',
+    /home|landing|index|dashboard|profile|settings|account|admin/i,
+    24,
+  ),
+  rule(
+    'buyer, storefront, shop, shopping, shop page, shopping page, catalog, customer',
+    /buyer|catalog|storefront/i,
+    28,
+  ),
+  rule('seller, vendor, merchant', /seller/i, 28),
+  rule('login, sign in, sign-in, signin, auth, authentication', /login|auth/i, 28),
+  rule(
+    'checkout, cart, payment, razorpay, order, coupon, discount',
+    /buyer|checkout|cart|payment|order/i,
+    22,
+  ),
+  rule('order history, purchase history, my orders', /buyer|order|history/i, 32),
+  rule(
+    'api, endpoint, route, controller, backend, server, middleware',
+    /server\.js$|\/api\.|\/routes?\//i,
+    20,
+  ),
+  rule(
+    'style, theme, color, css, layout, navbar, header, footer, responsive',
+    /\.css$|\/css\/|tailwind|style|theme/i,
+    16,
+  ),
+  rule(
+    'database, schema, seed, migration, model, db, table',
+    /database\/|schema|seed|migration|models?\/|\/db\./i,
+    18,
+  ),
+
+  rule('search, filter, find', /search|filter|list|table|grid|index|catalog|product|item/i, 18),
+  rule('product, item', /buyer|seller|product/i, 10),
+  rule('upload, image, photo', /seller|upload/i, 22),
+  rule('add product', /seller/i, 26),
+  [/\bwishlist|favorite/i, /buyer/i, 20],
+  rule('notification, toast, alert', /notification|toast|alert|layout|app/i, 18),
+  rule('form, input, field, validation', /form|create|edit|new|login|register|settings/i, 16),
+  rule('table, grid, list, pagination', /table|grid|list|index|dashboard/i, 16),
+];
+
+/** These come after what the prompt's phrases say. */
+const LATE_RULES: readonly Rule[] = [
+  rule('button, bar, form, screen, ui, modal, dialog, input, field', PAGE, 6),
+  rule('component, ui, button, modal, page, screen, view', /\/(?:components?|pages?|views?|app)\//i, 9),
+  rule('route, endpoint, api, controller', /\/(?:routes?|controllers?|api)\//i, 12),
+  rule('state, store, redux, pinia, zustand', /\/(?:stores?|state|redux)\//i, 12),
+  rule('test, spec, coverage', /\.(?:test|spec)\.[jt]sx?$|\/tests?\//i, 18),
+];
+
+const NAMED_THING =
+  '([a-z][\\w\\s-]{1,50}?)\\s+(?:page|screen|view|component|form|modal|dialog|dashboard|section)\\b';
+const TARGET_PHRASES = [
+  new RegExp(`\\b(?:on|to|for|in)\\s+(?:the\\s+)?${NAMED_THING}`, 'gi'),
+  new RegExp(
+    `\\b(?:add|update|change|fix|build|create|implement)\\s+(?:(?:an?|the)\\s+)?${NAMED_THING}`,
+    'gi',
+  ),
+];
+
+const EDIT = phrase(
+  oneOf('add, implement, build, create, update, change, fix, remove, delete, insert, wire, connect'),
+);
+const FIX = phrase(oneOf("fix, error, failed, bug, broken, not working, doesn't work, doesnt work, issue"));
+
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/[a-z0-9]{3,}/g) ?? [];
+/** The last piece of a path with forward slashes. */
+export const nameOf = (place: string): string => place.slice(place.lastIndexOf('/') + 1);
+const withoutExtension = (path: string): string => path.replace(/\.[^./]*$/, '');
+
+function filePathIntentTokens(place: string): Set<string> {
+  const path = withoutExtension(place);
+  return new Set([...wordsIn(path), ...path.split(/[/_-]/).filter((piece) => piece.length >= 3)]);
+}
+
+/** `active` is the file that the person looks at; empty without one. */
+export function inferPromptWorkspaceIntent(
+  text: string,
+  files: readonly ProjectFile[],
+  active: ProjectFile | undefined,
+): Intent {
+  const prompt = text.slice(0, MOST_READ);
+  const open = files.filter(({ place }) => !isBlockedPath(place));
+  const points = new Map<string, number>();
+  const add = ({ path }: ProjectFile, more: number) => points.set(path, (points.get(path) ?? 0) + more);
+  const ranking = () => [...points].sort(([, a], [, b]) => b - a);
+
+  scoreWords(prompt, open, add);
+  const apply = (rules: readonly Rule[]) => {
+    for (const [words, path, worth] of rules) {
+      if (words.test(prompt)) for (const file of open) if (path.test(file.place)) add(file, worth);
+    }
+  };
+  apply(RULES);
+  scorePhrases(prompt, open, add);
+  apply(LATE_RULES);
+
+  const [first, best = 0] = ranking()[0] ?? [];
+  const top = open.find(({ path }) => path === first);
+  if (top && PAGE.test(top.place)) {
+    for (const file of companionsOf(top, open)) add(file, Math.max(12, Math.round(0.75 * best)));
+  }
+  const isEdit = EDIT.test(prompt);
+  if (active && (!isEdit || (points.get(active.path) ?? 0) >= 0.6 * best)) add(active, 6);
+
+  const ranked = ranking();
+  const isClear = (ranked[0]?.[1] ?? 0) >= (isEdit || FIX.test(prompt) ? 6 : 12);
+  const primary = (isClear && ranked[0]?.[0]) || (isEdit && active?.path) || '';
+  const placeOf = new Map([...open, ...(active ? [active] : [])].map(({ path, place }) => [path, place]));
+  const named = ranked.slice(0, 3).map(([path, score]) => `${placeOf.get(path)} (score ${score})`);
+  return {
+    primary,
+    related: ranked
+      .map(([path]) => path)
+      .filter((path) => path !== primary)
+      .slice(0, MOST_RELATED),
+    summary: named.length ? `QAV inferred likely targets from plain English: ${named.join(', ')}` : '',
+  };
+}
+
+type Add = (file: ProjectFile, points: number) => void;
+
+function scoreWords(prompt: string, files: readonly ProjectFile[], add: Add): void {
+  const counts = new Map<string, number>();
+  for (const word of wordsIn(prompt)) {
+    if (counts.has(word) || counts.size < MOST_WORDS) counts.set(word, (counts.get(word) ?? 0) + 1);
+  }
+  for (const file of files) {
+    const { lower } = file;
+    let tokens: Set<string> | undefined;
+    for (const [word, times] of counts) {
+      if (!lower.includes(word)) continue;
+      tokens ??= filePathIntentTokens(lower);
+      const isInName = withoutExtension(nameOf(lower)).includes(word);
+      add(file, times * (2 + (isInName ? 4 : 0) + (tokens.has(word) ? 5 : 0)));
+    }
+  }
+}
+
+/** "On the order history page" is about a file that has all of these words, less so one that has some. */
+function scorePhrases(prompt: string, files: readonly ProjectFile[], add: Add): void {
+  for (const [, thing = ''] of TARGET_PHRASES.flatMap((pattern) => [...prompt.matchAll(pattern)])) {
+    const words = wordsIn(thing);
+    if (!words.length) continue;
+    for (const file of files) {
+      const held = words.filter((word) => file.lower.includes(word)).length;
+      if (held) add(file, held === words.length ? 34 : 18);
+    }
+  }
+}
+
+/** The script and the style of a page, by its name. */
+function companionsOf(page: ProjectFile, files: readonly ProjectFile[]): ProjectFile[] {
+  const name = nameOf(page.lower).replace(PAGE, '');
+  return files.filter(({ lower }) => {
+    const isNamedSo = nameOf(lower).replace(/\.[a-z0-9.]*$/, '') === name;
+    return isNamedSo || lower.endsWith(`/js/${name}.js`) || lower.endsWith(`/css/${name}.css`);
+  });
+}
+
+const STAPLES = ['server.js', 'package.json', 'public/js/api.js', 'public/js/auth.js', 'public/css/app.css'];
+
+/** What belongs to a file: its script and style, the web files in its folder, the server and its like. */
+function gatherPageSiblingBundle({ lower }: ProjectFile, files: readonly ProjectFile[]): ProjectFile[] {
+  const stem = withoutExtension(nameOf(lower));
+  const folder = lower.slice(0, lower.lastIndexOf('/') + 1);
+  if (!stem) return [];
+  const isSibling = (other: string) =>
+    other.endsWith(`/${stem}.js`) ||
+    other.endsWith(`/${stem}.css`) ||
+    (folder !== '' && other.startsWith(folder) && /\.(?:m?js|css|html)$/.test(other));
+  const staples = STAPLES.flatMap(
+    (name) => files.find((other) => other.lower === name || other.lower.endsWith(`/${name}`)) ?? [],
+  );
+  return [...files.filter((other) => isSibling(other.lower)), ...staples];
+}
+
+/** Files of common shop projects that belong together. */
+const STACKS: readonly [prompt: RegExp, files: readonly RegExp[]][] = [
+  [
+    phrase(
+      oneOf('buyer, order, order history, cart, coupon, discount, checkout, catalog, wishlist, product'),
+    ),
+    [/buyer\.html$/i, /\/js\/buyer\.js$/i, /\/js\/api\.js$/i, /server\.js$/i],
+  ],
+  [
+    phrase(oneOf('seller, vendor, merchant, add product')),
+    [/seller\.html$/i, /\/js\/seller\.js$/i, /seller-add/i, /\/js\/api\.js$/i, /server\.js$/i],
+  ],
+  [
+    phrase(oneOf('login, auth, password, sign in, sign-in, signin')),
+    [/login\.html$/i, /\/js\/auth\.js$/i, /server\.js$/i],
+  ],
+];
+
+/** The files to send along: the likely ones, then what belongs to them. A folder full of scripts pushes none out. */
+export function gatherProactiveContextFilePaths(
+  prompt: string,
+  { primary, related }: Intent,
+  files: readonly ProjectFile[],
+): string[] {
+  const byPath = new Map(files.map((file) => [file.path, file]));
+  const inferred = [primary, ...related].flatMap((path) => byPath.get(path) ?? []);
+  const usual = STACKS.filter(([words]) => words.test(prompt)).flatMap(([, patterns]) =>
+    patterns.flatMap((pattern) => files.find(({ place }) => pattern.test(place)) ?? []),
+  );
+  const likely = [...new Set([...inferred, ...usual])];
+  const theirs = likely.flatMap((file) => gatherPageSiblingBundle(file, files));
+  return [...new Set([...likely, ...theirs].map(({ path }) => path))];
+}
