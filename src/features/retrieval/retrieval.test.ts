@@ -162,6 +162,7 @@ test('a prompt takes along what was found, and goes without it when the platform
       images: [],
       audit: createAudit(),
       signal: new AbortController().signal,
+      note() {},
     });
   const found = { path: 'src/money.js', kind: 'function', name: 'roundPrice', start_line: 1, end_line: 1 };
   const context = await ask('Where do we round prices?');

@@ -124,7 +124,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     isFollowed = reindex;
     follow();
   });
-  onFilesChange(follow);
+  onFilesChange(({ folders }) => folders.length && follow());
 
   return {
     status: () => status,
