@@ -1,20 +1,16 @@
 /** The search index through the real host, with the local platform's vectors. */
 import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { json } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { eventually } from '../../../test/eventually.ts';
 import { type Host, openHost } from '../../../test/in-process.ts';
 import type { DesktopIDE } from '../../bridge/table.ts';
+import type { RagIndexStatus } from '../composer/index-chip.ts';
 
 const EMBED = 'sorvik/rag/embed';
 let platform: Platform;
-beforeAll(async () => {
-  platform = await startPlatform();
-});
-afterAll(() => platform.close());
-
 let host: Host | undefined;
 /** Each start has its own: hosts of earlier ones go on in this process. */
 let user = 0;
@@ -56,10 +52,12 @@ const search = async (query: string, topK?: number) => {
   return { ...answer, found: hits.map(({ path, name }) => `${path} ${name}`) };
 };
 
-beforeEach(() => {
+// Hosts of earlier tests go on in this process, and still ask theirs.
+beforeEach(async () => {
   host = undefined;
-  platform.reset();
+  platform = await startPlatform();
 });
+afterEach(() => platform.close());
 
 test('what speaks of the same thing is found, in texts that may leave the machine alone', async () => {
   await start({
@@ -116,11 +114,14 @@ test('another folder never answers, and nothing leaves the machine before a sign
 test('a failed build says why, and the earlier index goes on', async () => {
   await start({ 'a.js': 'function one() {}' });
   await desktopIDE.ragRebuild();
-  write({ 'a.js': 'function two() {}' });
-  platform.script(EMBED, json({ error: 'The quota is used up.' }));
-  expect(await desktopIDE.ragRebuild()).toMatchObject({ ok: false, message: 'The quota is used up.' });
-  const status = { lastError: 'The quota is used up.', building: false, chunkCount: 2 };
-  expect(await desktopIDE.ragGetStatus()).toMatchObject(status);
+  const told: RagIndexStatus[] = [];
+  desktopIDE.onRagStatus((status) => told.push(status));
+  const lastError = 'The quota is used up.';
+  write({ 'readme.md': 'A shop for books.' });
+  platform.script(EMBED, json({ error: lastError }));
+  await desktopIDE.ragRebuild();
+  await eventually(() => told.find((status) => status.lastError), 'the failure');
+  expect(told).toContainEqual(expect.objectContaining({ lastError, building: false, chunkCount: 2 }));
   expect((await search('one', 1)).found).toEqual(['a.js one']);
 });
 
