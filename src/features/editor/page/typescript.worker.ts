@@ -13,11 +13,15 @@ TypeScriptWorker.prototype.getScriptKind = function (address: string): number {
 };
 
 /** What only a missing project causes: unknown modules, types and globals. */
-const PROJECT_ERRORS = [2307, 2503, 2580, 2582, 2584, 2591, 2593, 2732, 2792, 2875, 7016, 7026];
+const PROJECT_ERRORS = [2307, 2503, 2580, 2582, 2584, 2591, 2593, 2688, 2732, 2792, 2875, 6053, 7016, 7026];
 
-/** Where something is missing, other types are guesses: such a file is held to its syntax alone. */
+/**
+ * Where something is missing, other types are guesses: such a file is held to its syntax alone. So is one that only
+ * declares what stands elsewhere.
+ */
 const { getSemanticDiagnostics } = TypeScriptWorker.prototype;
 TypeScriptWorker.prototype.getSemanticDiagnostics = async function (address: string): Promise<unknown[]> {
+  if (address.endsWith('.d.ts')) return [];
   const errors: { code: number }[] = await getSemanticDiagnostics.call(this, address);
   return errors.some(({ code }) => PROJECT_ERRORS.includes(code)) ? [] : errors;
 };
