@@ -14,7 +14,6 @@ import {
   edit,
   form,
   hint,
-  isActive,
   latest,
   runForm,
   saveConfig,
@@ -39,7 +38,8 @@ export function RunSection() {
             <Play size={14} aria-hidden="true" />
             Run
           </button>
-          <button type="button" id="runStopBtn" disabled={!isActive.value} onClick={stopRun}>
+          {/* What another window has started can be stopped here too. */}
+          <button type="button" id="runStopBtn" onClick={stopRun}>
             <Square size={13} aria-hidden="true" />
             Stop
           </button>

@@ -232,11 +232,12 @@ export async function stopRun(): Promise<void> {
 }
 
 function showStopped(): void {
+  showStatus('Run stopped');
+  // It was another window's.
   if (!isActive.peek()) return;
   isActive.value = false;
   badge.value = { tone: 'muted', label: 'Stopped' };
   output.end('\n[run stopped by user]');
-  showStatus('Run stopped');
 }
 
 /** Characters; the agent gets the last of them. */

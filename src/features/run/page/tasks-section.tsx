@@ -31,12 +31,7 @@ export const TasksSection = () => (
           <Play size={14} aria-hidden="true" />
           Run Task
         </button>
-        <button
-          type="button"
-          id="taskStopBtn"
-          disabled={!task.program.isActive.value}
-          onClick={task.program.stop}
-        >
+        <button type="button" id="taskStopBtn" onClick={task.program.stop}>
           <Square size={13} aria-hidden="true" />
           Stop Task
         </button>

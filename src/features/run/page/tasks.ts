@@ -87,11 +87,12 @@ async function stopTask(): Promise<void> {
 }
 
 function showStopped(): void {
+  showStatus('Task stopped');
+  // It was another window's.
   if (!isActive.peek()) return;
   isActive.value = false;
   output.end('\n[task stopped]');
   badge.value = { tone: 'warn', label: 'Stopped' };
-  showStatus('Task stopped');
 }
 
 desktopIDE.onTaskData((text) => (isActive.peek() ? output.write(text) : undefined));
