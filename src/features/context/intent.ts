@@ -26,6 +26,8 @@ export interface Intent {
 const MOST_READ = 4_000;
 const MOST_WORDS = 60;
 const MOST_RELATED = 8;
+/** Enough: fewer are sent. */
+const MOST_GATHERED = 32;
 
 type Rule = readonly [prompt: RegExp, path: RegExp, points: number];
 const rule = (words: string, path: RegExp, points: number): Rule => [phrase(oneOf(words)), path, points];
@@ -106,11 +108,6 @@ const wordsIn = (text: string): string[] => text.toLowerCase().match(/[a-z0-9]{3
 export const nameOf = (place: string): string => place.slice(place.lastIndexOf('/') + 1);
 const withoutExtension = (path: string): string => path.replace(/\.[^./]*$/, '');
 
-function filePathIntentTokens(place: string): Set<string> {
-  const path = withoutExtension(place);
-  return new Set([...wordsIn(path), ...path.split(/[/_-]/).filter((piece) => piece.length >= 3)]);
-}
-
 /** `active` is the file that the person looks at; empty without one. */
 export function inferPromptWorkspaceIntent(
   text: string,
@@ -163,15 +160,19 @@ function scoreWords(prompt: string, files: readonly ProjectFile[], add: Add): vo
   for (const word of wordsIn(prompt)) {
     if (counts.has(word) || counts.size < MOST_WORDS) counts.set(word, (counts.get(word) ?? 0) + 1);
   }
+  const words = Array.from(counts, ([word, times]) => ({
+    word,
+    times,
+    whole: new RegExp(`(?<![a-z0-9])${word}(?![a-z0-9])`),
+  }));
   for (const file of files) {
-    const { lower } = file;
-    let tokens: Set<string> | undefined;
-    for (const [word, times] of counts) {
-      if (!lower.includes(word)) continue;
-      tokens ??= filePathIntentTokens(lower);
-      const isInName = withoutExtension(nameOf(lower)).includes(word);
-      add(file, times * (2 + (isInName ? 4 : 0) + (tokens.has(word) ? 5 : 0)));
+    let points = 0;
+    for (const { word, times, whole } of words) {
+      if (!file.lower.includes(word)) continue;
+      const path = withoutExtension(file.lower);
+      points += times * (2 + (nameOf(path).includes(word) ? 4 : 0) + (whole.test(path) ? 5 : 0));
     }
+    if (points) add(file, points);
   }
 }
 
@@ -242,7 +243,10 @@ export function gatherProactiveContextFilePaths(
   const usual = STACKS.filter(([words]) => words.test(prompt)).flatMap(([, patterns]) =>
     patterns.flatMap((pattern) => files.find(({ place }) => pattern.test(place)) ?? []),
   );
-  const likely = [...new Set([...inferred, ...usual])];
-  const theirs = likely.flatMap((file) => gatherPageSiblingBundle(file, files));
-  return [...new Set([...likely, ...theirs].map(({ path }) => path))];
+  const gathered = new Set([...inferred, ...usual]);
+  for (const file of [...gathered]) {
+    if (gathered.size >= MOST_GATHERED) break;
+    for (const other of gatherPageSiblingBundle(file, files)) gathered.add(other);
+  }
+  return Array.from(gathered, ({ path }) => path);
 }
