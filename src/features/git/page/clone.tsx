@@ -78,16 +78,23 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
   const [pasted, setPasted] = useState('');
   const [parent, setParent] = useState(readText(PARENT) || (folder.peek() && dirname(folder.peek())));
   const [typedName, setTypedName] = useState<string>();
-  const [typedUser, setTypedUser] = useState<string>();
+  const [user, setUser] = useState('');
   const [password, setPassword] = useState('');
 
   const address = normalizeGitRemoteUrl(pasted);
-  const user = typedUser ?? credentialsIn(address).user;
-  const secret = password || credentialsIn(address).password;
-  const name = typedName ?? (address && suggestRepoFolderName(withoutCredentials(address)));
+  const name = typedName ?? (address && suggestRepoFolderName(address));
   const isSecure = /^https:\/\//i.test(address);
-  const isReady = address && parent.trim() && name.trim() && !(isSecure && user && !secret);
+  const isReady = address && parent.trim() && name.trim() && !(isSecure && user && !password);
 
+  /** What stands in the address of user and password goes to their own fields, where nobody reads it. */
+  const paste = (text: string) => {
+    const found = credentialsIn(normalizeGitRemoteUrl(text));
+    if (found.password) {
+      setUser(found.user);
+      setPassword(found.password);
+    }
+    setPasted(found.password ? withoutCredentials(text) : text);
+  };
   const browse = async () => {
     const answer = await desktopIDE.pickFolderPath();
     if (answer.ok) setParent(answer.folderPath);
@@ -99,11 +106,11 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
         event.preventDefault();
         if (!isReady) return;
         close({
-          repoUrl: withoutCredentials(address),
+          repoUrl: address,
           targetParent: parent.trim(),
           destinationName: name.trim(),
           authUsername: isSecure ? user : '',
-          authPassword: isSecure ? secret : '',
+          authPassword: isSecure ? password : '',
         });
       }}
     >
@@ -118,7 +125,7 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
             spellcheck={false}
             autofocus
             value={pasted}
-            onInput={({ currentTarget }) => setPasted(currentTarget.value)}
+            onInput={({ currentTarget }) => paste(currentTarget.value)}
           />
         )}
       </Field>
@@ -131,7 +138,7 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
                 autocomplete="off"
                 spellcheck={false}
                 value={user}
-                onInput={({ currentTarget }) => setTypedUser(currentTarget.value)}
+                onInput={({ currentTarget }) => setUser(currentTarget.value)}
               />
             )}
           </Field>
@@ -141,7 +148,7 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
                 {...ids}
                 type="password"
                 autocomplete="off"
-                value={secret}
+                value={password}
                 onInput={({ currentTarget }) => setPassword(currentTarget.value)}
               />
             )}

@@ -165,6 +165,7 @@ function Line({ line: { kind, oldNumber, newNumber, text, changed }, side, colou
           <code class="git-diff-words" aria-hidden="true">
             {text.slice(0, from)}
             <mark>{text.slice(from, to)}</mark>
+            {text.slice(to)}
           </code>
         )}
         {html === undefined ? <code>{text}</code> : <code dangerouslySetInnerHTML={{ __html: html }} />}
