@@ -187,3 +187,17 @@ test('a prompt takes along what was found, and goes without it when the platform
   expect((await ask('Where do we round prices?')).rag_hits).toBeUndefined();
   expect(performance.now() - asked).toBeLessThan(8_000);
 });
+
+test('a build that failed on the way goes on where it stopped', async () => {
+  const vectors = json({ embeddings: Array.from({ length: 16 }, () => [1, 0]) });
+  platform.script(
+    EMBED,
+    vectors,
+    json({ message: 'Too many requests' }, 429),
+    json({ embeddings: [[0, 1]] }),
+  );
+  await start({ 'a.js': Array.from({ length: 16 }, (_, at) => `function f${at}() {}`).join('\n') });
+  await eventually(async () => (await desktopIDE.ragRebuild()).chunkCount === 17, 'the index');
+  const sizes = platform.requests(EMBED).map(({ body }) => (body as { texts: string[] }).texts.length);
+  expect(sizes).toEqual([16, 1, 1]);
+});

@@ -5,13 +5,14 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { isJsonObject } from '../../../json.ts';
+import { recordOf } from '../../../json.ts';
 import type { RagIndexStatus } from '../../composer/index-chip.ts';
 import { scrubText } from '../../context/redact.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
+import { isFolder } from '../../workspace/host/recent.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { Thread } from './thread.ts';
@@ -51,6 +52,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   /** The rebuild whose turn has not come: who asks for another gets this one. */
   let next: Promise<RagIndexStatus> | undefined;
   let underWay = new AbortController();
+  const begun = new Map<string, Float32Array>();
   let isFollowed = false;
   let timer: NodeJS.Timeout | undefined;
 
@@ -65,16 +67,26 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     return status;
   }
 
-  async function embed(texts: readonly string[], signal: AbortSignal): Promise<Vectors> {
-    const vectors: Float32Array[] = [];
-    for (let start = 0; start < texts.length; start += EMBED_BATCH_SIZE) {
-      const batch = texts.slice(start, start + EMBED_BATCH_SIZE);
-      vectors.push(...vectorsIn(await platform.postJson(endpoint, { texts: batch }, signal), batch.length));
+  /** For one batch of texts. */
+  async function vectorsFor(texts: readonly string[], signal: AbortSignal): Promise<Float32Array[]> {
+    const { embeddings, error, message } = recordOf(await platform.postJson(endpoint, { texts }, signal));
+    const isWhole = Array.isArray(embeddings) && embeddings.length === texts.length;
+    if (!isWhole || !embeddings.every(Array.isArray)) {
+      throw new Error(String(error || message || 'Embedding batch failed'));
     }
-    const size = vectors[0]?.length ?? 0;
-    const numbers = new Float32Array(vectors.length * size);
-    for (const [at, vector] of vectors.entries()) numbers.set(vector, at * size);
-    return { size, numbers };
+    return embeddings.map(toUnit);
+  }
+
+  /** What a build that failed on the way has got is not asked for again. */
+  async function embed(texts: readonly string[], signal: AbortSignal): Promise<Vectors> {
+    const missing = texts.filter((text) => !begun.has(text));
+    for (let start = 0; start < missing.length; start += EMBED_BATCH_SIZE) {
+      const batch = missing.slice(start, start + EMBED_BATCH_SIZE);
+      for (const [at, vector] of (await vectorsFor(batch, signal)).entries()) begun.set(batch[at]!, vector);
+    }
+    const vectors = texts.map((text) => begun.get(text)!);
+    begun.clear();
+    return joined(vectors);
   }
 
   /** One at a time; the folder is the one that is open when its turn comes. */
@@ -88,7 +100,8 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   }
 
   async function build(workspace: string): Promise<RagIndexStatus> {
-    if (!workspace) return show(NOTHING);
+    // One that has gone for a moment keeps its index.
+    if (!isFolder(workspace)) return show({ ...NOTHING, workspace });
     if (!isSignedIn()) return show({ ...NOTHING, workspace, needsSignIn: true });
     underWay = new AbortController();
     const { signal } = underWay;
@@ -144,7 +157,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       }
       const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
-      const vectors = await embed([text, ...others.texts], signal);
+      const vectors = joined(await vectorsFor([text, ...others.texts], signal));
       const found = await work('search', home, vectors, others.chunks, most);
       if (!found.symbolMap) rebuildBeside();
       return found;
@@ -152,10 +165,9 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   };
 }
 
-function vectorsIn(answer: unknown, count: number): Float32Array[] {
-  const { embeddings, error, message } = isJsonObject(answer) ? answer : {};
-  if (!Array.isArray(embeddings) || embeddings.length !== count || !embeddings.every(Array.isArray)) {
-    throw new Error(String(error || message || 'Embedding batch failed'));
-  }
-  return embeddings.map(toUnit);
+function joined(vectors: readonly Float32Array[]): Vectors {
+  const size = vectors[0]?.length ?? 0;
+  const numbers = new Float32Array(vectors.length * size);
+  for (const [at, vector] of vectors.entries()) numbers.set(vector, at * size);
+  return { size, numbers };
 }
