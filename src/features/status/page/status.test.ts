@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+
+const host = await openHost();
+const { diagnostics, showFailure, report } = await host.openWindow(() => import('./status.ts'));
+
+test('what has failed is listed by its name, with the reason, the newest first', () => {
+  showFailure('The disk is full.', 'Save failed');
+  showFailure(undefined, 'Login flow failed.');
+  report({ ok: false, message: 'Selection cancelled' }, { failed: 'Open failed' });
+  expect(diagnostics.peek().map(({ message }) => message)).toEqual([
+    'Login flow failed.',
+    'Save failed: The disk is full.',
+  ]);
+  for (let more = 0; more < 100; more++) showFailure('again');
+  expect(new Set(diagnostics.peek().map(({ ts }) => ts)).size).toBe(80);
+});
