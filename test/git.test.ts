@@ -30,6 +30,10 @@ test('the keyboard leads along the changed files, to their differences and to th
   await keyboard.press('Tab');
   await keyboard.press('Enter');
   await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('b.txt\n');
+  // From there on to the next file.
+  await page.getByRole('option', { name: 'b.txt, Added, staged' }).waitFor();
+  for (const key of ['Home', 'Tab', 'Tab', 'Enter']) await keyboard.press(key);
+  await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('a.txt\nb.txt\n');
 
   await page.getByRole('tab', { name: 'a.txt' }).click();
   await expect.poll(() => page.getByRole('heading', { name: /Git Diff/ }).count()).toBe(0);

@@ -40,7 +40,8 @@ export function readGitStatus(output: string): GitStatus {
     upstream: ahead === undefined ? '' : (heads.get('branch.upstream') ?? ''),
     ahead: Number(ahead ?? 0),
     behind: Number(behind ?? 0),
-    files,
+    // By name alone, so that no file moves when it is staged.
+    files: files.sort((a, b) => (a.filePath < b.filePath ? -1 : 1)),
     conflicts,
   };
 }

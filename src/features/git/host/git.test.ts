@@ -150,6 +150,11 @@ test('a merge waits until each conflict is settled, whatever else is staged', as
     message: 'Resolved with ours: a b.txt',
     conflicts: ['gone.txt'],
   });
+  write('a b.txt', 'edited since\n');
+  expect(await ide.gitResolveConflict({ filePath: 'a b.txt', strategy: 'theirs' })).toMatchObject({
+    ok: false,
+  });
+  expect(git('diff', '--name-only')).toContain('a b.txt');
   // The other side has deleted it.
   await ide.gitResolveConflict({ filePath: 'gone.txt', strategy: 'theirs' });
   expect(await ide.gitMergeStatus()).toMatchObject({ canContinue: true });

@@ -2,6 +2,7 @@
  * The one way to run git. `git` changes something and gives back all that git says; `read` only looks, gives back
  * what git prints as data, and never stands in the way of a git in a terminal. Both fail with git's own words.
  */
+import { existsSync } from 'node:fs';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -57,7 +58,9 @@ async function run(args: readonly string[], options: GitOptions = {}) {
       onOutput?.(piece);
     },
   });
-  if (failure?.code === 'ENOENT') throw new Refusal('Git is not available on this machine');
+  if (failure?.code === 'ENOENT') {
+    throw new Refusal(existsSync(folder) ? 'Git is not available on this machine' : `${folder} is gone`);
+  }
   if (failure) throw failure;
   if (hasTimedOut) throw new Refusal(`Git timed out after ${Math.round(limitMs / 1000)}s`);
   if (code !== 0) throw new Refusal(reasonIn(text) || 'Git command failed');

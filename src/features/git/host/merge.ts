@@ -76,8 +76,10 @@ async function settle(path: string, way: ResolveStrategy): Promise<void> {
   if (way !== 'mark-resolved') {
     const texts = await read(['ls-files', '--unmerged', '-z', '--', place]);
     const isThere = texts.split('\0').some((line) => line.split('\t')[0]!.endsWith(` ${STAGES[way]}`));
+    // Git would take it as it is staged, and what has been written since would be gone.
+    if (!texts) throw new Refusal(`${path} is not in conflict any more`);
     // A side that has deleted the file wants it gone.
-    if (texts && !isThere) return void (await git(['rm', '--quiet', '--force', '--', place]));
+    if (!isThere) return void (await git(['rm', '--quiet', '--force', '--', place]));
     await git(['checkout', `--${way}`, '--', place]);
   }
   await git(['add', '--all', '--', place]);

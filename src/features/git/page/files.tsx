@@ -42,15 +42,16 @@ function ChangedFile({ file }: { readonly file: GitChangedFile }) {
         <button type="button" onClick={() => showDiff(file)}>
           Diff
         </button>
-        {!isConflict(file.status) && (
-          <>
-            <button type="button" onClick={() => stage(file)}>
-              Stage
-            </button>
-            <button type="button" onClick={() => unstage(file)}>
-              Unstage
-            </button>
-          </>
+        {/* What is in conflict is settled in its own list. */}
+        {!isConflict(file.status) && file.status[1] !== ' ' && (
+          <button type="button" onClick={() => stage(file)}>
+            Stage
+          </button>
+        )}
+        {!isConflict(file.status) && !/^[ ?]/.test(file.status) && (
+          <button type="button" onClick={() => unstage(file)}>
+            Unstage
+          </button>
         )}
       </Buttons>
     </div>
@@ -80,7 +81,11 @@ const Buttons = ({ children }: { readonly children: ComponentChildren }) => (
   // biome-ignore lint/a11y/noStaticElementInteractions: only keeps from the row what its buttons take
   <span
     class="git-buttons"
-    onClick={(event) => event.stopPropagation()}
+    onClick={(event) => {
+      event.stopPropagation();
+      // The button may go with what it did; the keyboard goes on from the row.
+      event.currentTarget.closest<HTMLElement>('.list')?.focus();
+    }}
     onKeyDown={(event) => /^(Enter| )$/.test(event.key) && event.stopPropagation()}
   >
     {children}
