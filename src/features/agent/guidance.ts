@@ -52,6 +52,7 @@ export function followUpOffer(
   if (!reply.trim() || !wish.isWork || hadImages || hasProjectRules) return '';
   if (/if you want|i can also/i.test(reply)) return '';
   if (isAskQavRunFailurePrompt(prompt)) {
+    if (isOffered) return 'Apply the fix, then press F5 again.';
     return 'If you want, switch to Agent and ask me to apply a minimal patch, then press F5 again.';
   }
   if (isAskQavRunPrompt(prompt)) {

@@ -1,0 +1,66 @@
+/** "Ask QAV" about a run, as a person goes through it. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { stream } from '../../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
+import { openWorkbench, type Workbench } from '../../../../test/workbench.ts';
+
+const TURN = 'sorvik/ai-chat-stream';
+
+let platform: Platform;
+let app: Workbench;
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  app = await openWorkbench({
+    files: {
+      'w/good.sh': 'echo "12 passed, 0 failed"; echo "password=hunter22"',
+      'w/bad.sh': 'echo "no such book"; exit 3',
+    },
+    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
+  });
+  await app.desktopIDE.openWorkspace({ folderPath: join(app.home.folder, 'w') });
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+
+test.each([
+  ['good.sh', 'Exited 0', 'Ask QAV to summarize this successful run · good.sh (bash)', 'ask', false],
+  ['bad.sh', 'Exited 3', 'Ask QAV about this failed run · bad.sh (exit 3)', 'agent', true],
+])('%s', async (name, end, label, mode, mayChange) => {
+  platform.reset();
+  const content = 'echo changed';
+  platform.script(
+    TURN,
+    stream({
+      type: 'final',
+      actions: [{ type: 'create_file', path: name, content }],
+      response_text: `About ${name}.`,
+    }),
+  );
+  await app.page.getByText(name).first().click();
+  await app.page.getByRole('tab', { name }).waitFor();
+  await button('Run file').click();
+  await app.page.getByText(end).first().waitFor();
+  await button('Ask QAV').click();
+  await app.page.getByText(label).last().waitFor();
+  await app.page.getByText(`About ${name}.`).last().waitFor();
+
+  const { message, history, context } = platform.requests(TURN)[0]!.body as Record<string, never>;
+  expect(history).toEqual([]);
+  expect(context).toMatchObject({ composer_mode: mode, files: [{ path: name }] });
+  expect(message).toContain(`File: ${name}`);
+  expect(JSON.stringify([message, context])).not.toContain('hunter22');
+  const now = () => readFileSync(join(app.home.folder, 'w', name), 'utf8');
+  if (mayChange) {
+    await app.page.getByText('Apply the fix, then press F5 again.').waitFor();
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(now).toBe(content);
+  } else expect(now()).not.toBe(content);
+});
