@@ -106,6 +106,11 @@ interface MayHaveNone {
   readonly notRepo?: boolean;
 }
 
+/** On a refusal: git does not know in whose name to commit. */
+interface MayLackAuthor {
+  readonly hasNoAuthor?: boolean;
+}
+
 type OneFile = Pick<GitChangedFile, 'filePath' | 'oldPath'>;
 
 export const gitChannels = {
@@ -117,7 +122,9 @@ export const gitChannels = {
   gitUnstageFile: request<OneFile>('ide:git-unstage-file', 'or empty'),
   gitUnstageAll: request('ide:git-unstage-all'),
   gitDiffFile: request<OneFile, GitFileDiff>('ide:git-diff-file', 'or empty'),
-  gitCommit: request<{ message: string }, { output: string }>('ide:git-commit', 'or empty'),
+  gitCommit: request<{ message: string }, { output: string } & MayLackAuthor>('ide:git-commit', 'or empty'),
+  /** In whose name git commits, in all repositories of this person. */
+  gitSetAuthor: request<{ name: string; email: string }>('ide:git-set-author', 'or empty'),
   getGitHistory: request<void, { commits: GitCommit[] }>('ide:get-git-history'),
   gitCommitContext: request<void, GitCommitContext>('ide:git-commit-context'),
 
@@ -126,12 +133,12 @@ export const gitChannels = {
   gitSwitchBranch: request<{ name: string }, { name: string }>('ide:git-switch-branch', 'or empty'),
 
   gitMergeStatus: request<void, GitMergeStatus>('ide:git-merge-status'),
-  gitMergeBranch: request<{ branch: string }, { output: string } & MayConflict>(
+  gitMergeBranch: request<{ branch: string }, { output: string } & MayConflict & MayLackAuthor>(
     'ide:git-merge-branch',
     'or empty',
   ),
   gitMergeAbort: request<void, { output: string }>('ide:git-merge-abort'),
-  gitMergeContinue: request<void, { output: string } & MayConflict>('ide:git-merge-continue'),
+  gitMergeContinue: request<void, { output: string } & MayConflict & MayLackAuthor>('ide:git-merge-continue'),
   gitResolveConflict: request<
     { filePath: string; strategy: ResolveStrategy },
     { conflicts: readonly string[]; message: string }
@@ -145,7 +152,7 @@ export const gitChannels = {
     'or empty',
   ),
   gitFetch: request<{ remote?: string }, { output: string }>('ide:git-fetch', 'or empty'),
-  gitPull: request<{ remote?: string; branch?: string }, { output: string } & MayConflict>(
+  gitPull: request<{ remote?: string; branch?: string }, { output: string } & MayConflict & MayLackAuthor>(
     'ide:git-pull',
     'or empty',
   ),

@@ -63,7 +63,10 @@ async function run(args: readonly string[], options: GitOptions = {}) {
   }
   if (failure) throw failure;
   if (hasTimedOut) throw new Refusal(`Git timed out after ${Math.round(limitMs / 1000)}s`);
-  if (code !== 0) throw new Refusal(reasonIn(text) || 'Git command failed');
+  if (code !== 0) {
+    const hasNoAuthor = /tell me who you are|empty ident name|auto-detect email/i.test(text);
+    throw new Refusal(reasonIn(text) || 'Git command failed', { ...(hasNoAuthor && { hasNoAuthor }) });
+  }
   return { stdout, text: text.trim() };
 }
 

@@ -60,6 +60,12 @@ export function registerWorkingTree(bridge: Bridge): void {
     if (!words) throw new Refusal('Commit message is required');
     return { output: await git(['commit', '-m', words]).catch(explainNothingStaged) };
   });
+  bridge.handle(gitChannels.gitSetAuthor, async ({ name, email }) => {
+    if (!name?.trim() || !email?.trim()) throw new Refusal('Enter a name and an e-mail address');
+    await git(['config', '--global', 'user.name', name.trim()]);
+    await git(['config', '--global', 'user.email', email.trim()]);
+    return {};
+  });
   bridge.handle(gitChannels.getGitHistory, async () => {
     const log = await read(['log', '-z', '-n', `${MOST_COMMITS}`, '--no-show-signature', '--format=%h %s']);
     const commits = log

@@ -1,8 +1,9 @@
 /** What the buttons of the panel do. Each says how it went, and the panel then shows the repository as it is. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { askText } from '../../dialogs/page/dialogs.tsx';
 import { documents, saveDocument, showNotSaved } from '../../editor/page/documents.ts';
-import { showFailure, showStatus } from '../../status/page/status.ts';
+import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
@@ -17,6 +18,7 @@ interface Answer {
   readonly ok: boolean;
   readonly message?: string;
   readonly conflict?: boolean;
+  readonly hasNoAuthor?: boolean;
 }
 
 interface Step<A> {
@@ -37,6 +39,7 @@ export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>
   problem.value = '';
   if (step.doing) showStatus(step.doing, 0);
   const answer = await ask().finally(() => (underWay = ''));
+  if (answer.hasNoAuthor && (await askAuthor())) return act(step, ask);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
@@ -46,6 +49,14 @@ export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>
   }
   lookAgain();
   return answer;
+}
+
+/** Git commits in somebody's name, and on a new machine it does not know whose. */
+async function askAuthor(): Promise<boolean> {
+  const hint = 'Git writes it into each of your commits, in all your repositories.';
+  const name = await askText({ title: 'Who commits?', label: 'Your name', hint, confirmLabel: 'Next' });
+  const email = name && (await askText({ title: 'Who commits?', label: 'Your e-mail address', hint }));
+  return !!name && !!email && report(await desktopIDE.gitSetAuthor({ name, email }), { failed: 'Not kept' });
 }
 
 // ---- files

@@ -1,0 +1,30 @@
+import { execFileSync } from 'node:child_process';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+
+test('what was typed into a file is staged with it, and what could not be saved holds the step back', async () => {
+  const host = await openHost({ files: { 'shop/docs/a.txt': 'one\n', 'shop/b.txt': 'one\n' } });
+  const root = join(host.home.folder, 'shop');
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  git('init', '-q');
+  const { desktopIDE, actions, documents, folder, state } = await host.openWindow(async () => ({
+    actions: await import('./actions.ts'),
+    state: await import('./state.ts'),
+    documents: await import('../../editor/page/documents.ts'),
+    folder: await import('../../workspace/page/folder.ts'),
+  }));
+  await desktopIDE.openWorkspace({ folderPath: root });
+  await folder.adoptFolder(root);
+  await state.refreshGitStatus();
+  const a = (await documents.openFileByPath(join(root, 'docs/a.txt')))!;
+  a.replace('typed\n');
+  await actions.stage({ status: '??', filePath: 'docs/' });
+  expect(git('show', ':docs/a.txt')).toBe('typed\n');
+
+  const b = (await documents.openFileByPath(join(root, 'b.txt')))!;
+  b.replace('mine\n');
+  host.home.write('shop/b.txt', 'theirs\n');
+  await actions.stageAll();
+  expect(git('ls-files')).toBe('docs/a.txt\n');
+});
