@@ -345,7 +345,11 @@ async function run(steps: readonly Step[]): Promise<void> {
         if (isDeleting) return;
         const asked = page.documentsUnder(fullPath).filter(({ isDirty }) => isDirty);
         person.confirm = async (message) => {
-          for (const { name } of asked) expect(message).toContain(`"${name}"`);
+          // What was saved or moved away meanwhile is in no danger.
+          const still = page.documentsUnder(fullPath).filter(({ isDirty }) => isDirty);
+          for (const { name } of asked.filter((document) => still.includes(document))) {
+            expect(message).toContain(`"${name}"`);
+          }
           const { drafts = {} } = await page.desktopIDE.getUnsavedTexts({ path: fullPath, below: true });
           const texts = [...page.documentsUnder(fullPath).map((document) => document.read())];
           texts.push(...textsUnder(fullPath), ...Object.values(drafts).map(({ value }) => value));
