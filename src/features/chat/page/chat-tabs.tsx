@@ -1,8 +1,8 @@
 /** The strip of open chats, and what a person does with them. */
 import { Plus, X } from 'lucide-preact';
-import type { TargetedKeyboardEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
+import { tabStrip } from '../../../ui/tab-strip.ts';
 import { focusPrompt, openComposer } from '../../composer/page/composer.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
@@ -52,15 +52,7 @@ async function show(chat: Chat): Promise<void> {
 export function ChatTabs() {
   return (
     <>
-      <div
-        class="chat-tabs"
-        role="tablist"
-        aria-label="Chats"
-        onWheel={(event) => {
-          if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
-        }}
-        onKeyDown={moveFocus}
-      >
+      <div class="chat-tabs" role="tablist" {...tabStrip} aria-label="Chats">
         {chats.value.map((chat) => (
           <Tab key={chat.id} chat={chat} />
         ))}
@@ -126,14 +118,4 @@ function Tab({ chat }: { chat: Chat }) {
       )}
     </div>
   );
-}
-
-/** The arrow keys, Home and End go from tab to tab. */
-function moveFocus(event: TargetedKeyboardEvent<HTMLDivElement>): void {
-  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
-  const at = tabs.indexOf(event.target as HTMLElement);
-  const next = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: tabs.length - 1 }[event.key];
-  if (at < 0 || next === undefined) return;
-  event.preventDefault();
-  tabs[(next + tabs.length) % tabs.length]?.focus();
 }

@@ -1,10 +1,10 @@
 /** The strip of open documents. */
 import { ChevronDown, FileText, X } from 'lucide-preact';
-import type { TargetedKeyboardEvent } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
+import { tabStrip } from '../../../ui/tab-strip.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
 import {
@@ -33,16 +33,7 @@ export function Tabs() {
 
   return (
     <>
-      <div
-        ref={strip}
-        class="editor-tabs"
-        role="tablist"
-        aria-label="Open files"
-        onWheel={(event) => {
-          if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
-        }}
-        onKeyDown={moveFocus}
-      >
+      <div ref={strip} class="editor-tabs" role="tablist" {...tabStrip} aria-label="Open files">
         {documents.value.map((document) => (
           <Tab key={document.id} document={document} isFocusable={document === focusable} />
         ))}
@@ -131,16 +122,6 @@ function tipOf({ name, isUntitled, hasLostFile }: OpenDocument): string {
 function folderOfTwin(document: OpenDocument): string {
   const isTwin = (other: OpenDocument) => other !== document && other.name === document.name;
   return documents.value.some(isTwin) ? basename(dirname(document.path)) : '';
-}
-
-/** The arrow keys, Home and End go from tab to tab. */
-function moveFocus(event: TargetedKeyboardEvent<HTMLDivElement>): void {
-  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
-  const at = tabs.indexOf(event.target as HTMLElement);
-  const next = { ArrowLeft: at - 1, ArrowRight: at + 1, Home: 0, End: tabs.length - 1 }[event.key];
-  if (at < 0 || next === undefined) return;
-  event.preventDefault();
-  tabs[(next + tabs.length) % tabs.length]?.focus();
 }
 
 const allTabs = () =>
