@@ -30,6 +30,7 @@ import { registerRetrieval } from './features/retrieval/host/register.ts';
 import { registerRun } from './features/run/host/register.ts';
 import { registerSearch } from './features/search/host/register.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
+import { registerSerial } from './features/serial/host/register.ts';
 import { registerTerminals } from './features/terminal/host/shells.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
 import { registerFiles } from './features/workspace/host/file-handlers.ts';
@@ -91,6 +92,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerRetrieval({ bridge, config, platform, userData, account });
   registerMemories({ bridge });
   const mcp = registerMcp({ bridge, userData });
+  registerSerial({ bridge });
   registerAgent({ bridge, config, platform, reports, telemetry, mcp });
   registerTerminals({ bridge });
   registerRun({ bridge, shell, telemetry });

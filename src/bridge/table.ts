@@ -18,6 +18,7 @@ import { retrievalChannels } from '../features/retrieval/channels.ts';
 import { runChannels } from '../features/run/channels.ts';
 import { searchChannels } from '../features/search/channels.ts';
 import { secretChannels } from '../features/secrets/channels.ts';
+import { serialChannels } from '../features/serial/channels.ts';
 import { terminalChannels } from '../features/terminal/channels.ts';
 import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
 import { shellChannels } from '../shell/channels.ts';
@@ -44,6 +45,7 @@ export const table = {
   ...runChannels,
   ...searchChannels,
   ...secretChannels,
+  ...serialChannels,
   ...settingsChannels,
   ...shellChannels,
   ...terminalChannels,

@@ -1,0 +1,178 @@
+/** The one serial connection of the application, to a port or to the virtual device, and its log. */
+import { StringDecoder } from 'node:string_decoder';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import {
+  type Connected,
+  type ConnectIssue,
+  type ConnectRequest,
+  DEFAULT_BAUD_RATE,
+  type EndReason,
+  type IotLogSnapshot,
+  serialChannels,
+  VIRTUAL_DEVICE,
+} from '../channels.ts';
+import type { Line, LineEvents } from './line.ts';
+import { createLog } from './log.ts';
+import { loadPorts, openPort } from './ports.ts';
+import { startVirtualDevice } from './virtual-device.ts';
+
+interface Held extends ConnectRequest {
+  readonly window: PageWindow;
+  readonly opening: Promise<Line>;
+  /** Once it is open. */
+  line?: Line;
+  /** Passes on what has come so far. */
+  flush(): void;
+}
+
+/** A port hands out a few bytes at a time; what comes within so many ms is one piece. */
+const GATHERING_MS = 25;
+/** How long a new connection waits for the one before it to let go of its port. */
+const LETTING_GO_MS = 2_000;
+
+const NOT_CONNECTED = 'IoT Monitor is not connected.';
+
+export type Serial = ReturnType<typeof openSerial>;
+
+export function openSerial(bridge: Bridge) {
+  const log = createLog();
+  let held: Held | undefined;
+  let lastClose: Promise<unknown> = Promise.resolve();
+
+  async function connect(request: ConnectRequest, window: PageWindow): Promise<Connected> {
+    const path = String(request.path ?? '').trim();
+    const baudRate = Number(request.baudRate || DEFAULT_BAUD_RATE);
+    if (!path) throw new Refusal('Select a serial port first.');
+    if (!Number.isFinite(baudRate) || baudRate <= 0) throw new Refusal('Invalid baud rate.');
+    if (held) end(held, 'reconnect');
+
+    const target = { path, baudRate };
+    const received = gather((bytes, text) => {
+      log.append(text);
+      if (text) bridge.push(window, serialChannels.onIotData, { text, path });
+      bridge.push(window, serialChannels.onIotDataHex, { hex: bytes.toString('hex'), path });
+    });
+    const opening = open(target, {
+      onData: (bytes) => held === own && received.take(bytes),
+      onEnd: (error) => held === own && end(own, 'closed', error),
+    });
+    const own: Held = { ...target, window, opening, flush: received.flush };
+    held = own;
+    window.onClosed(() => held === own && end(own, 'window_closed'));
+    let line: Line;
+    try {
+      line = await opening;
+    } catch (error) {
+      if (held === own) held = undefined;
+      throw error instanceof Refusal ? error : whyNotOpened(error as Error);
+    }
+    if (held !== own) throw new Refusal('The connection was called off.');
+    own.line = line;
+    log.begin(path, baudRate);
+    const connected: Connected = {
+      connected: true,
+      ...target,
+      ...(path === VIRTUAL_DEVICE ? { simulated: true } : {}),
+    };
+    bridge.push(window, serialChannels.onIotStatus, connected);
+    return connected;
+  }
+
+  async function open(target: ConnectRequest, events: LineEvents): Promise<Line> {
+    await Promise.race([lastClose, pause(LETTING_GO_MS, undefined, { ref: false })]);
+    if (target.path === VIRTUAL_DEVICE) return startVirtualDevice(events.onData);
+    const ports = await loadPorts();
+    if (!ports) throw new Refusal('Serial monitor unavailable on this build.');
+    return openPort(ports, target, events);
+  }
+
+  function end(own: Held, reason: EndReason, error?: Error): void {
+    own.flush();
+    held = undefined;
+    lastClose = own.opening.then((line) => line.close()).catch(() => {});
+    log.end(reason === 'reconnect' ? '' : reason);
+    const { path, baudRate, window } = own;
+    const byItself = reason === 'closed' && { path, baudRate, ...trouble(error) };
+    bridge.push(window, serialChannels.onIotStatus, {
+      connected: false,
+      ...(!error && { reason }),
+      ...byItself,
+    });
+  }
+
+  /** The open connection, for the window that owns it. */
+  function lineOf(window: PageWindow): Line {
+    if (!held?.line) throw new Refusal(NOT_CONNECTED);
+    if (held.window !== window) throw new Refusal('Another window owns the current IoT Monitor connection.');
+    return held.line;
+  }
+
+  return {
+    connect,
+    disconnect(window: PageWindow): { connected: false } {
+      if (held && held.window !== window) {
+        throw new Refusal('Another window owns the current IoT monitor connection.');
+      }
+      if (held) end(held, 'manual');
+      return { connected: false };
+    },
+    /** `shown` is how the log names it. */
+    async write(bytes: Buffer, shown: string, window: PageWindow): Promise<void> {
+      await lineOf(window).write(bytes);
+      log.append(`\n${shown}\n`);
+    },
+    snapshot: (): IotLogSnapshot => ({ ...log.snapshot(), simulated: held?.path === VIRTUAL_DEVICE }),
+  };
+}
+
+/** Joins what comes in quick succession; a character whose bytes come apart is given out whole. */
+function gather(pass: (bytes: Buffer, text: string) => void) {
+  const decoder = new StringDecoder('utf8');
+  let pieces: Buffer[] = [];
+  let timer: NodeJS.Timeout | undefined;
+  function flush(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    if (pieces.length === 0) return;
+    const bytes = Buffer.concat(pieces);
+    pieces = [];
+    pass(bytes, decoder.write(bytes));
+  }
+  return {
+    flush,
+    take(bytes: Buffer): void {
+      pieces.push(bytes);
+      timer ??= setTimeout(flush, GATHERING_MS);
+    },
+  };
+}
+
+function trouble(error: Error | undefined) {
+  if (!error) return { issue: 'device_disconnected' } as const;
+  const message = error.message || 'Serial connection error';
+  const isGone = /disconnect|not open|enoent/i.test(message);
+  return { error: message, issue: isGone ? 'device_disconnected' : 'serial_error' } as const;
+}
+
+const OPENING_FAILURES: readonly { fits: RegExp; issue: ConnectIssue; tip: string }[] = [
+  {
+    fits: /ebus|resource busy|port is busy|cannot lock port/i,
+    issue: 'port_busy',
+    tip: '\nTip: Close other apps using this serial port or pick a different port.',
+  },
+  {
+    fits: /eacces|permission denied/i,
+    issue: 'permission_denied',
+    tip: '\nTip: Grant serial/USB permissions or run with sufficient access for this device.',
+  },
+];
+
+function whyNotOpened({ message }: Error): Refusal {
+  const reason = message || 'Unable to connect serial port.';
+  const { issue, tip } = OPENING_FAILURES.find(({ fits }) => fits.test(reason)) ?? {
+    issue: 'unknown',
+    tip: '',
+  };
+  return new Refusal(reason + tip, { issue });
+}

@@ -1,0 +1,49 @@
+/** The end of what went over the serial line, in the pieces in which it came: the agent reads it. */
+import { DEFAULT_BAUD_RATE, type IotLogSnapshot } from '../channels.ts';
+
+const IOT_LOG_BUFFER_MAX_LINES = 200;
+const IOT_LOG_BUFFER_MAX_CHARS = 50_000;
+
+export function createLog() {
+  let pieces: string[] = [];
+  let length = 0;
+  /** Of all pieces ever, those that have fallen off included. */
+  let count = 0;
+  let about = { connected: false, path: '', baudRate: DEFAULT_BAUD_RATE, updatedAt: 0 };
+
+  function append(text: string): void {
+    if (!text) return;
+    const piece = text.slice(-IOT_LOG_BUFFER_MAX_CHARS);
+    about.updatedAt = Date.now();
+    pieces.push(piece);
+    length += piece.length;
+    count++;
+    while (pieces.length > IOT_LOG_BUFFER_MAX_LINES || length > IOT_LOG_BUFFER_MAX_CHARS) {
+      length -= pieces.shift()!.length;
+    }
+  }
+
+  return {
+    append,
+    begin(path: string, baudRate: number): void {
+      pieces = [];
+      length = 0;
+      about = { connected: true, path, baudRate, updatedAt: Date.now() };
+      append(`[connected] ${path} @ ${baudRate}\n`);
+    },
+    /** What was said stays; without a reason nothing is added. */
+    end(reason: string): void {
+      if (!about.connected) return;
+      about.connected = false;
+      if (reason) append(`\n[${reason}]\n`);
+    },
+    /** The present end; `since` gives what was added after it and is still there. */
+    mark: (): number => count,
+    since: (mark: number): string => pieces.slice(Math.max(0, pieces.length - (count - mark))).join(''),
+    snapshot: (): Omit<IotLogSnapshot, 'simulated'> => ({
+      ...about,
+      text: pieces.join(''),
+      lineCount: pieces.length,
+    }),
+  };
+}
