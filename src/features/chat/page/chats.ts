@@ -2,6 +2,7 @@
 import { batch, computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { type AttachedImage, aiAttachedImageDataUrl } from '../../composer/images.ts';
 import { showDraft } from '../../composer/page/composer.ts';
+import { type Images, showImages } from '../../composer/page/images.ts';
 import { type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 export interface Chat {
@@ -15,6 +16,8 @@ export interface Chat {
   readonly bubbles: Signal<readonly Bubble[]>;
   /** The prompt that is being written. */
   readonly draft: Signal<string>;
+  /** What is attached to it. */
+  readonly images: Images;
 }
 
 export type Bubble = UserBubble | NoticeBubble | AgentBubble;
@@ -58,7 +61,7 @@ export function newChat(
     const first = all.value.find((bubble) => bubble.kind === 'user');
     return given.value || shortTitle(first?.text ?? '') || before;
   });
-  return { id: nextId(), title, name: given, bubbles: all, draft: signal(draft) };
+  return { id: nextId(), title, name: given, bubbles: all, draft: signal(draft), images: signal([]) };
 }
 
 const NEW_CHAT = 'New chat';
@@ -83,6 +86,7 @@ export const chats: ReadonlySignal<readonly Chat[]> = tabs;
 
 activeChat.subscribe((chat) => {
   showDraft(chat.draft);
+  showImages(chat.images);
   followsEnd.value = true;
   if (!tabs.peek().includes(chat)) showTabs([...tabs.peek(), chat], chat);
 });

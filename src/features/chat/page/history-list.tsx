@@ -224,10 +224,10 @@ async function rename({ title: value }: AiHistoryEntry, save: (title: string) =>
 
 /** In the chat on show when that holds nothing, else in a new one. */
 function openEntry({ prompt, response, title: name }: AiHistoryEntry): void {
-  const { bubbles, draft } = activeChat.peek();
+  const { bubbles, draft, images } = activeChat.peek();
   // Without an answer it was never sent.
   const said = response.trim() ? exchange(prompt, response) : [];
-  if (bubbles.peek().length || draft.peek().trim()) {
+  if (bubbles.peek().length || draft.peek().trim() || images.peek().length) {
     activeChat.value = newChat(said, { name, draft: prompt });
   } else {
     bubbles.value = said;

@@ -17,6 +17,7 @@ const load = async () => {
     ...(await import('../../agent/page/queue.ts')),
     ...(await import('../../changes/page/apply.ts')),
     ...(await import('../../composer/page/composer.ts')),
+    ...(await import('../../composer/page/images.ts')),
     ...(await import('../../workspace/page/opening.ts')),
     ...(await import('../../workspace/page/folder.ts')),
   };
@@ -94,6 +95,33 @@ test('a chat and its unsent prompt are there again after the host was killed', a
   await keep();
   await startAgain('shop');
   expect(shown()).toEqual([...all, 'next', 'Yes.', '> and then']);
+});
+
+test('pictures stay with the unsent prompt that they belong to', async () => {
+  const picture = { mime_type: 'image/png', data_base64: 'iVBORw0KGgo'.repeat(9), name: 'shop.png' };
+  page.addTurn('first', 'Yes.');
+  const first = page.activeChat.peek();
+  first.images.value = [picture];
+  page.activeChat.value = page.newChat();
+  expect(page.attachedImages.peek()).toEqual([]);
+  await keep();
+  await open('blog');
+  expect(page.attachedImages.peek()).toEqual([]);
+  await startAgain('shop');
+  expect(page.attachedImages.peek()).toEqual([picture]);
+  expect(shown()).toEqual(['first', 'Yes.', '> ']);
+  page.addTurn('second', 'Yes.', { images: page.attachedImages.peek() });
+  page.clearAiAttachedImages();
+  await keep();
+  await startAgain('shop');
+  expect(page.attachedImages.peek()).toEqual([]);
+  expect(shown()).toEqual(['first', 'Yes.', 'second', 'Yes.', '> ']);
+  page.activeChat.value = page.newChat();
+  page.activeChat.peek().images.value = [picture];
+  await keep();
+  await startAgain('shop');
+  expect(page.attachedImages.peek()).toEqual([picture]);
+  expect(titles()).toEqual(['first', 'New chat']);
 });
 
 test('each folder has its own chats, and a blank one replaces none', async () => {

@@ -14,7 +14,7 @@ import { readStored } from '../../workspace/page/storage.ts';
 import type { ChatChange, ChatSessionRecord, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
 import { activeChat, type Bubble, type Chat, chats, exchange, isAtWork, newChat, showTabs } from './chats.ts';
 import { aiHistory, pushAiHistory } from './history.ts';
-import { piecesOf, readTranscript, writeBubble } from './kept-transcript.ts';
+import { isNext, piecesOf, readNext, readTranscript, writeBubble, writeNext } from './kept-transcript.ts';
 import { followTurn } from './turn.ts';
 
 /** What the host has of a chat. */
@@ -23,7 +23,7 @@ interface Kept {
   readonly title: string;
   readonly draft: string;
   readonly savedAt: number;
-  /** The text of each bubble; null while the transcript has not come. */
+  /** The text of each bubble, then of what is attached to the unsent prompt; null while the transcript has not come. */
   readonly pieces: readonly string[] | null;
 }
 
@@ -43,6 +43,7 @@ export function installKeeping(): void {
     for (const chat of chats.value) {
       chat.title.value;
       unsentIn(chat);
+      chat.images.value;
       chat.bubbles.value.forEach(follow);
     }
     saveIn(SOON);
@@ -150,9 +151,11 @@ const unsent = (chat: Chat) => untracked(() => unsentIn(chat));
 /** Prompts that were sent here wait for another run. */
 export const hasWaiting = (chat: Chat): boolean => unsent(chat) !== chat.draft.peek();
 
+const hasWords = ({ bubbles, images }: Chat): boolean => bubbles.peek().length + images.peek().length > 0;
+
 /** There is nothing to keep of it. */
 const isBlank = (chat: Chat): boolean =>
-  kept.get(chat)?.pieces !== null && !chat.bubbles.peek().length && !unsent(chat).trim();
+  kept.get(chat)?.pieces !== null && !hasWords(chat) && !unsent(chat).trim();
 
 /** The chat as it is now, and what the host does not have of that. */
 function look(chat: Chat): { readonly now: Kept; readonly change?: ChatChange } {
@@ -160,7 +163,7 @@ function look(chat: Chat): { readonly now: Kept; readonly change?: ChatChange } 
   const id = before?.id ?? `c${Date.now()}-${chat.id}`;
   const [title, draft] = [chat.title.peek(), unsent(chat)];
   const old = before?.pieces ?? [];
-  const pieces = before?.pieces === null ? null : chat.bubbles.peek().map(writeBubble);
+  const pieces = before?.pieces === null ? null : write(chat);
   const same = countSame(old, pieces ?? []);
   const isOther = !before || (pieces !== null && same < Math.max(old.length, pieces.length));
   const savedAt = isOther ? Date.now() + Math.random() : before.savedAt;
@@ -180,6 +183,11 @@ function look(chat: Chat): { readonly now: Kept; readonly change?: ChatChange } 
   const now = { id, title, draft, savedAt, pieces };
   return Object.keys(change).length > 1 ? { now, change } : { now };
 }
+
+const write = ({ bubbles, images }: Chat): string[] => [
+  ...bubbles.peek().map(writeBubble),
+  ...writeNext(images.peek()),
+];
 
 function countSame(some: readonly string[], others: readonly string[]): number {
   const at = some.findIndex((piece, index) => piece !== others[index]);
@@ -212,8 +220,10 @@ function showEarlier(payload: ChatTabsPayload | null): void {
   const shown = earlier.at(at);
   if (!shown) return;
   const [typed] = begun;
-  if (begun.length === 1 && !typed!.bubbles.peek().length && !shown.draft.peek()) {
+  const hasUnsent = shown.draft.peek() !== '' || shown.images.peek().length > 0;
+  if (begun.length === 1 && !typed!.bubbles.peek().length && !hasUnsent) {
     shown.draft.value = typed!.draft.peek();
+    shown.images.value = typed!.images.peek();
     showTabs(earlier, shown);
   } else showTabs([...earlier, ...begun], begun.find((chat) => chat === activeChat.peek()) ?? shown);
 }
@@ -229,9 +239,11 @@ function fill(chat: Chat, session: ChatSessionRecord): void {
   const { outputHtml, savedAt, lastUserMessage = '', latestAiResponse = '' } = session;
   const before = kept.get(chat)!;
   const pieces = piecesOf(outputHtml);
-  const same = countSame(before.pieces ?? [], pieces);
-  const rest = readTranscript(pieces.slice(same).join(''));
-  const isOurs = rest.length === pieces.length - same;
+  const said = pieces.filter((piece) => !isNext(piece));
+  const same = countSame(before.pieces ?? [], said);
+  const rest = readTranscript(said.slice(same).join(''));
+  const isOurs = rest.length === said.length - same;
+  chat.images.value = pieces.filter(isNext).flatMap(readNext);
   chat.bubbles.value = isOurs
     ? [...chat.bubbles.peek().slice(0, same), ...rest]
     : exchange(lastUserMessage, latestAiResponse);
@@ -270,11 +282,11 @@ async function isAwake(chat: Chat): Promise<boolean> {
 
 async function readInto(chat: Chat): Promise<void> {
   const id = kept.get(chat)?.id;
-  const before = chat.bubbles.peek();
+  const before = [chat.bubbles.peek(), chat.images.peek()];
   const answer = id ? await readTabs(home, id) : undefined;
   const session = answer?.ok && answer.payload?.sessions.find((session) => session.id === id);
   // What was said here meanwhile stays.
-  if (session && chat.bubbles.peek() === before) fill(chat, session);
+  if (session && chat.bubbles.peek() === before[0] && chat.images.peek() === before[1]) fill(chat, session);
 }
 
 export async function closeChat(chat: Chat): Promise<void> {

@@ -5,6 +5,7 @@
  */
 import { computed, type ReadonlySignal } from '@preact/signals';
 import { isJsonObject, parseJson } from '../../../json.ts';
+import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { commandsIn } from '../facts.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, userBubble } from './chats.ts';
 import { type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
@@ -78,6 +79,25 @@ function keptTurn(turn: Turn): KeptTurn {
     failure: isOpen ? '' : failure.value,
     isOpen,
   };
+}
+
+const NEXT = '<article data-kind="next">';
+const writtenNext = new WeakMap<readonly AttachedImage[], string>();
+
+/** What is attached to the unsent prompt stands behind the bubbles, if there is anything. */
+export function writeNext(images: readonly AttachedImage[]): string[] {
+  if (!images.length) return [];
+  const markup =
+    writtenNext.get(images) ?? `${NEXT}${imagesOf(images.flatMap(shownImage)).join('')}</article>`;
+  writtenNext.set(images, markup);
+  return [markup];
+}
+
+export const isNext = (piece: string): boolean => piece.startsWith(NEXT);
+
+export function readNext(piece: string): AttachedImage[] {
+  const { body } = new DOMParser().parseFromString(piece, 'text/html');
+  return readImages(body).flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
 }
 
 /** A kept transcript, cut between its bubbles. */

@@ -7,7 +7,7 @@ import { IconButton } from '../../../ui/controls.tsx';
 import { controlsOf } from '../../../ui/list-view.tsx';
 import { Places } from '../../workbench/page/part.tsx';
 import { composerItems } from '../../workbench/page/places.ts';
-import { ALLOWED_MIME_TYPES } from '../images.ts';
+import { ALLOWED_MIME_TYPES, aiAttachedImageDataUrl } from '../images.ts';
 import { MODEL_OPTIONS } from '../models.ts';
 import {
   demoRunning,
@@ -62,10 +62,10 @@ function Images() {
   if (attachedImages.value.length === 0) return null;
   return (
     <ul class="composer-images" aria-label="Attached images" aria-live="polite">
-      {attachedImages.value.map(({ id, name, previewUrl }) => (
-        <li key={id}>
-          <ImageThumb address={previewUrl} name={name} />
-          <IconButton icon={X} size={12} label="Remove image" onClick={() => removeAiAttachedImage(id)} />
+      {attachedImages.value.map((image, at) => (
+        <li key={at}>
+          <ImageThumb address={aiAttachedImageDataUrl(image)} name={image.name} />
+          <IconButton icon={X} size={12} label="Remove image" onClick={() => removeAiAttachedImage(image)} />
         </li>
       ))}
     </ul>

@@ -1,5 +1,5 @@
-/** The images that go with the next prompt. */
-import { type ReadonlySignal, signal } from '@preact/signals';
+/** The images that go with the next prompt. They belong to its chat, like its text. */
+import { computed, type Signal, signal } from '@preact/signals';
 import { showStatus } from '../../status/page/status.ts';
 import {
   type AttachedImage,
@@ -13,15 +13,15 @@ import {
 } from '../images.ts';
 import { sanitizeFile } from './reencode.ts';
 
-export interface ListedImage extends AttachedImage {
-  readonly id: string;
-  /** Address of the image within this page, for as long as it is listed. */
-  readonly previewUrl: string;
-}
+export type Images = Signal<readonly AttachedImage[]>;
 
-const listed = signal<readonly ListedImage[]>([]);
+/** Those of the chat on show. */
+const shown = signal<Images>(signal([]));
+/** Brings another chat's images to the prompt box. */
+export const showImages = (images: Images): void => void (shown.value = images);
+
 /** In the order they were added. */
-export const attachedImages: ReadonlySignal<readonly ListedImage[]> = listed;
+export const attachedImages = computed(() => shown.value.value);
 
 let attaching: Promise<unknown> = Promise.resolve();
 
@@ -33,10 +33,11 @@ const REFUSAL_HOLD = 8_000;
  * held against the limits with all before it in the list.
  */
 export function attachImages(files: readonly File[]): Promise<void> {
+  const images = shown.peek();
   const run = attaching.then(async () => {
     const refusals: string[] = [];
     for (const file of files) {
-      const refusal = await addAiAttachedImageFromFile(file);
+      const refusal = await addAiAttachedImageFromFile(file, images);
       if (refusal) refusals.push(refusal);
     }
     const added = files.length - refusals.length;
@@ -49,20 +50,19 @@ export function attachImages(files: readonly File[]): Promise<void> {
 }
 
 /** Gives the reason when the file is refused. */
-async function addAiAttachedImageFromFile(file: File): Promise<string | undefined> {
+async function addAiAttachedImageFromFile(file: File, images: Images): Promise<string | undefined> {
   if (!isAllowedInputMime(file.type)) return 'Only PNG, JPEG, GIF, and WebP images are supported';
   if (file.size > MAX_BYTES) return 'Image is too large (max 2 MB)';
-  if (listed.peek().length >= MAX_ATTACHED) return `You can attach up to ${MAX_ATTACHED} images`;
+  if (images.peek().length >= MAX_ATTACHED) return `You can attach up to ${MAX_ATTACHED} images`;
   const image = await sanitizeFile(file).catch(() => undefined);
   if (!image) return 'Image failed security check — use a valid PNG, JPEG, GIF, or WebP under 2 MB';
   const dataUrl = await readAsDataUrl(image).catch(() => undefined);
   if (!dataUrl) return 'Could not read image file';
   const parts = dataUrlToParts(dataUrl, image.name);
   if (!parts) return 'Could not attach image';
-  const total = [...listed.peek(), parts].reduce((sum, { data_base64 }) => sum + base64Size(data_base64), 0);
+  const total = [...images.peek(), parts].reduce((sum, { data_base64 }) => sum + base64Size(data_base64), 0);
   if (total > MAX_BYTES) return 'Attached images exceed 2 MB total — remove an image or use a smaller file';
-  const id = `img_${Date.now()}_${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
-  listed.value = [...listed.peek(), { ...parts, id, previewUrl: URL.createObjectURL(image) }];
+  images.value = [...images.peek(), parts];
   return undefined;
 }
 
@@ -75,15 +75,13 @@ function readAsDataUrl(file: Blob): Promise<string> {
   });
 }
 
-export function removeAiAttachedImage(id: string): void {
-  for (const image of listed.peek()) if (image.id === id) URL.revokeObjectURL(image.previewUrl);
-  listed.value = listed.peek().filter((image) => image.id !== id);
+export function removeAiAttachedImage(image: AttachedImage): void {
+  const images = shown.peek();
+  images.value = images.peek().filter((other) => other !== image);
 }
 
-export function clearAiAttachedImages(): void {
-  for (const { id } of listed.peek()) removeAiAttachedImage(id);
-}
+export const clearAiAttachedImages = (): void => void (shown.peek().value = []);
 
 /** The images as a request carries them; they stay listed. */
 export const collectAiAttachedImagesForContext = (): AttachedImage[] =>
-  listed.peek().filter(isValidAiAttachedImagePayload).map(toAttachedImage);
+  attachedImages.peek().filter(isValidAiAttachedImagePayload).map(toAttachedImage);
