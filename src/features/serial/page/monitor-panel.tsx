@@ -1,0 +1,233 @@
+/** The serial monitor in the bottom panel. */
+import './serial.css';
+import { useSignalEffect } from '@preact/signals';
+import { useEffect, useMemo, useRef } from 'preact/hooks';
+import { Chip } from '../../../ui/controls.tsx';
+import { bottomPanel } from '../../workbench/page/panel.ts';
+import type { SerialPortInfo } from '../channels.ts';
+import { LINE_ENDINGS } from '../sending.ts';
+import {
+  chosenPort,
+  chosenRate,
+  clearLogs,
+  connectIotMonitorFromSelections,
+  connectIotVirtualDevice,
+  disconnectIotMonitor,
+  draft,
+  hexLog,
+  iotMonitorAutoScroll,
+  iotMonitorConnected,
+  iotMonitorFilterText,
+  iotMonitorHexSend,
+  iotMonitorHexView,
+  iotMonitorPortPath,
+  lineEnding,
+  ports,
+  reconnectHint,
+  refreshIotPortList,
+  sendDraft,
+  textLog,
+  toggles,
+} from './monitor.ts';
+
+const RATES = [9_600, 19_200, 38_400, 57_600, 115_200, 230_400];
+
+export const MonitorActions = () => (
+  <Chip tone={iotMonitorConnected.value ? 'ok' : 'muted'}>
+    {iotMonitorConnected.value ? `iot ${iotMonitorPortPath.value || 'connected'}` : 'iot disconnected'}
+  </Chip>
+);
+
+export function MonitorPanel() {
+  useEffect(() => void refreshIotPortList(), []);
+  return (
+    <div class="serial">
+      <ReconnectBanner />
+      <Connection />
+      <div class="serial-row serial-toggles">
+        {toggles.map(([label, state]) => (
+          <label key={label}>
+            <input
+              type="checkbox"
+              checked={state.value}
+              onChange={(event) => (state.value = event.currentTarget.checked)}
+            />
+            {label}
+          </label>
+        ))}
+      </div>
+      <Sending />
+      <Output />
+    </div>
+  );
+}
+
+function ReconnectBanner() {
+  if (!reconnectHint.value) return null;
+  return (
+    <div class="serial-row serial-banner" role="alert">
+      <p>{reconnectHint.value}</p>
+      <button type="button" onClick={() => connectIotMonitorFromSelections({ reuseLast: true })}>
+        Reconnect
+      </button>
+      <button type="button" class="quiet" onClick={() => (reconnectHint.value = '')}>
+        Dismiss
+      </button>
+    </div>
+  );
+}
+
+function Connection() {
+  const all = ports.value;
+  const isConnected = iotMonitorConnected.value;
+  const nothing = typeof all === 'string' ? all : 'No USB serial devices found';
+  return (
+    <div class="serial-row">
+      <select
+        class="serial-port"
+        aria-label="Serial port"
+        value={chosenPort.value}
+        onChange={(event) => (chosenPort.value = event.currentTarget.value)}
+      >
+        {typeof all === 'string' || all.length === 0 ? (
+          <option value="">{nothing}</option>
+        ) : (
+          all.map((port) => (
+            <option key={port.path} value={port.path}>
+              {labelOf(port)}
+            </option>
+          ))
+        )}
+      </select>
+      <select
+        aria-label="Baud rate"
+        value={chosenRate.value}
+        onChange={(event) => (chosenRate.value = Number(event.currentTarget.value))}
+      >
+        {RATES.map((rate) => (
+          <option key={rate}>{rate}</option>
+        ))}
+      </select>
+      <button type="button" onClick={refreshIotPortList}>
+        Refresh
+      </button>
+      <button
+        type="button"
+        data-tip="Connect QAV virtual ESP32 — no USB hardware"
+        onClick={connectIotVirtualDevice}
+      >
+        Virtual device
+      </button>
+      <button type="button" disabled={isConnected} onClick={() => connectIotMonitorFromSelections()}>
+        Connect
+      </button>
+      <button type="button" disabled={!isConnected} onClick={disconnectIotMonitor}>
+        Disconnect
+      </button>
+      <button type="button" onClick={clearLogs}>
+        Clear
+      </button>
+      <select
+        class="serial-ending"
+        aria-label="Line ending"
+        value={lineEnding.value}
+        onChange={(event) => (lineEnding.value = event.currentTarget.value)}
+      >
+        {Object.entries(LINE_ENDINGS).map(([id, { label }]) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+    </div>
+  );
+}
+
+function labelOf({ path, manufacturer, friendlyName, vendorId, productId, virtual }: SerialPortInfo): string {
+  if (virtual) return friendlyName;
+  const about = [manufacturer, vendorId && productId && `${vendorId}:${productId}`].filter(Boolean);
+  return about.length ? `${path} (${about.join(' · ')})` : path;
+}
+
+const Sending = () => (
+  <form
+    class="serial-row"
+    onSubmit={(event) => {
+      event.preventDefault();
+      void sendDraft();
+    }}
+  >
+    <input
+      class="serial-filter"
+      aria-label="Filter output"
+      placeholder="Filter output..."
+      value={iotMonitorFilterText.value}
+      onInput={(event) => (iotMonitorFilterText.value = event.currentTarget.value)}
+      onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
+    />
+    <input
+      class="serial-draft"
+      aria-label="Data for the device"
+      placeholder={
+        iotMonitorHexSend.value ? 'Send hex bytes (e.g. 48 65 6c 6c 6f)' : 'Send data to device...'
+      }
+      autocomplete="off"
+      spellcheck={false}
+      value={draft.value}
+      onInput={(event) => (draft.value = event.currentTarget.value)}
+    />
+    <button type="submit">Send</button>
+  </form>
+);
+
+function Output() {
+  const area = useRef<HTMLDivElement>(null);
+  const { blocks } = iotMonitorHexView.value ? hexLog : textLog;
+  const filter = iotMonitorFilterText.value.trim().toLowerCase();
+  const shown = blocks.value
+    .map(({ id, text }) => ({ id, text: filter ? linesWith(filter, text) : text }))
+    .filter(({ text }) => text !== '');
+  const toEnd = () => area.current?.scrollTo({ top: area.current.scrollHeight });
+  useEffect(() => {
+    if (iotMonitorAutoScroll.peek()) toEnd();
+  });
+  useSignalEffect(() => {
+    // A tab that was hidden begins at its top again.
+    if (iotMonitorAutoScroll.value && bottomPanel.value === 'iot') requestAnimationFrame(toEnd);
+  });
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is reached by keyboard
+    <div ref={area} class="serial-output" role="log" aria-live="off" tabIndex={0} data-selectable>
+      {shown.length ? (
+        shown.map(({ id, text }) => <Lines key={id} text={text} />)
+      ) : (
+        <p class="serial-nothing">No serial output yet.</p>
+      )}
+    </div>
+  );
+}
+
+const linesWith = (filter: string, text: string) =>
+  text
+    .split(/\r?\n/)
+    .filter((line) => line.toLowerCase().includes(filter))
+    .join('\n');
+
+/** Colours that a device sets are not drawn. */
+const COLOURS = /\x1b\[[\d;]*m/g;
+const SENT = /^((?:\[[\d:.]+\] )?\[tx(?: hex)?\] .*)$/m;
+
+/** The same element for the same text: nothing is compared or drawn again. */
+const Lines = ({ text }: { text: string }) =>
+  useMemo(
+    () => (
+      <div class="serial-lines">
+        {text
+          .replace(COLOURS, '')
+          .replace(/\r+\n/g, '\n')
+          .split(SENT)
+          .map((part, index) => (index % 2 ? <b key={index}>{part}</b> : part))}
+      </div>
+    ),
+    [text],
+  );

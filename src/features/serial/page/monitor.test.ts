@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+import { serialChannels, VIRTUAL_DEVICE } from '../channels.ts';
+import { readHex } from '../sending.ts';
+import type { TextLog } from './text-log.ts';
+
+const textOf = ({ blocks }: TextLog) =>
+  blocks
+    .peek()
+    .map(({ text }) => text)
+    .join('');
+
+async function open() {
+  const host = await openHost();
+  const page = await host.openWindow(async () => ({
+    ...(await import('../../status/page/status.ts')),
+    monitor: await import('./monitor.ts'),
+    createTextLog: (await import('./text-log.ts')).createTextLog,
+  }));
+  return { host, ...page };
+}
+
+test('talks with the virtual device, and keeps what could not be sent', async () => {
+  const { monitor, statusText } = await open();
+  monitor.draft.value = 'AT+CSQ?';
+  await monitor.sendDraft();
+  expect(statusText.value).toBe('Connect IoT Monitor before sending.');
+
+  expect(await monitor.connectIotVirtualDevice()).toBe(true);
+  expect(monitor.iotMonitorPortPath.value).toBe(VIRTUAL_DEVICE);
+  await monitor.sendDraft();
+  expect(monitor.draft.value).toBe('');
+  await expect.poll(() => textOf(monitor.textLog)).toContain('+CSQ: 24,0\r\nOK');
+  expect(textOf(monitor.textLog)).toContain('\n[tx] AT+CSQ?\n');
+
+  monitor.iotMonitorHexSend.value = true;
+  monitor.draft.value = '4';
+  await monitor.sendDraft();
+  expect(monitor.draft.value).toBe('4');
+  monitor.draft.value = '0x48 0x69';
+  await monitor.sendDraft();
+  await expect.poll(() => textOf(monitor.textLog)).toContain('ECHO: Hi\r\n');
+  expect(textOf(monitor.hexLog)).toMatch(/^0d 0a 2d 2d/);
+
+  await monitor.disconnectIotMonitor();
+  expect(monitor.iotMonitorConnected.value).toBe(false);
+  expect(monitor.reconnectHint.value).toBe('');
+});
+
+test('says what to do about a lost or refused connection, and takes up the last one that worked', async () => {
+  const { monitor, host } = await open();
+  await monitor.connectIotVirtualDevice();
+  host.bridge.push(host.bridge.newest(), serialChannels.onIotStatus, {
+    connected: false,
+    reason: 'closed',
+    issue: 'device_disconnected',
+  });
+  await expect.poll(() => monitor.reconnectHint.value).toMatch(/^Device disconnected/);
+  monitor.chosenPort.value = '/nowhere';
+  expect(await monitor.connectIotMonitorFromSelections()).toBe(false);
+  expect(await monitor.connectIotMonitorFromSelections({ reuseLast: true })).toBe(true);
+  expect(monitor.reconnectHint.value).toBe('');
+});
+
+test('a long log loses its start, and its older blocks stay the same objects', async () => {
+  const { createTextLog } = await open();
+  const log = createTextLog();
+  const line = `${'x'.repeat(98)}\r\n`;
+  for (let count = 0; count < 2_500; count++) log.append(line);
+  const before = log.blocks.peek();
+  expect(textOf(log)).toBe(line.repeat(2_500));
+  log.append('a');
+  expect(textOf(log)).toBe(`${line.repeat(2_500)}a`.slice(-180_000));
+  expect(log.blocks.peek()[5]).toBe(before.find(({ id }) => id === log.blocks.peek()[5]!.id));
+  log.append('b'.repeat(300_000));
+  expect(textOf(log)).toBe('b'.repeat(180_000));
+});
+
+test.each([
+  ['48 65 6c', '48656c'],
+  ['0x48, 0XfF', '48ff'],
+  ['0x1 0x2', '0102'],
+  ['48 6', undefined],
+  ['xyz', undefined],
+])('%j means the bytes %s', (typed, bytes) => {
+  expect(readHex(typed)).toBe(bytes);
+});

@@ -1,0 +1,164 @@
+/** The page's side of the serial connection: what is chosen, what was said, and what one does about it. */
+import { type Signal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { logDev, showFailure, showStatus } from '../../status/page/status.ts';
+import {
+  type ConnectRequest,
+  DEFAULT_BAUD_RATE,
+  type IotStatusEvent,
+  type SerialPortInfo,
+  VIRTUAL_DEVICE,
+} from '../channels.ts';
+import { hexOf, LINE_ENDINGS, readHex } from '../sending.ts';
+import { createTextLog } from './text-log.ts';
+
+export const iotMonitorConnected = signal(false);
+export const iotMonitorPortPath = signal('');
+
+/** The ports to choose from, or why there are none. */
+export const ports = signal<readonly SerialPortInfo[] | string>('Loading serial ports...');
+export const chosenPort = signal('');
+export const chosenRate = signal(DEFAULT_BAUD_RATE);
+export const lineEnding = signal('lf');
+
+export const iotMonitorAutoScroll = signal(true);
+export const iotMonitorHexView = signal(false);
+export const iotMonitorHexSend = signal(false);
+export const iotMonitorTimestamps = signal(false);
+export const iotMonitorFilterText = signal('');
+
+/** What is typed for the device. */
+export const draft = signal('');
+/** Why the connection was lost or refused, where connecting again may help; empty hides the banner. */
+export const reconnectHint = signal('');
+
+export const textLog = createTextLog();
+export const hexLog = createTextLog();
+
+let iotLastSuccessfulConnectSpec: ConnectRequest | undefined;
+
+// ---- ports
+
+export async function refreshIotPortList(): Promise<void> {
+  ports.value = 'Loading serial ports...';
+  const answer = await desktopIDE.iotListPorts();
+  if (!answer.ok) {
+    ports.value = answer.message || 'No serial devices found';
+    return showStatus(ports.value);
+  }
+  ports.value = answer.ports;
+  if (!answer.ports.some(({ path }) => path === chosenPort.peek())) {
+    chosenPort.value = answer.ports[0]?.path ?? '';
+  }
+}
+
+// ---- the connection
+
+export async function connectIotMonitorFromSelections({ reuseLast = false } = {}): Promise<boolean> {
+  const chosen = { path: chosenPort.peek(), baudRate: chosenRate.peek() };
+  const target = (reuseLast && iotLastSuccessfulConnectSpec) || chosen;
+  if (!target.path) {
+    showStatus('Select a USB serial device first.');
+    return false;
+  }
+  const answer = await desktopIDE.iotConnect(target);
+  if (!answer.ok) {
+    const { message, issue } = answer;
+    showFailure(message, 'Could not connect to serial device.');
+    if (issue === 'port_busy' || /busy/i.test(message)) {
+      reconnectHint.value = 'Port busy — close other apps using this USB serial device, then Reconnect.';
+    } else if (issue === 'permission_denied' || /permission denied/i.test(message)) {
+      reconnectHint.value = 'Permission denied — grant serial/USB access for this device, then Reconnect.';
+    }
+    return false;
+  }
+  const { path, baudRate, simulated } = answer;
+  iotLastSuccessfulConnectSpec = target;
+  clearLogs();
+  textLog.append(`${timestamp()}[connected] ${path} @ ${baudRate}\n`);
+  setIotMonitorConnectionState(true, path);
+  showStatus(`IoT Monitor connected: ${path}${simulated ? ' (simulator)' : ''}`);
+  return true;
+}
+
+export async function connectIotVirtualDevice(): Promise<boolean> {
+  await refreshIotPortList();
+  chosenPort.value = VIRTUAL_DEVICE;
+  const isConnected = await connectIotMonitorFromSelections();
+  if (isConnected) showStatus('Virtual IoT device connected — no USB hardware required.');
+  return isConnected;
+}
+
+export async function disconnectIotMonitor(): Promise<void> {
+  const answer = await desktopIDE.iotDisconnect();
+  if (!answer.ok) return showFailure(answer.message, 'Could not disconnect IoT Monitor.');
+  addOwnLine('[disconnected]');
+  setIotMonitorConnectionState(false);
+  showStatus('IoT Monitor disconnected.');
+}
+
+function setIotMonitorConnectionState(isConnected: boolean, path = ''): void {
+  iotMonitorConnected.value = isConnected;
+  iotMonitorPortPath.value = path;
+  if (isConnected) reconnectHint.value = '';
+}
+
+desktopIDE.onIotStatus(({ connected, path, error, issue }: IotStatusEvent) => {
+  setIotMonitorConnectionState(connected, path);
+  if (error) {
+    addOwnLine(`[error] ${error}`);
+    showStatus(error);
+    logDev({ category: 'iot_serial', message: issue ? `${issue}: ${error}` : error });
+  }
+  if (connected || !(error || issue)) return;
+  if (/busy/i.test(error ?? '')) {
+    reconnectHint.value = 'Port busy — release the serial port elsewhere, then Reconnect.';
+  } else if (issue === 'device_disconnected') {
+    reconnectHint.value = 'Device disconnected — check USB cable/port, then Reconnect.';
+  } else reconnectHint.value = 'Serial issue — you can try Reconnect after fixing the error above.';
+});
+
+// ---- what is said
+
+desktopIDE.onIotData(({ text }) => textLog.append(timestamp() + text));
+desktopIDE.onIotDataHex(({ hex }) => hexLog.append(`${timestamp()}${inPairs(hex)}\n`));
+
+const inPairs = (hex: string) => hex.replace(/..(?=.)/g, '$& ');
+
+export function clearLogs(): void {
+  textLog.clear();
+  hexLog.clear();
+}
+
+const addOwnLine = (line: string) => textLog.append(`\n${timestamp()}${line}\n`);
+
+function timestamp(): string {
+  if (!iotMonitorTimestamps.peek()) return '';
+  const now = new Date();
+  const two = (part: number) => String(part).padStart(2, '0');
+  const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(two).join(':');
+  return `[${time}.${String(now.getMilliseconds()).padStart(3, '0')}] `;
+}
+
+export async function sendDraft(): Promise<void> {
+  if (!iotMonitorConnected.peek()) return showStatus('Connect IoT Monitor before sending.');
+  const typed = draft.peek();
+  const input = typed.trim();
+  if (!input) return;
+  const isHex = iotMonitorHexSend.peek();
+  const ending = LINE_ENDINGS[lineEnding.peek()]!.text;
+  const hex = isHex ? readHex(input) : '';
+  if (hex === undefined) return showStatus('HEX send expects an even number of hex characters.', 4_000);
+  const answer = await desktopIDE.iotWrite(isHex ? { hex: hex + hexOf(ending) } : { text: input + ending });
+  if (!answer.ok) return showFailure(answer.message, 'Unable to send serial data.');
+  addOwnLine(`${isHex ? '[tx hex]' : '[tx]'} ${input}`);
+  // What was typed meanwhile stays.
+  if (draft.peek() === typed) draft.value = '';
+}
+
+export const toggles: readonly (readonly [label: string, state: Signal<boolean>])[] = [
+  ['Auto-scroll', iotMonitorAutoScroll],
+  ['HEX view', iotMonitorHexView],
+  ['HEX send', iotMonitorHexSend],
+  ['Timestamps', iotMonitorTimestamps],
+];
