@@ -26,6 +26,10 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
         .poll(async () => (await output.innerText()).replaceAll('\xa0', ' '), { timeout: 15_000 })
         .toContain(text);
     await shows('Your name?');
+    const question = page.getByRole('dialog');
+    void page.evaluate(() => window.desktopIDE.closeWindow());
+    await expect.poll(() => question.innerText()).toContain('main.cjs is still running');
+    await question.getByRole('button', { name: 'Cancel' }).click();
     // Whoever types on does so in the editor.
     await page.keyboard.type('//more');
     await expect.poll(() => editor.innerText()).toContain('//more');

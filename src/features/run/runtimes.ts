@@ -25,6 +25,7 @@ export const RUNTIMES: readonly Runtime[] = [
   {
     id: 'node',
     label: 'Node.js',
+    endings: ['.js', '.cjs', '.mjs', '.jsx', '.node'],
     run: ['node'],
     check: ['node', '--version'],
     packages: { any: 'nodejs', brew: 'node', winget: 'OpenJS.NodeJS.LTS' },
@@ -169,8 +170,14 @@ export const RUNTIMES: readonly Runtime[] = [
 export const findRuntime = (id: string): Runtime | undefined =>
   RUNTIMES.find((runtime) => runtime.id === id.toLowerCase());
 
+const runtimeNamed = (path: string): string | undefined =>
+  RUNTIMES.find(({ endings }) => endings?.some((ending) => path.toLowerCase().endsWith(ending)))?.id;
+
 /** What a file is run with, by its name: Node.js unless the name tells something else. */
-export function detectRuntimeFromPath(path: string): string {
-  const name = path.toLowerCase();
-  return RUNTIMES.find(({ endings }) => endings?.some((ending) => name.endsWith(ending)))?.id ?? 'node';
+export const detectRuntimeFromPath = (path: string): string => runtimeNamed(path) ?? 'node';
+
+/** What runs a file by its name or, as in "#!/usr/bin/env python3", by its first line; undefined for no program. */
+export function runtimeOf(path: string, text: string): string | undefined {
+  const [named = ''] = /^#!.*/.exec(text) ?? [];
+  return runtimeNamed(path) ?? RUNTIMES.find(({ id }) => new RegExp(`\\b${id}(?![a-z])`).test(named))?.id;
 }

@@ -6,7 +6,7 @@ import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../../../shell/channels.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
-import { activeDocument, saveDocument } from '../../editor/page/documents.ts';
+import { activeDocument, documentAt, saveDocument } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
 import { saveSettings, settings } from '../../preferences/page/settings.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -53,7 +53,7 @@ export const width = createExtent({
 });
 
 const isFileUrl = (address: string) => /^file:/i.test(address);
-const isHtmlPath = (path: string) => /\.html?$/i.test(path);
+export const isHtmlPath = (path: string) => /\.html?$/i.test(path);
 const inFolder = () => ({ workspace: folder.peek() });
 
 // ---- opening
@@ -85,11 +85,11 @@ function begin(): number {
   return ++lastTurn;
 }
 
-/** The HTML file in the editor, else the folder's own page, else the development server where one runs. */
-export async function openBestPreview(): Promise<void> {
+/** The HTML file at `page`, else the folder's own page, else the development server where one runs. */
+export async function openBestPreview(page = pageInEditor()): Promise<void> {
   show();
   const turn = begin();
-  const own = (await openPageInEditor()) ?? (await desktopIDE.findWorkspacePreview(inFolder()));
+  const own = page ? await openPage(page) : await desktopIDE.findWorkspacePreview(inFolder());
   if (turn !== lastTurn) return;
   if (own.ok && !own.needsServer) return navigate(own.url);
   const url = await loadDefaultUrl();
@@ -100,12 +100,16 @@ export async function openBestPreview(): Promise<void> {
   fail({ kind: 'nothing', url }, 'No preview target');
 }
 
-async function openPageInEditor() {
+function pageInEditor(): string {
   const document = activeDocument.peek();
-  if (!document || document.isUntitled || !isHtmlPath(document.path)) return undefined;
+  return document && !document.isUntitled && isHtmlPath(document.path) ? document.path : '';
+}
+
+async function openPage(filePath: string) {
+  const document = documentAt(filePath);
   // Where that fails, the page shows as it was last saved.
-  if (document.isDirty) await saveDocument(document);
-  const answer = await desktopIDE.resolveLivePreviewUrl({ ...inFolder(), filePath: document.path });
+  if (document?.isDirty) await saveDocument(document);
+  const answer = await desktopIDE.resolveLivePreviewUrl({ ...inFolder(), filePath });
   if (!answer.ok) showFailure(answer.message, 'Could not open local HTML preview.');
   return answer;
 }

@@ -32,7 +32,7 @@ interface ProgramOptions extends LifeOptions {
 export const startProgram = (command: Command, options: ProgramOptions): Program =>
   supervise((env, listener) => open(command, env, options, listener), options).program;
 
-interface ProgramResult extends ProgramEnd {
+export interface ProgramResult extends ProgramEnd {
   readonly stdout: string;
   readonly stderr: string;
 }

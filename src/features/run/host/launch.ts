@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, extname, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
-import { type Command, runProgram } from '../../processes/host/program.ts';
+import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
 import { findRuntime, type PackageManager, type Runtime } from '../runtimes.ts';
 import type { Launch } from './slot.ts';
 
@@ -49,13 +49,28 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
 
 async function build({ runtime, path }: Target, executable: string, signal: AbortSignal): Promise<void> {
   const command = runtime.build!(path, executable);
-  const more = runtime.id === 'go' ? await packageFiles(path) : [];
-  const { code, stdout, stderr } = await runProgram([...command, ...more], {
-    folder: dirname(path),
-    owner: signal,
-  });
+  const compile = (more: readonly string[]) =>
+    runProgram([...command, ...more], { folder: dirname(path), owner: signal });
+  const made = runtime.id === 'go' ? compile(await packageFiles(path)) : compileWithParts(path, compile);
+  const { code, stdout, stderr } = await made;
   if (code !== 0) throw new Refusal(stderr.trim() || stdout.trim() || `${command[0]} failed`);
 }
+
+/** Where a C or C++ file uses functions that it does not define, the sources beside it are compiled with it. */
+export async function compileWithParts(
+  path: string,
+  compile: (parts: readonly string[]) => Promise<ProgramResult>,
+): Promise<ProgramResult> {
+  const alone = await compile([]);
+  if (alone.code === 0 || !/undefined (reference|symbol)/i.test(alone.stderr)) return alone;
+  const parts = await filesWithoutStart(path, /\.c$/i.test(path) ? /\.c$/i : /\.(c|cc|cpp|cxx)$/i, C_MAIN);
+  if (!parts.length) return alone;
+  const whole = await compile([...parts, '-lm']);
+  // Either may tell what is wrong.
+  return whole.code === 0 ? whole : { ...whole, stderr: `${alone.stderr}\n${whole.stderr}` };
+}
+
+const C_MAIN = /^[\w\s]*\bmain\s*\(/m;
 
 /** Go builds a folder. Without a module it takes names of files: this one, and those that have no start of their own. */
 async function packageFiles(path: string): Promise<string[]> {
@@ -64,9 +79,15 @@ async function packageFiles(path: string): Promise<string[]> {
     if (existsSync(join(at, 'go.mod'))) return ['.'];
     if (at === dirname(at)) break;
   }
-  const names = (await readdir(folder)).filter((name) => /\.go$/.test(name) && !/_test\.go$/.test(name));
+  return [basename(path), ...(await filesWithoutStart(path, /(?<!_test)\.go$/, /^func main\(/m))];
+}
+
+/** Names of the files beside one that belong to whichever program needs them. */
+async function filesWithoutStart(path: string, ending: RegExp, start: RegExp): Promise<string[]> {
+  const folder = dirname(path);
+  const names = (await readdir(folder)).filter((name) => ending.test(name) && name !== basename(path));
   const texts = await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8').catch(() => '')));
-  return names.filter((name, at) => name === basename(path) || !/^func main\(/m.test(texts[at]!));
+  return names.filter((_, at) => !start.test(texts[at]!));
 }
 
 /** A program under the name that it has here. */

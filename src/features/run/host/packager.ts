@@ -7,7 +7,7 @@ import { runProgram } from '../../processes/host/program.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath, type PackageKind } from '../package-kind.ts';
 import { findRuntime } from '../runtimes.ts';
-import { checkRuntimeToolAvailable, howToInstall, onThisSystem } from './launch.ts';
+import { checkRuntimeToolAvailable, compileWithParts, howToInstall, onThisSystem } from './launch.ts';
 import { archive, collectFiles, copyInto, isSecret } from './package-files.ts';
 
 interface PackageRequest {
@@ -171,10 +171,12 @@ async function packCompiled(draft: Draft, compiler: 'gcc' | 'g++'): Promise<Made
   const runtime = findRuntime(compiler === 'gcc' ? 'c' : 'cpp')!;
   const executable = sanitizeBaseName(title) + (isWindows ? '.exe' : '');
   const path = join(folder, executable);
-  const compile = (...more: string[]) => {
-    const rest = [source, '-o', path, '-O2', ...(compiler === 'g++' ? ['-std=c++17'] : []), '-lm', ...more];
-    return runProgram([compiler, ...rest], { folder, limitMs: COMPILE_LIMIT_MS });
-  };
+  const compile = (...more: string[]) =>
+    compileWithParts(source, (parts) => {
+      const version = compiler === 'g++' ? ['-std=c++17'] : [];
+      const rest = [source, '-o', path, '-O2', ...version, '-lm', ...more, ...parts];
+      return runProgram([compiler, ...rest], { folder, limitMs: COMPILE_LIMIT_MS });
+    });
   // With all that it needs in it, it runs where no compiler ever was.
   let made = await compile('-static');
   if (made.code !== 0) made = await compile();

@@ -149,6 +149,19 @@ test('a compiler stops when it is told to, and its message is the answer when it
   expect([heard, ends]).toEqual([[], []]);
 });
 
+test('a C program brings the sources beside it that it calls, and says what is wrong in them', async () => {
+  const { run, output, ends, folder } = await open({
+    'main.c': 'int half(int);\nint main() { return half(14); }',
+    'half.c': '#include <math.h>\nint half(int n) { return (int)floor(n / 2.0); }',
+    'other.c': 'int main(void) { return 1; }',
+  });
+  expect(await run('main.c', 'c')).toEqual({ ok: true });
+  await expect.poll(() => ends, { timeout: 10_000 }).toEqual([{ code: 7 }]);
+  expect(output()).toBe('');
+  writeFileSync(join(folder, 'half.c'), 'int half(int n) { retur 1; }');
+  expect((await run('main.c', 'c')).message).toMatch(/half\.c:1:.*error/);
+}, 30_000);
+
 test('a program that a signal ended is no success', async () => {
   const { run, ends } = await open({ 'crash.sh': 'kill -SEGV $$' });
   await run('crash.sh', 'bash');

@@ -1,10 +1,14 @@
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
+import { startPageServer } from '../../../bridge/host/server.ts';
+
+const server = await startPageServer('', '');
+afterAll(server.close);
 
 async function open(files: Record<string, string>) {
   const named = Object.entries(files).map(([name, text]) => [`w/${name}`, text]);
-  const host = await openHost({ files: Object.fromEntries(named) });
+  const host = await openHost({ files: Object.fromEntries(named), server });
   const folder = join(host.home.folder, 'w');
   const page = await host.openWindow(async () => ({
     ...(await import('../../workspace/page/folder.ts')),
@@ -12,6 +16,8 @@ async function open(files: Record<string, string>) {
     documents: await import('../../editor/page/documents.ts'),
     run: await import('./run.ts'),
     tasks: await import('./tasks.ts'),
+    preview: await import('../../preview/page/preview.ts'),
+    markdown: await import('../../markdown/page/mode.ts'),
   }));
   await page.desktopIDE.openWorkspace({ folderPath: folder });
   await page.adoptFolder(folder);
@@ -31,7 +37,7 @@ test('runs the file in the editor as it stands there, with the modules typed bes
 
   await run.runCurrentFileNow();
   await expect.poll(() => run.output.text()).toContain('Sure?');
-  expect(run.badge.value).toEqual({ tone: 'info', label: 'Running (bash)' });
+  expect(run.badge.value).toEqual({ tone: 'info', label: 'Running…' });
   await run.runCurrentFileNow();
   expect(statusText.value).toBe('A run is already active — Stop it first');
 
@@ -60,6 +66,47 @@ test('says why a file does not run; Stop ends what is being compiled', async () 
   await run.stopRun();
   expect(run.badge.value).toEqual({ tone: 'muted', label: 'Stopped' });
   expect(run.output.text()).toMatch(/\n\[run stopped by user\]\n$/);
+});
+
+test('F5 shows a page and runs only programs, also while something runs', async () => {
+  const { run, documents, folder, preview, markdown, statusText } = await open({
+    'wait.sh': 'read x',
+    'index.html': 'root',
+    'site/index.html': 'old',
+    'site/about.html': '',
+    'site/css/own.css': '',
+    'top.css': '',
+    'README.md': '# Hi',
+    'data.json': '{}',
+    deploy: '#!/usr/bin/env python3\nprint("deployed", end="")',
+  });
+  const press = async (name: string) => {
+    const document = await documents.openFileByPath(join(folder, name));
+    await run.runCurrentFileNow();
+    return document;
+  };
+  await press('wait.sh');
+  const page = await documents.openFileByPath(join(folder, 'site/index.html'));
+  page!.replace('new');
+  const shown = async (name: string) => {
+    await press(name);
+    return preview.typed.value.replace(/.*\/w\//, '');
+  };
+  expect(await shown('site/css/own.css')).toBe('site/index.html');
+  expect(page!.isDirty).toBe(false);
+  expect(await shown('site/about.html')).toBe('site/about.html');
+  expect(await shown('top.css')).toBe('index.html');
+  await press('README.md');
+  expect(markdown.activeMode.value).toBe('preview');
+  await press('data.json');
+  expect(statusText.value).toMatch(/^data\.json is not known as a program/);
+  expect(run.isActive.value).toBe(true);
+
+  await run.stopRun();
+  await press('deploy');
+  await expect.poll(() => run.output.text()).toContain('[run] python');
+  await expect.poll(() => run.badge.value.label).toBe('Exited 0');
+  expect(run.output.text()).toContain('deployed');
 });
 
 test('configurations are kept for their folder, the newest first', async () => {

@@ -10,10 +10,11 @@ import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
-import { detectRuntimeFromPath } from '../runtimes.ts';
+import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
 import { createConsole } from './console.ts';
 import { openSaved } from './saved.ts';
 import { addSession, type Badge, type Session, showOutput } from './sessions.ts';
+import { wayToShow } from './shown-files.ts';
 
 // ---- the form
 
@@ -135,7 +136,7 @@ const run = addSession({
   name: 'Run',
   output,
   badge,
-  program: { isActive, stop: stopRun },
+  program: { isActive, stop: stopRun, title: () => basename(lastRun?.targetPath ?? '') },
   ask: askAboutRun,
 });
 /** What the sidebar tells of. */
@@ -164,15 +165,24 @@ export async function runForm(): Promise<void> {
   await start(config, `Running ${config.runtime}`);
 }
 
-/** Runs the file in the editor with the arguments that stand in the form. */
+/** Runs the file in the editor with the arguments that stand in the form; shows it where it is a page. */
 export async function runCurrentFileNow(): Promise<void> {
   const document = focusedDocument();
   if (!document) return showStatus('No active file to run');
-  if (!isFree()) return;
   // It has no file yet: the person says where it goes.
-  if (document.isUntitled && !(await saveDocument(document))) return;
+  if (document.isUntitled && !(isFree() && (await saveDocument(document)))) return;
   const { path } = document;
-  const runtime = detectRuntimeFromPath(path);
+  const show = wayToShow(document);
+  if (show) {
+    if (await saveForProgram(folder.peek())) await show();
+    return;
+  }
+  const runtime = runtimeOf(path, document.read());
+  if (!runtime) {
+    const why = `${basename(path)} is not known as a program — to run it, choose its runtime under Run`;
+    return showStatus(why, 5_000);
+  }
+  if (!isFree()) return;
   const { args } = form.peek();
   // What was saved for another file stays as it is when the form is saved next.
   if (!isSamePath(configs.active.peek()?.targetPath ?? '', path)) selectConfig();
@@ -254,7 +264,11 @@ export function askAboutRun(): Promise<void> {
   });
 }
 
-desktopIDE.onRunData((text) => (isActive.peek() ? output.write(text) : undefined));
+desktopIDE.onRunData((text) => {
+  if (!isActive.peek()) return undefined;
+  badge.value = { tone: 'info', label: 'Running…' };
+  return output.write(text);
+});
 desktopIDE.onRunExit(({ code, stopped }) => {
   if (!isActive.peek()) return;
   if (stopped) return showStopped();

@@ -1,6 +1,8 @@
-/** What the "Output" tab can show: the last run, the last task, the last package. */
+/** What the "Output" tab can show: the last run, the last task, the last package. What runs ends with the window. */
 import { computed, type Signal, signal } from '@preact/signals';
+import { holdWindow } from '../../../shell/page/window.ts';
 import type { Tone } from '../../../ui/controls.tsx';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showPanel } from '../../workbench/page/panel.ts';
 import type { Console } from './console.ts';
 
@@ -23,6 +25,8 @@ interface RunningProgram {
   /** From when it was asked for until its end. */
   readonly isActive: Signal<boolean>;
   stop(): Promise<void>;
+  /** What the person knows it by. */
+  title(): string;
 }
 
 const all = signal<readonly Session[]>([]);
@@ -37,6 +41,24 @@ export function addSession<S extends Session>(session: S): S {
   all.value = [...all.peek(), session];
   return session;
 }
+
+const running = () => all.peek().flatMap(({ program }) => (program?.isActive.peek() ? program : []));
+
+holdWindow({
+  isUnsaved: () => running().length > 0,
+  leave() {
+    const titles = running().map((program) => program.title());
+    if (!titles.length) return true;
+    const are = titles.length === 1 ? 'is' : 'are';
+    return confirm({
+      title: titles.length === 1 ? 'End the running program?' : 'End the running programs?',
+      message: `${new Intl.ListFormat('en').format(titles)} ${are} still running and would end with this window.`,
+      confirmLabel: 'End',
+      danger: true,
+      unasked: true,
+    });
+  },
+});
 
 export function showOutput(session: Session): void {
   chosen.value = session;

@@ -110,7 +110,7 @@ function Preview() {
   return (
     <div class="run-form">
       <Chip>Preview URL: {defaultUrl}</Chip>
-      <button type="button" id="taskOpenLivePreviewBtn" onClick={openBestPreview}>
+      <button type="button" id="taskOpenLivePreviewBtn" onClick={() => openBestPreview()}>
         Open in Live Preview
       </button>
       <button type="button" id="taskOpenDevServerBtn" onClick={openDevServerInBrowser}>

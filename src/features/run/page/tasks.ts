@@ -60,13 +60,20 @@ const output = createConsole({
   onInput: (text) => isActive.peek() && desktopIDE.taskInput({ text }),
   onSize: desktopIDE.taskResize,
 });
-export const task = addSession({ name: 'Task', output, badge, program: { isActive, stop: stopTask } });
+let lastCommand = '';
+export const task = addSession({
+  name: 'Task',
+  output,
+  badge,
+  program: { isActive, stop: stopTask, title: () => lastCommand },
+});
 
 export async function runTask(): Promise<void> {
   if (isActive.peek()) return showStatus('Task already running');
   const saved = upsertTaskFromForm();
   if (!saved || !(await saveForProgram(folder.peek()))) return;
   isActive.value = true;
+  lastCommand = saved.command;
   output.begin(`[task] ${saved.command}`);
   badge.value = { tone: 'ok', label: 'Starting…' };
   const answer = await desktopIDE.taskStart({ command: saved.command });
