@@ -27,8 +27,20 @@ const MISSPELLED: Readonly<Record<string, string>> = {
   'font-colour': 'color',
 };
 
-/** A rule like `@tailwind` is for a tool that comes before the browser. */
-const FROM_TOOLS = 'unknownAtRules';
+/**
+ * What sound style sheets do on purpose: a second definition for older browsers, a property that only one of them
+ * knows, a rule to be filled in, or one like `@tailwind` for a tool that comes before the browser.
+ */
+const NO_FAULTS = [
+  'duplicateProperties',
+  'vendorPrefix',
+  'emptyRules',
+  'propertyIgnoredDueToDisplay',
+  'unknownAtRules',
+];
+
+/** Names that browsers once had, or have with a prefix only, and that are in many sheets. */
+const OLD_NAMES = /'(color-adjust|font-smoothing|tap-highlight-color|speak)'/;
 
 /** So many missing semicolons are told apart; each takes another look at the whole sheet. */
 const MOST_MISSING = 10;
@@ -37,12 +49,20 @@ CSSWorker.prototype.doValidation = async function (address: string): Promise<Omi
   const document = this._getTextDocument(address);
   if (!document) return [];
   const { _languageService: service } = this;
-  const problems = findProblems(document.getText().split('\n'), (text) => {
+  const problems = findProblems(withoutLessNames(document.getText()).split('\n'), (text) => {
     const sheet = new document.constructor(address, document.languageId, 0, text);
     return service.doValidation(sheet, service.parseStylesheet(sheet));
   });
-  return problems.filter(({ code }) => code !== FROM_TOOLS).map(reword);
+  return problems
+    .filter(({ code, message }) => !NO_FAULTS.includes(code) && !OLD_NAMES.test(message))
+    .map(reword);
 };
+
+/** The service stumbles over names that Less puts together; others of the same length take their place. */
+const withoutLessNames = (text: string): string =>
+  text
+    .replace(/(@\{[\w-]+\}-)\d/g, '$1x')
+    .replace(/(@(?:-\w+-)?keyframes\s+)(~"[^"\n]*")/g, (_, rule, name) => rule + 'x'.repeat(name.length));
 
 function findProblems(lines: string[], check: (text: string) => Problem[]): Problem[] {
   const missing: Problem[] = [];

@@ -25,3 +25,15 @@ TypeScriptWorker.prototype.getSemanticDiagnostics = async function (address: str
   const errors: { code: number }[] = await getSemanticDiagnostics.call(this, address);
   return errors.some(({ code }) => PROJECT_ERRORS.includes(code)) ? [] : errors;
 };
+
+/**
+ * Where a script is broken, the compiler takes the pieces for what only TypeScript has; its other words then say what
+ * is wrong.
+ */
+const TYPESCRIPT_ONLY = 8000;
+const { getSyntacticDiagnostics } = TypeScriptWorker.prototype;
+TypeScriptWorker.prototype.getSyntacticDiagnostics = async function (address: string): Promise<unknown[]> {
+  const errors: { code: number }[] = await getSyntacticDiagnostics.call(this, address);
+  const broken = errors.filter(({ code }) => code < TYPESCRIPT_ONLY);
+  return broken.length ? broken : errors;
+};

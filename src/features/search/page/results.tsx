@@ -70,8 +70,9 @@ function File({ file: { path, matches, lines, isWhole }, start, shown }: FilePro
   const name = basename(path);
   const shownMatches = lines.reduce((sum, { text }) => sum + countOf(text, shown.query), 0);
   const hasMore = matches !== undefined && matches > shownMatches && !isWhole;
+  const digits = `${lines.at(-1)?.lineNumber ?? ''}`.length;
   return (
-    <div role="group" aria-label={within} class="search-file">
+    <div role="group" aria-label={within} class="search-file" style={{ '--digits': digits }}>
       <header data-tip={within}>
         <FileIcon name={name} />
         <span class="search-path">
