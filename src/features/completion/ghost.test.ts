@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { buildNextSuggestPrompt, extractCodeBlock, isPlausibleInlineCompletion } from './ghost.ts';
+import {
+  buildNextSuggestPrompt,
+  closedAlready,
+  extractCodeBlock,
+  isPlausibleInlineCompletion,
+} from './ghost.ts';
 
 test('asks with the text around the cursor, as much as counts', () => {
   const before = `${'a'.repeat(3000)}const x = `;
@@ -42,4 +47,17 @@ test.each([
   ['console.log(x)', 'python', false],
 ])('%j in %s: %s', (text, language, isPlausible) => {
   expect(isPlausibleInlineCompletion(text, language)).toBe(isPlausible);
+});
+
+test.each([
+  ['1, 2);', ')', 1],
+  ['f(1), 2);', ')', 1],
+  ['hello");', '")', 2],
+  ['name) {\n  return 1;\n}', ')', 1],
+  ['1, 2', ')', 0],
+  ['f(1)', ')', 0],
+  ['f(1));', ') + 2', 1],
+  ['a', '', 0],
+])('%j before %j takes the place of %i characters', (suggestion, behind, length) => {
+  expect(closedAlready(suggestion, behind)).toBe(length);
 });

@@ -75,3 +75,30 @@ function isOfAnotherLanguage(text: string, language: string): boolean {
   if (language !== 'python') return false;
   return /\bfunction\s+\w+\s*\(|\bconsole\.log\b/.test(text) && !/\b(?:def|print|self)\b/.test(text);
 }
+
+const OPENERS: Readonly<Record<string, string>> = {
+  ')': '(',
+  ']': '[',
+  '}': '{',
+  '"': '"',
+  "'": "'",
+  '`': '`',
+};
+
+/**
+ * How many characters behind the cursor a suggestion brings along: the editor closes brackets and quotes by itself, and
+ * whoever takes `name) {` behind `greet(` wants one ")".
+ */
+export function closedAlready(suggestion: string, behind: string): number {
+  const count = (text: string, letter: string) => text.split(letter).length - 1;
+  let at = 0;
+  for (const [index, letter] of [...behind].entries()) {
+    const opener = OPENERS[letter];
+    if (!opener) return index;
+    const closed = count(suggestion, letter);
+    const unopened = opener === letter ? closed % 2 : closed - count(suggestion, opener);
+    at = suggestion.indexOf(letter, at) + 1;
+    if (!at || unopened <= count(behind.slice(0, index), letter)) return index;
+  }
+  return behind.length;
+}

@@ -12,7 +12,12 @@ import { documentOf } from '../../editor/page/models.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { buildNextSuggestPrompt, extractCodeBlock, isPlausibleInlineCompletion } from '../ghost.ts';
+import {
+  buildNextSuggestPrompt,
+  closedAlready,
+  extractCodeBlock,
+  isPlausibleInlineCompletion,
+} from '../ghost.ts';
 import { geminiNextSuggestEnabled } from './ghost-switch.tsx';
 import { PACKS } from './packs.ts';
 
@@ -27,7 +32,11 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
   monaco.languages.registerInlineCompletionsProvider([...PACKS.keys()], {
     provideInlineCompletions(model, position) {
       const insertText = maySuggest() && known(model, model.getOffsetAt(position));
-      return { items: insertText ? [{ insertText, range: monaco.Range.fromPositions(position) }] : [] };
+      if (!insertText) return { items: [] };
+      const { lineNumber, column } = position;
+      const behind = model.getLineContent(lineNumber).slice(column - 1);
+      const end = column + closedAlready(insertText, behind);
+      return { items: [{ insertText, range: new monaco.Range(lineNumber, column, lineNumber, end) }] };
     },
     disposeInlineCompletions() {},
   });
@@ -74,7 +83,9 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
   if (!now || !maySuggest()) return true;
   if (known(model, model.getOffsetAt(now))) {
     editor.trigger('qav-ghost', 'editor.action.inlineSuggest.trigger', {});
-    showStatus('Tab → accept ghost text');
+    // while the completion list is open, Tab is its own
+    const isListOpen = document.querySelector('.suggest-widget.visible') !== null;
+    showStatus(isListOpen ? 'Ready' : 'Tab → accept ghost text');
   } else showStatus('No ghost suggestion — keep typing or try Ctrl+Alt+.');
   return true;
 }
