@@ -111,6 +111,11 @@ interface MayLackAuthor {
   readonly hasNoAuthor?: boolean;
 }
 
+/** On a refusal: the two branches have no commit in common. */
+interface MayBeUnrelated {
+  readonly isUnrelated?: boolean;
+}
+
 type OneFile = Pick<GitChangedFile, 'filePath' | 'oldPath'>;
 
 export const gitChannels = {
@@ -152,10 +157,15 @@ export const gitChannels = {
     'or empty',
   ),
   gitFetch: request<{ remote?: string }, { output: string }>('ide:git-fetch', 'or empty'),
-  gitPull: request<{ remote?: string; branch?: string }, { output: string } & MayConflict & MayLackAuthor>(
-    'ide:git-pull',
-    'or empty',
-  ),
+  gitPull: request<
+    {
+      remote?: string;
+      branch?: string;
+      /** Merges also what has no commit in common with the branch. */
+      joinUnrelated?: boolean;
+    },
+    { output: string } & MayConflict & MayLackAuthor & MayBeUnrelated
+  >('ide:git-pull', 'or empty'),
   gitPush: request<
     { remote?: string; branch?: string; setUpstream?: boolean },
     { output: string; branch: string; remote: string }

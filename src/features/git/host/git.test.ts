@@ -173,6 +173,9 @@ test('commits go to another repository and come from there, with what is in the 
   git('remote', 'add', 'origin', '../hub.git');
   expect(await summary()).toBe('Remote set · push to publish main');
   git('tag', 'main');
+  expect(await ide.gitPull({})).toMatchObject({
+    message: 'origin has no branch main yet. Push to publish it.',
+  });
   expect(await ide.gitPush({})).toMatchObject({ ok: true, branch: 'main', remote: 'origin' });
   expect(await summary()).toBe('In sync with origin/main');
 
@@ -186,6 +189,7 @@ test('commits go to another repository and come from there, with what is in the 
   const refused = await ide.gitPush({});
   expect(refused.message).toContain('rejected');
   expect(refused.message).toContain('Tip: Pull (or fetch) first');
+  expect(refused.message).not.toContain('hint:');
   expect(await ide.gitFetch({})).toMatchObject({ ok: true });
   expect(await summary()).toBe('1 ahead · 1 behind origin/main');
   expect(await ide.gitPull({})).toMatchObject({ ok: false, conflict: true, conflicts: ['a.txt'] });
@@ -196,6 +200,26 @@ test('commits go to another repository and come from there, with what is in the 
   expect(await ide.gitPush({})).toMatchObject({ message: 'Checkout a named branch before pushing' });
   for (const branch of [':main', '+main', '-f'])
     expect(await ide.gitPush({ branch })).toMatchObject({ ok: false });
+});
+
+test('a branch that follows none pulls the one of its name, also where both were begun apart', async () => {
+  const { ide, root, git, write } = await openRepository({ 'a.txt': 'one\n' });
+  const hub = join(root, '..', 'hub');
+  git('init', '-q', hub);
+  writeFileSync(join(hub, 'README.md'), 'Shop\n');
+  git('-C', hub, 'add', '.');
+  git('-C', hub, 'commit', '-qm', 'Begin there');
+  git('remote', 'add', 'origin', hub);
+  expect(await ide.gitPull({})).toMatchObject({ ok: false, isUnrelated: true });
+  expect(await ide.gitPull({ joinUnrelated: true })).toMatchObject({ ok: true });
+  expect(git('ls-files')).toBe('README.md\na.txt\n');
+  write('a.txt', 'two\n');
+  writeFileSync(join(hub, 'README.md'), 'Book shop\n');
+  git('-C', hub, 'commit', '-qam', 'Say which');
+  expect(await ide.gitPull({})).toMatchObject({ ok: true });
+  expect(git('show', 'HEAD:README.md')).toBe('Book shop\n');
+  git('switch', '-q', '--detach');
+  expect(await ide.gitPull({})).toMatchObject({ message: 'Checkout a named branch before pulling' });
 });
 
 test('the address of a remote is kept and shown without its password', async () => {

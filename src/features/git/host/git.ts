@@ -70,9 +70,13 @@ async function run(args: readonly string[], options: GitOptions = {}) {
   return { stdout, text: text.trim() };
 }
 
-/** Without the scheme of web addresses: the page keeps technical texts from people, and those count as such. */
+/**
+ * Without git's hints, which name commands for a terminal, and without the scheme of web addresses: the page keeps
+ * technical texts from people, and those count as such.
+ */
 const reasonIn = (text: string) =>
   withoutCredentials(text)
+    .replaceAll(/^hint:.*(?:\n|$)/gm, '')
     .replaceAll(/https?:\/\//gi, '')
     .trim();
 

@@ -56,11 +56,17 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
 
   bridge.handle(gitChannels.gitPull, async (request) => {
     const remote = existingRemote(request.remote);
-    const branch = request.branch?.trim() && `refs/heads/${existingBranch(request.branch, '')}`;
-    const args = ['pull', '--no-rebase', remote, ...(branch ? [branch] : [])];
+    const branch = request.branch?.trim() ? existingBranch(request.branch, '') : await branchToPull(remote);
+    const args = [
+      'pull',
+      '--no-rebase',
+      ...(request.joinUnrelated ? ['--allow-unrelated-histories'] : []),
+      remote,
+      ...(branch ? [`refs/heads/${branch}`] : []),
+    ];
     const output = await overNetwork(await addressOf(remote), args)
       .catch(refuseWithConflicts)
-      .catch(explain);
+      .catch((error) => explainPull(error, remote, branch));
     return { output: output || 'Pull complete' };
   });
 
@@ -107,6 +113,22 @@ export function existingRemote(name: string | undefined): string {
   const remote = name?.trim() || 'origin';
   if (remote.startsWith('-')) throw new Refusal('Invalid remote name');
   return remote;
+}
+
+/** Git knows by itself what to pull where the branch follows one of this remote; else it is the one of the same name. */
+async function branchToPull(remote: string): Promise<string | undefined> {
+  const { branch, upstream } = await repository();
+  if (!branch) throw new Refusal('Checkout a named branch before pulling');
+  return upstream.startsWith(`${remote}/`) ? undefined : branch;
+}
+
+function explainPull(error: unknown, remote: string, branch: string | undefined): never {
+  if (!(error instanceof Refusal)) throw error;
+  if (/couldn't find remote ref/i.test(error.message)) {
+    throw new Refusal(`${remote} has no branch ${branch} yet. Push to publish it.`);
+  }
+  const isUnrelated = /refusing to merge unrelated histories/i.test(error.message);
+  return explain(isUnrelated ? new Refusal(error.message, { isUnrelated }) : error);
 }
 
 async function listRemotes(): Promise<GitRemote[]> {

@@ -40,6 +40,7 @@ export async function cloneRepository(): Promise<void> {
   if (progress.peek()?.state === 'Running') return showStatus('Another repository is being cloned');
   const request = await openDialog<CloneRequest>((close) => <CloneForm close={close} />);
   if (!request) return;
+  failed = { ...request, authPassword: '' };
   writeText(PARENT, request.targetParent);
   progress.value = { state: 'Running', lines: ['Starting clone...'] };
   showStatus('Cloning repository...', 0);
@@ -59,7 +60,9 @@ export async function cloneRepository(): Promise<void> {
   )
     appendCloneProgressLine(end);
   progress.value = { state: isDone ? 'Success' : 'Failed', lines: progress.peek()!.lines };
-  if (!answer.ok || answer.isOpen) return;
+  if (!answer.ok) return;
+  failed = undefined;
+  if (answer.isOpen) return;
   const isWanted = await confirm({
     title: 'Repository cloned',
     message: `${basename(answer.folderPath)} is in ${dirname(answer.folderPath)}. Open it in place of the folder that is open now?`,
@@ -74,11 +77,18 @@ export async function cloneRepository(): Promise<void> {
   }
 }
 
+/** What did not work the last time: often only the password was wrong, and that alone is asked for again. */
+let failed: CloneRequest | undefined;
+
 function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void }) {
-  const [pasted, setPasted] = useState('');
+  const [pasted, setPasted] = useState(failed?.repoUrl ?? '');
   const [parent, setParent] = useState(readText(PARENT) || (folder.peek() && dirname(folder.peek())));
-  const [typedName, setTypedName] = useState<string>();
-  const [user, setUser] = useState('');
+  const [typedName, setTypedName] = useState(
+    failed && failed.destinationName !== suggestRepoFolderName(failed.repoUrl)
+      ? failed.destinationName
+      : undefined,
+  );
+  const [user, setUser] = useState(failed?.authUsername ?? '');
   const [password, setPassword] = useState('');
 
   const address = normalizeGitRemoteUrl(pasted);
@@ -92,7 +102,7 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
     if (found.password) {
       setUser(found.user);
       setPassword(found.password);
-    }
+    } else if (user === failed?.authUsername && !password) setUser('');
     setPasted(found.password ? withoutCredentials(text) : text);
   };
   const browse = async () => {
@@ -125,6 +135,7 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
             spellcheck={false}
             autofocus
             value={pasted}
+            onFocus={({ currentTarget }) => currentTarget.select()}
             onInput={({ currentTarget }) => paste(currentTarget.value)}
           />
         )}

@@ -2,6 +2,7 @@
 import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { act } from './actions.ts';
 import { repository } from './state.ts';
@@ -64,15 +65,25 @@ async function fetchRemote(): Promise<void> {
 
 async function pull(): Promise<void> {
   const remote = selectedRemote();
-  await act(
-    {
-      doing: `Pulling from ${remote}…`,
-      done: `Pull complete (${remote})`,
-      failed: 'Pull failed',
-      conflict: 'Pull has conflicts — resolve below, then Continue',
-    },
-    () => desktopIDE.gitPull({ remote }),
-  );
+  const pullFrom = (joinUnrelated: boolean) =>
+    act(
+      {
+        doing: `Pulling from ${remote}…`,
+        done: `Pull complete (${remote})`,
+        failed: 'Pull failed',
+        conflict: 'Pull has conflicts — resolve below, then Continue',
+      },
+      () => desktopIDE.gitPull({ remote, joinUnrelated }),
+    );
+  const answer = await pullFrom(false);
+  if (!answer?.isUnrelated) return;
+  // So it is when the repository was begun here and also on the server, with a first file there.
+  const isWanted = await confirm({
+    title: 'Join the two histories?',
+    message: `This repository and ${remote} were begun apart and have no commit in common. Their files can be merged into one project.`,
+    confirmLabel: 'Join',
+  });
+  if (isWanted) await pullFrom(true);
 }
 
 async function push(): Promise<void> {
