@@ -116,6 +116,11 @@ interface MayBeUnrelated {
   readonly isUnrelated?: boolean;
 }
 
+/** On a refusal: the host, like "https://example.org", that wants to know who asks. */
+interface MayWantSignIn {
+  readonly signInAt?: string;
+}
+
 type OneFile = Pick<GitChangedFile, 'filePath' | 'oldPath'>;
 
 export const gitChannels = {
@@ -156,7 +161,7 @@ export const gitChannels = {
     'ide:git-set-remote',
     'or empty',
   ),
-  gitFetch: request<{ remote?: string }, { output: string }>('ide:git-fetch', 'or empty'),
+  gitFetch: request<{ remote?: string }, { output: string } & MayWantSignIn>('ide:git-fetch', 'or empty'),
   gitPull: request<
     {
       remote?: string;
@@ -164,13 +169,16 @@ export const gitChannels = {
       /** Merges also what has no commit in common with the branch. */
       joinUnrelated?: boolean;
     },
-    { output: string } & MayConflict & MayLackAuthor & MayBeUnrelated
+    { output: string } & MayConflict & MayLackAuthor & MayBeUnrelated & MayWantSignIn
   >('ide:git-pull', 'or empty'),
   gitPush: request<
     { remote?: string; branch?: string; setUpstream?: boolean },
-    { output: string; branch: string; remote: string }
+    { output: string; branch: string; remote: string } & MayWantSignIn
   >('ide:git-push', 'or empty'),
   gitSyncStatus: request<void, GitSyncStatus>('ide:git-sync-status'),
+
+  /** Until the application ends, fetch, pull and push sign in so at the host of the address. */
+  gitSignIn: request<{ address: string; username: string; password: string }>('ide:git-sign-in', 'or empty'),
 
   /** Which tokens there are; they themselves never reach the page. */
   gitTokenState: request<

@@ -64,6 +64,12 @@ export function parseGitHostingRemote(address: string): GitHostingRemote | undef
   return provider && owner && repo ? { provider, host, owner, repo, url } : undefined;
 }
 
+const SIGN_IN_MISSING =
+  /authentication failed|could not read username|invalid username or password|returned error: 40[13]/i;
+
+/** Whether git's reason for a failure is that a web address wants to know who asks. */
+export const isSignInMissing = (text: string): boolean => SIGN_IN_MISSING.test(text);
+
 const TIPS: readonly (readonly [RegExp, string])[] = [
   [
     /authentication failed|could not read username|invalid username or password|permission denied \(publickey\)/i,

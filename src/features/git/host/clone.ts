@@ -14,7 +14,7 @@ import {
 } from '../remote-url.ts';
 import { git } from './git.ts';
 import { ASKS_NOBODY } from './remotes.ts';
-import { basic, signIn, type Tokens } from './tokens.ts';
+import type { Tokens } from './tokens.ts';
 
 export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemetry): void {
   bridge.handle(gitChannels.cloneRepo, async (request, window) => {
@@ -36,13 +36,17 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
       throw new Refusal('Credentials can only be used with HTTPS repository URLs.');
     }
     if (/^https?:/i.test(url) && !URL.canParse(url)) throw new Refusal('Invalid repository URL');
-    const entered = user && password ? signIn(url, basic(user, password)) : undefined;
+    // Fetch, pull and push will need them too.
+    if (user && password) tokens.enter(url, user, password);
 
     await git(['clone', '--progress', '--', url, folderPath], {
       folder: resolve(parent),
-      env: { ...ASKS_NOBODY, ...(entered ?? (await tokens.environmentFor(url))) },
+      env: { ...ASKS_NOBODY, ...(await tokens.environmentFor(url)) },
       onOutput: linesOf((message) => bridge.push(window, gitChannels.onCloneProgress, { message })),
-    }).catch(explain);
+    }).catch((error) => {
+      if (user && password) tokens.forget(url);
+      explain(error);
+    });
     void telemetry.track('workspace.cloned', { via: 'clone-repo', repo: url });
     // Whoever has gone on to another folder meanwhile stays there.
     const isOpen = activeWorkspace() === before;

@@ -18,6 +18,8 @@ async function openFolder(address: string, status: number, answer: unknown, user
     token: async () => 't0ken',
     bitbucketUser: async () => user,
     environmentFor: async () => ({}),
+    enter() {},
+    forget() {},
   };
   registerPullRequests(host.bridge, tokens, '1.2.3');
   const { desktopIDE } = await host.openWindow(async () => ({}));

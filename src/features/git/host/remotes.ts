@@ -3,6 +3,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { type GitRemote, gitChannels } from '../channels.ts';
 import {
   humanizeGitRemoteError,
+  isSignInMissing,
   isValidGitRemoteUrl,
   normalizeGitRemoteUrl,
   withoutCredentials,
@@ -10,7 +11,7 @@ import {
 import { existingBranch } from './branches.ts';
 import { git, isNoRepository, openFolder, read, readAny } from './git.ts';
 import { refuseWithConflicts } from './merge.ts';
-import type { Tokens } from './tokens.ts';
+import { isSecure, type Tokens } from './tokens.ts';
 import { repository } from './working-tree.ts';
 
 const NETWORK_LIMIT_MS = 120_000;
@@ -23,6 +24,10 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     git(args, {
       limitMs: NETWORK_LIMIT_MS,
       env: { ...ASKS_NOBODY, ...(await tokens.environmentFor(address)) },
+    }).catch((error) => {
+      if (!(error instanceof Refusal && isSecure(address) && isSignInMissing(error.message))) throw error;
+      tokens.forget(address);
+      throw new Refusal(error.message, { signInAt: new URL(address).origin });
     });
 
   bridge.handle(gitChannels.gitGetRemotes, async () => {

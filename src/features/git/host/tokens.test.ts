@@ -35,3 +35,18 @@ test.each([
 ])('"%s" gets no token', async (address) => {
   expect(await tokens.environmentFor(address)).toEqual({});
 });
+
+test('what a person enters goes to that host alone, over HTTPS', async () => {
+  tokens.enter('https://git.example.org/a/b.git', 'ada', 'pa55');
+  expect(await tokens.environmentFor('https://git.example.org/c.git')).toMatchObject({
+    GIT_CONFIG_KEY_0: 'http.https://git.example.org/.extraHeader',
+    GIT_CONFIG_VALUE_0: `AUTHORIZATION: Basic ${btoa('ada:pa55')}`,
+  });
+  for (const address of [
+    'http://git.example.org/a',
+    'https://example.org/a',
+    'https://git.example.org:8443/a',
+  ]) {
+    expect(await tokens.environmentFor(address)).toEqual({});
+  }
+});

@@ -12,6 +12,10 @@ type Environment = Readonly<Record<string, string>>;
 export interface Tokens {
   /** What git needs to sign in at an address; nothing where no token belongs to it. */
   environmentFor(address: string): Promise<Environment>;
+  /** Uses for the host of this address what the person has entered; it is kept in memory only. */
+  enter(address: string, user: string, password: string): void;
+  /** What was entered for this host was wrong. */
+  forget(address: string): void;
   token(provider: GitProvider): Promise<string>;
   /** Empty for a Bitbucket token that needs none. */
   bitbucketUser(): Promise<string>;
@@ -52,14 +56,31 @@ export function registerTokens(bridge: Bridge, secrets: Secrets): Tokens {
     return { provider };
   });
 
+  /** By origin. */
+  const entered = new Map<string, string>();
+  const enter = (address: string, user: string, password: string) => {
+    entered.set(new URL(address).origin, basic(user, password));
+  };
+  bridge.handle(gitChannels.gitSignIn, ({ address, username, password }) => {
+    if (!isSecure(address)) throw new Refusal('Credentials can only be used with HTTPS repository URLs.');
+    if (!username?.trim() || !password) throw new Refusal('Enter a username and a token');
+    enter(address, username.trim(), password);
+    return {};
+  });
+
   const token = async (provider: GitProvider) => (await secrets.get(`git.${provider}.token`)).trim();
   const bitbucketUser = async () => (await secrets.get('git.bitbucket.username')).trim();
   return {
     token,
     bitbucketUser,
+    enter,
+    forget: (address) => void entered.delete(new URL(address).origin),
     async environmentFor(address) {
+      if (!isSecure(address)) return {};
+      const own = entered.get(new URL(address).origin);
+      if (own) return signIn(address, own);
       const provider = parseGitHostingRemote(address)?.provider;
-      const secret = provider && /^https:/i.test(address) ? await token(provider) : '';
+      const secret = provider ? await token(provider) : '';
       if (!secret) return {};
       return provider === 'github'
         ? signIn(address, `bearer ${secret}`)
@@ -68,11 +89,13 @@ export function registerTokens(bridge: Bridge, secrets: Secrets): Tokens {
   };
 }
 
+export const isSecure = (address: string): boolean => /^https:/i.test(address) && URL.canParse(address);
+
 export const basic = (user: string, password: string): string =>
   `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`;
 
 /** The environment in which git sends this authorization to the host of an address, and to no other. */
-export const signIn = (address: string, authorization: string): Environment => ({
+const signIn = (address: string, authorization: string): Environment => ({
   GIT_CONFIG_COUNT: '1',
   GIT_CONFIG_KEY_0: `http.${new URL(address).origin}/.extraHeader`,
   GIT_CONFIG_VALUE_0: `AUTHORIZATION: ${authorization}`,

@@ -19,6 +19,7 @@ interface Answer {
   readonly message?: string;
   readonly conflict?: boolean;
   readonly hasNoAuthor?: boolean;
+  readonly signInAt?: string;
 }
 
 interface Step<A> {
@@ -40,6 +41,7 @@ export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>
   if (step.doing) showStatus(step.doing, 0);
   const answer = await ask().finally(() => (underWay = ''));
   if (answer.hasNoAuthor && (await askAuthor())) return act(step, ask);
+  if (answer.signInAt && (await askSignIn(answer.signInAt))) return act(step, ask);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
@@ -57,6 +59,16 @@ async function askAuthor(): Promise<boolean> {
   const name = await askText({ title: 'Who commits?', label: 'Your name', hint, confirmLabel: 'Next' });
   const email = name && (await askText({ title: 'Who commits?', label: 'Your e-mail address', hint }));
   return !!name && !!email && report(await desktopIDE.gitSetAuthor({ name, email }), { failed: 'Not kept' });
+}
+
+async function askSignIn(address: string): Promise<boolean> {
+  const title = `Sign in at ${new URL(address).host}`;
+  const hint = 'Kept until Quorvia ends, and sent to this host alone.';
+  const username = await askText({ title, label: 'Username', confirmLabel: 'Next' });
+  const label = 'Access token / App password';
+  const password = username && (await askText({ title, label, hint, secret: true, confirmLabel: 'Sign in' }));
+  if (!username || !password) return false;
+  return report(await desktopIDE.gitSignIn({ address, username, password }), { failed: 'Not signed in' });
 }
 
 // ---- files
