@@ -140,7 +140,11 @@ export const gitChannels = {
 
   getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
   gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),
-  gitSwitchBranch: request<{ name: string }, { name: string }>('ide:git-switch-branch', 'or empty'),
+  /** `isLeaving`: refused, as commits on no branch would be left behind, unless `leave` says that they may. */
+  gitSwitchBranch: request<{ name: string; leave?: boolean }, { name: string; isLeaving?: boolean }>(
+    'ide:git-switch-branch',
+    'or empty',
+  ),
 
   gitMergeStatus: request<void, GitMergeStatus>('ide:git-merge-status'),
   gitMergeBranch: request<{ branch: string }, { output: string } & MayConflict & MayLackAuthor>(

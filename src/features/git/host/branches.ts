@@ -2,6 +2,7 @@
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
 import { git, isNoRepository, openFolder, read } from './git.ts';
+import { repository } from './working-tree.ts';
 
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
 
@@ -29,13 +30,24 @@ export function registerBranches(bridge: Bridge): void {
     return {};
   });
 
-  bridge.handle(gitChannels.gitSwitchBranch, async ({ name }) => {
+  bridge.handle(gitChannels.gitSwitchBranch, async ({ name, leave }) => {
     openFolder();
     const wanted = existingBranch(name, 'Branch name is required');
+    if (!leave && (await isOnNoBranch())) {
+      throw new Refusal('The last commits belong to no branch. Create one to keep them.', {
+        isLeaving: true,
+      });
+    }
     // A tag can be looked at too. Without the dashes a file of that name would lose its changes.
     await git(['switch', wanted]).catch(() => git(['checkout', wanted, '--']));
     return { name: wanted };
   });
+}
+
+/** Commits were made on a detached head: nothing would lead back to them. */
+async function isOnNoBranch(): Promise<boolean> {
+  if ((await repository()).branch) return false;
+  return !(await read(['for-each-ref', '--count=1', '--contains', 'HEAD']));
 }
 
 /** A branch that the page names; it may come with the mark of the current one. */

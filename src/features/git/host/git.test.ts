@@ -102,6 +102,10 @@ test('a branch is never mistaken for a file or a tag of its name, nor switching 
     expect(await ide.gitCreateBranch({ name })).toMatchObject({ ok: false });
   }
   expect(await ide.gitSwitchBranch({ name: '* main' })).toEqual({ ok: true, name: 'main' });
+  git('switch', '-q', '--detach');
+  git('commit', '-qm', 'On no branch', '--allow-empty');
+  expect(await ide.gitSwitchBranch({ name: 'main' })).toMatchObject({ ok: false, isLeaving: true });
+  expect(await ide.gitSwitchBranch({ name: 'main', leave: true })).toMatchObject({ ok: true });
   git('worktree', 'add', '-q', '-b', 'side', '../side');
   expect(await branches()).toEqual([
     ['feature/login-2', false],

@@ -1,6 +1,7 @@
 /** The branch that one works on, and the way to another. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { act } from './actions.ts';
 import { repository } from './state.ts';
@@ -19,10 +20,21 @@ async function createBranch(): Promise<void> {
 async function switchGitBranch(name: string): Promise<void> {
   if (!name) return showStatus('Select a branch in the dropdown');
   if (name === repository.peek()?.branch) return showStatus(`Already on ${name}`);
-  const answer = await act(
-    { doing: `Switching to ${name}…`, done: `Switched to ${name}`, failed: 'Switch branch failed' },
-    () => desktopIDE.gitSwitchBranch({ name }),
-  );
+  const switchTo = (leave: boolean) =>
+    act({ doing: `Switching to ${name}…`, done: `Switched to ${name}`, failed: 'Switch branch failed' }, () =>
+      desktopIDE.gitSwitchBranch({ name, leave }),
+    );
+  let answer = await switchTo(false);
+  if (answer?.isLeaving) {
+    const isWanted = await confirm({
+      title: 'Leave commits behind?',
+      message:
+        'The last commits here belong to no branch and would be lost. To keep them, create a branch first.',
+      confirmLabel: 'Leave them',
+      danger: true,
+    });
+    if (isWanted) answer = await switchTo(true);
+  }
   if (answer?.ok) typed.value = '';
 }
 

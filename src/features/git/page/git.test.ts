@@ -8,7 +8,12 @@ import { openWorkbench, type Workbench } from '../../../../test/workbench.ts';
 let app: Workbench;
 beforeAll(async () => {
   app = await openWorkbench({
-    files: { '.gitconfig': '[user]\nuseConfigOnly = true', 'shop/a.txt': 'one\n', 'new/a.txt': 'one\n' },
+    files: {
+      '.gitconfig': '[user]\nuseConfigOnly = true',
+      'shop/a.txt': 'one\n',
+      'new/a.txt': 'one\n',
+      'all/web/a.txt': 'one\n',
+    },
   });
 });
 afterAll(() => app?.close());
@@ -58,4 +63,35 @@ test('somebody who has never committed on this machine is asked for their name',
   await page.getByRole('button', { name: 'OK', exact: true }).click();
   await page.getByText('No changed files').waitFor();
   expect(git('log', '--format=%an %ae %s')).toBe('Ada ada@example.com Begin\n');
+});
+
+test('a conflict above the open folder can be edited too, and is not settled while its marks stand there', async () => {
+  const { home, page, desktopIDE } = app;
+  const root = join(home.folder, 'all');
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...args], {
+      cwd: root,
+      encoding: 'utf8',
+    });
+  const commit = (text: string) => {
+    writeFileSync(join(root, 'top.txt'), text);
+    git('add', '.');
+    git('commit', '-qm', text);
+  };
+  git('init', '-q', '-b', 'main');
+  commit('one\n');
+  git('switch', '-qc', 'side');
+  commit('theirs\n');
+  git('switch', '-q', 'main');
+  commit('ours\n');
+  expect(() => git('merge', '-q', 'side')).toThrow();
+  await desktopIDE.openWorkspace({ folderPath: join(root, 'web') });
+  await page.getByRole('button', { name: 'Open', exact: true }).click();
+  await page.getByRole('heading', { name: 'Open the whole repository?' }).waitFor();
+  await page.getByRole('button', { name: 'Open', exact: true }).last().click();
+  await page.getByRole('tab', { name: 'top.txt' }).waitFor();
+  await page.getByRole('button', { name: 'Mark', exact: true }).click();
+  await page.getByRole('heading', { name: 'Mark as resolved?' }).waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  expect(git('ls-files', '--unmerged')).toContain('top.txt');
 });

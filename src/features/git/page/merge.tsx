@@ -4,9 +4,12 @@ import { GitPullRequest } from 'lucide-preact';
 import { useEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { openFold } from '../../../ui/controls.tsx';
-import { openFileByPath } from '../../editor/page/documents.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { openFileByPath, textOf } from '../../editor/page/documents.ts';
+import { report, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import { adoptFolder, folder } from '../../workspace/page/folder.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import type { ResolveStrategy } from '../channels.ts';
 import { act, saveTyped } from './actions.ts';
 import { Path } from './files.tsx';
@@ -46,15 +49,45 @@ async function abortMerge(): Promise<void> {
 
 async function resolve(filePath: string, strategy: ResolveStrategy): Promise<void> {
   const isOwnEdit = strategy === 'mark-resolved';
-  if (isOwnEdit && !(await saveTyped([filePath]))) return;
+  if (isOwnEdit && !(await isFreeOfMarks(filePath))) return;
+  // Once it is in the file, undo brings it back also after a side has been taken.
+  if (!(await saveTyped([filePath]))) return;
   await act(
     { done: ({ message }) => message ?? '', failed: isOwnEdit ? 'Mark failed' : 'Resolve failed' },
     () => desktopIDE.gitResolveConflict({ filePath, strategy }),
   );
 }
 
+/** A file that nobody has edited yet would be committed with both texts and git's marks between them. */
+async function isFreeOfMarks(path: string): Promise<boolean> {
+  const text = await textOf(joinWorkspacePath(repository.peek()!.root!, path)).catch(() => '');
+  if (!text || !/^<{7} /m.test(text) || !/^>{7} /m.test(text)) return true;
+  return confirm({
+    title: 'Mark as resolved?',
+    message: `${path} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`,
+    confirmLabel: 'Mark anyway',
+  });
+}
+
+/** Files can be edited in the open folder only, and that may be a part of the repository. */
+async function openWhole(root: string, path: string): Promise<boolean> {
+  const isWanted = await confirm({
+    title: 'Open the whole repository?',
+    message: `${path} lies outside the open folder. To edit it, open ${root}.`,
+    confirmLabel: 'Open',
+  });
+  if (!isWanted) return false;
+  const answer = await desktopIDE.openWorkspace({ folderPath: root });
+  if (!report(answer, { failed: 'Unable to open workspace' })) return false;
+  await adoptFolder(root);
+  return true;
+}
+
 async function open(path: string): Promise<void> {
-  const document = await openFileByPath(joinWorkspacePath(repository.peek()!.root!, path));
+  const root = repository.peek()!.root!;
+  const place = joinWorkspacePath(root, path);
+  if (!isWithin(folder.peek(), place) && !(await openWhole(root, path))) return;
+  const document = await openFileByPath(place);
   showStatus(document ? `Opened conflict file: ${path}` : `Unable to open ${path}`);
 }
 
