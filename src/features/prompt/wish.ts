@@ -127,7 +127,7 @@ const POLITE =
   /^(?:(?:please|pls|plz|hey|hi|hello|so|well|now|then|just|first|next|also|and|but|or|ok|okay|yes|yeah|yep|sure|no|quickly|kindly|maybe|possibly|oh|btw|finally|go ahead|do it|go on|proceed|continue)(?=\s|$)\s*)+/;
 /** Beginnings of a sentence that ask for what follows. */
 const REQUEST =
-  /^(?:(?:can|could|would|will) (?:you|u|we)|why (?:don't|dont|not)(?: you| we)?|(?:would|do) you mind|(?:i|we) (?:want|need|would like|'d like)(?: you)? to|(?:i'd|we'd) like(?: you)? to|let's|lets|let us|help me(?: to)?|try to|make sure(?: to)?)(?=\s|$)\s*/;
+  /^(?:(?:can|could|would|will) (?:you|u|we)|(?:can|could|may) i (?:have|get)(?= (?:an?|it|that|this|some)\b)|why (?:don't|dont|not)(?: you| we)?|(?:would|do) you mind|(?:i|we) (?:want|need|would like|'d like)(?: you)? to|(?:i'd|we'd) like(?: you)? to|let's|lets|let us|help me(?: to)?|try to|make sure(?: to)?)(?=\s|$)\s*/;
 const ANSWER =
   /^(?:explain|describe|summari[sz]e|review|compare|suggest|discuss|list|analy[sz]e|know|understand|learn|find|recommend|clarify|let me know|(?:tell|show|teach) (?:me|us))\b/;
 /** Turns to a thing before saying what is to be done with it. */
@@ -140,8 +140,9 @@ const ASKED =
   /^(?:where|when|is|are|was|were|does|did|has|can|could|should|shall|would|will|do(?! it\b)|have|may|might)\b(?! be\b)|\b(?:what|why|how|who|which|where)\b/;
 /** How a sentence begins that states something instead of asking for it. */
 const STATEMENT =
-  /^(?:the|an?|this|that|these|those|it|its|it's|i|i'm|im|i've|we|my|our|your|you|he|she|they|there|here|in|on|at|for|from|with|because|since|if|when|where|as|not|some|all|every|everything|nothing|nobody|still)\b|^</;
-const WANTED = /\b(?:please|should|must|needs?|want|wants|like|ha(?:s|ve) to|instead)\b/;
+  /^(?:the|an?|this|that|these|those|it|its|it's|i|i'm|im|i've|we|my|our|your|you|he|she|they|there|here|in|on|at|for|from|with|because|since|if|when|before|after|once|where|as|not|some|all|every|everything|nothing|nobody|still)\b|^</;
+const WANTED =
+  /\b(?:please|should|must|needs?|want|wants|like|ha(?:s|ve) to|instead)\b|^if\b.*(?<!'ll| to| i) fix (?:it|them)\b/;
 const TALK =
   /^(?:(?:hi|hello|hey|thanks|thank you|thx|ty|bye|good|morning|afternoon|evening|night|day|great|nice|perfect|cool|awesome|that|this|looks?|is|it|works?|very|so|much|really|a|lot|all|everyone|there|again|man|how are you|what's up|ok|okay|now|well done|love|never mind|no|nope)(?:\s|$))+$/;
 
@@ -172,6 +173,8 @@ const withoutRequest = (text: string) =>
 
 /** Stands for every file. */
 export const ALL = '*';
+/** Stands for what was spoken of just before: "it", "them". */
+const THAT = '^';
 
 const DEED =
   '(?:touch|chang|modif|edit|alter|updat|(?:over|re)?writ|fix|refactor|delet|remov|renam|mov|creat|add|mess|mak)\\w*(?: with| up)?';
@@ -190,6 +193,8 @@ const BANS = [
   '^(?:and |but )?ignore (?<what><.+)',
   '^not (?:in )?(?<what><.+)',
   '^(?<deed>keep) (?<what><[^ ]+)$',
+  // "change nothing" in other tongues
+  '\\b(?:nichts (?:ver)?ändern|(?:ver)?ändere nichts|no cambies nada|ne change[rz]? rien|non cambiare (?:niente|nulla)|kuch mat badl?o)$',
 ].map((form) => new RegExp(form));
 /** "Fix all files except …", but not "all tests pass except …". */
 const EXCEPT =
@@ -238,12 +243,31 @@ function limitOn(object: string, deed = ''): Limit | null {
   if (BESIDES_THAT.test(object)) return only([]);
   const [, named] = new RegExp(`^${FILES}`).exec(rest) ?? [];
   if (named) return deed.startsWith('mak') ? null : limit([named]);
+  if (/^(?:(?:that|this|these|those)(?: alone)?$|(?:it|them)\b)/.test(rest)) return limit([THAT]);
   const [thing = ''] = THING.exec(rest) ?? [];
-  if (/^(?:it|them)$/.test(thing) || (!thing && WHOLE.test(frame))) {
+  if (!thing && WHOLE.test(frame)) {
     return /\b(?:other|else)\b/.test(frame) ? only([]) : limit([ALL]);
   }
   const words = WHOLE.test(frame) ? [] : thing.split(/[\s-]+/).filter((word) => word && !NO_KIND.test(word));
   return words.length ? limit([], words) : null;
+}
+
+/**
+ * "The tests are fine, don't touch them", "look at a.py but leave it alone": what "it" is, from the clauses up to
+ * there. Beside other work only that stays as it is; a prompt without any means everything.
+ */
+function limitOnThat(clauses: readonly Clause[], isWork: boolean): Omit<Limit, 'kind'> {
+  const isOne = !/\b(?:them|these|those)\b/.test(clauses.at(-1)!.text);
+  for (const { text } of clauses.slice(-3).reverse()) {
+    const [, files] = new RegExp(`.*${FILES}`).exec(text) ?? [];
+    const [, thing] = /\b(?:the|my|our) ([\p{L}\d]+)/u.exec(text) ?? [];
+    const isAmongOthers = isWork || clauses.some((other) => other.text !== text && other.text.includes('<'));
+    if (files && isAmongOthers) {
+      return { files: [isOne ? files.replace(/.*\+/, '') : files], kindOfFile: [], deed: 'change' };
+    }
+    if (thing && isWork && !NO_KIND.test(thing)) return { files: [], kindOfFile: [thing], deed: 'change' };
+  }
+  return { files: [ALL], kindOfFile: [], deed: 'any' };
 }
 
 function deedOf(words: string): Limit['deed'] {
@@ -290,21 +314,27 @@ export function readWish(prompt: string, earlier: readonly string[] = []): Wish 
   const pathsOf = (group: string) => group.split('+').map((at) => files[Number(at)]!);
   const named = (texts: readonly string[]) => texts.flatMap((text) => (text === ALL ? [ALL] : pathsOf(text)));
 
-  const limits: Limit[] = [];
+  const found: (Limit | undefined)[] = [];
   const created: string[] = [];
   const sorts: Sort[] = [];
   for (const [at, clause] of clauses.entries()) {
     // "Hmm, …", "Anna, …"
     const isCall = at === 0 && clauses[1]?.joint === ',' && /^\p{L}+$/u.test(clause.text);
     const sort = isCall ? 'link' : sortOf(clause, clauses[at - 1], sorts[at - 1]);
-    const found = limitIn(clause.text, sort);
-    if (found) limits.push({ ...found.limit, files: named(found.limit.files) });
+    const limit = limitIn(clause.text, sort);
+    found.push(limit?.limit);
     const isList = /^<[\d+]+>$/.test(clause.text) && clause.joint === ':';
     const made = CREATE.exec(withoutRequest(clause.text))?.[1] ?? (isList ? clause.text.slice(1, -1) : '');
-    if (made && sort === 'wish' && !found) created.push(...pathsOf(made));
-    sorts.push(found?.isAll ? 'limit' : sort);
+    if (made && sort === 'wish' && !limit) created.push(...pathsOf(made));
+    sorts.push(limit?.isAll ? 'limit' : sort);
   }
   const is = (...any: Sort[]) => sorts.some((sort) => any.includes(sort));
+  const limits = found.flatMap((limit, at) => {
+    if (!limit) return [];
+    const isThat = limit.files[0] === THAT;
+    const whole = isThat ? { ...limit, ...limitOnThat(clauses.slice(0, at + 1), is('wish')) } : limit;
+    return { ...whole, files: named(whole.files) };
+  });
   const isSmallTalk = is('talk') && !is('wish', 'question', 'order', 'fact', 'link', 'limit');
   const isBare = (is('link') && !is('wish', 'question', 'order', 'fact', 'limit')) || PHASE.test(prompt);
   const refers =
