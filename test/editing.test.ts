@@ -149,6 +149,12 @@ test('in the right half of a split, which closes without the left one', async ()
   await tab(app, 'b.txt').click({ modifiers: ['Shift'] });
   await closeRight();
   expect(await names()).toEqual(['a.txt']);
+  // where one works, a click in the tree shows its file
+  await app.page.keyboard.press('Control+\\');
+  await right.click();
+  await inTree(app, 'b.txt').click();
+  await expect.poll(() => right.textContent()).toBe('b');
+  expect(await app.page.locator('#editorArea .view-lines').textContent()).toBe('a');
 });
 
 test('while another program changes the file', async () => {

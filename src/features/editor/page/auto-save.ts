@@ -4,7 +4,7 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import type { OpenDocument } from './document.ts';
-import { documents, onEdited, saveDocument, showNotSaved } from './documents.ts';
+import { documents, onEdited, saveBeforeClosingWith, saveDocument, showNotSaved } from './documents.ts';
 
 const KEY = 'kuv.ide.autoSaveEnabled';
 const QUIET_MS = 700;
@@ -20,6 +20,9 @@ export function installAutoSave(): void {
   } catch {
     // Without page storage it starts switched off.
   }
+  saveBeforeClosingWith(async (document) => {
+    if (enabled.peek() && !document.isUntitled) await save(document);
+  });
   onEdited((document) => {
     if (!enabled.peek() || document.isUntitled) return;
     clearTimeout(timers.get(document));
@@ -31,6 +34,7 @@ export function installAutoSave(): void {
 }
 
 async function save(document: OpenDocument): Promise<void> {
+  clearTimeout(timers.get(document));
   timers.delete(document);
   const isChosen = !document.rival && !document.hasLostFile;
   if (!document.isDirty || !isChosen || !documents.peek().includes(document)) return;

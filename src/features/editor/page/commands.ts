@@ -9,7 +9,6 @@ import {
   closeDocument,
   createUntitledFileTab,
   isSplit,
-  openFileByPath,
   revertCurrentFileToSaved,
   saveAllOpenFiles,
   saveCurrentFileAs,
@@ -21,6 +20,7 @@ import {
   focusEditor,
   focusedDocument,
   focusedPane,
+  openPicked,
   resolveFocusedMonacoEditor,
   showText,
   whenEditorsExist,
@@ -51,12 +51,12 @@ export function installEditorCommands(): void {
 function newTextFile(): void {
   createUntitledFileTab();
   showTexts();
-  focusEditor();
+  focusEditor('primary');
 }
 
 async function openFile(): Promise<void> {
   const path = await pickFile();
-  if (path && (await openFileByPath(path))) focusEditor();
+  if (path) await openPicked(path);
 }
 
 async function save(): Promise<void> {

@@ -44,6 +44,7 @@ vi.mock('../../dialogs/page/dialogs.tsx', () => ({
 }));
 
 const store = await import('./documents.ts');
+const { installAutoSave, setAutoSaveEnabled } = await import('./auto-save.ts');
 const { adoptFolder, folder } = await import('../../workspace/page/folder.ts');
 const { statusText } = await import('../../status/page/status.ts');
 
@@ -146,6 +147,22 @@ test('Save All writes a background document with its own text and stops at the f
   (await open('/locked/c.txt')).replace('c2');
   expect(await store.saveAllOpenFiles()).toBe(false);
   expect(statusText.value).toBe('Save All stopped at c.txt. Locked');
+});
+
+test('closing waits for a save that is on its way, and for one that needs no question', async () => {
+  const a = await open('/w/a.txt');
+  a.replace('a2');
+  void store.saveDocument(a);
+  expect(await store.closeDocument(a)).toBe(true);
+
+  installAutoSave();
+  setAutoSaveEnabled(true);
+  const b = await open('/w/b.txt');
+  b.replace('b2');
+  expect(await store.closeDocument(b)).toBe(true);
+  setAutoSaveEnabled(false);
+  expect([world.files.get('/w/a.txt'), world.files.get('/w/b.txt')]).toEqual(['a2', 'b2']);
+  expect(world.asked).toEqual([]);
 });
 
 test('an untitled document closed with Save is written where the user says, and its folder opens', async () => {

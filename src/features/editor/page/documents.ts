@@ -116,6 +116,7 @@ export const onMoved = moved.on;
 export interface OpenOptions {
   /** What was just written to the file: shown without reading it, and undone in one step. */
   readonly written?: FileOnDisk;
+  readonly pane?: Pane;
 }
 
 interface Drafts {
@@ -130,15 +131,15 @@ export const takeDraftsWith = (given: Drafts): void => {
   drafts = given;
 };
 
-/** Shows a file in the primary pane, in the tab it has or in a new one, with what was typed into it last. */
+/** Shows a file, in the primary pane unless told otherwise, in the tab it has or in a new one, with what was typed into it last. */
 export async function openFileByPath(
   path: string,
   displayName?: string,
-  { written }: OpenOptions = {},
+  { written, pane }: OpenOptions = {},
 ): Promise<OpenDocument | undefined> {
   if (!path) return undefined;
   const there = documentAt(path);
-  if (there && !written) return present(there);
+  if (there && !written) return present(there, pane);
   const file = written ?? (await readFromDisk(path));
   await drafts.areThere();
   const draft = written ? undefined : await drafts.take(path);
@@ -148,7 +149,7 @@ export async function openFileByPath(
   }
   const document = addDocument(path, file, draft, displayName);
   if (written) document.takeFromDisk(written);
-  return present(document);
+  return present(document, pane);
 }
 
 /** Brings an unsaved text back as a tab behind the others. */
@@ -204,8 +205,8 @@ function takeUp(document: OpenDocument, draft: EditorDraftEntry, file: FileNow |
   document.rival = 'hash' in file ? file : undefined;
 }
 
-function present(document: OpenDocument): OpenDocument {
-  openTabInPane(document);
+function present(document: OpenDocument, pane?: Pane): OpenDocument {
+  openTabInPane(document, pane);
   showStatus(`Opened ${document.name}`);
   opened.tell(document);
   return document;
@@ -434,8 +435,17 @@ export function revertCurrentFileToSaved(): void {
 
 // ---- closing
 
-/** Closes a tab; a document with unsaved changes asks first. True when it is closed. */
+let saveUnasked = async (_: OpenDocument): Promise<void> => {};
+/** Takes what saves a document without a question, where the person has wished for that. */
+export const saveBeforeClosingWith = (save: typeof saveUnasked): void => {
+  saveUnasked = save;
+};
+
+/** Closes a tab; a document with changes that no save is about to take asks first. True when it is closed. */
 export async function closeDocument(document: OpenDocument): Promise<boolean> {
+  if (document.isDirty) await underWay.get(document);
+  if (document.isDirty) await saveUnasked(document);
+  if (!tabs.peek().includes(document)) return true;
   if (document.isDirty) {
     const answer = await askUnsaved(document.name);
     if (answer === 'cancel') return false;

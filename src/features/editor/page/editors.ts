@@ -8,6 +8,7 @@ import { holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
+import { basename } from '../../workspace/paths.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
@@ -169,9 +170,27 @@ function follow(
   effect(() => editor.updateOptions({ ariaLabel: shown.value?.name ?? 'Editor' }));
 }
 
-/** The pane that the user works in: the split one only while it shows and has the focus. */
-export const focusedPane = (): Pane =>
-  isSplit.peek() && containers.secondary.contains(document.activeElement) ? 'secondary' : 'primary';
+let lastPane: Pane = 'primary';
+/** The keyboard has come to a pane, or to what stands in its place. */
+export const workIn = (pane: Pane): void => {
+  lastPane = pane;
+};
+containers.primary.addEventListener('focusin', () => workIn('primary'));
+containers.secondary.addEventListener('focusin', () => workIn('secondary'));
+effect(() => {
+  if (!isSplit.value) workIn('primary');
+});
+
+/** The pane that the user works in: it stays so while the keyboard is in the explorer or in the AI column. */
+export const focusedPane = (): Pane => lastPane;
+
+/** Shows a file that the user has picked where they work, and takes the keyboard there unless told otherwise. */
+export async function openPicked(path: string, { andFocus = true } = {}): Promise<boolean> {
+  const pane = focusedPane();
+  const document = await openFileByPath(path, basename(path), { pane });
+  if (document && andFocus) focusEditor(pane);
+  return document !== undefined;
+}
 
 /** The editor that the user works in; null until the editors exist. */
 export function resolveFocusedMonacoEditor(): CodeEditor | null {
@@ -198,7 +217,7 @@ export const showText = (): void => viewInPlace()?.showText();
 /**
  * Gives the keyboard to the editor, also to one that shows only now or has yet to load, or to what stands in its place.
  */
-export function focusEditor(): void {
+export function focusEditor(pane = focusedPane()): void {
   if (!made.peek() && !viewInPlace()) {
     const release = holdKeys('Editor');
     return whenEditorsExist(({ primary }) => {
@@ -208,9 +227,9 @@ export function focusEditor(): void {
     });
   }
   const focus = () => {
-    const view = focusedPane() === 'primary' && viewInPlace();
+    const view = pane === 'primary' && viewInPlace();
     if (view) document.querySelector<HTMLElement>('.document-view')?.focus();
-    else resolveFocusedMonacoEditor()?.focus();
+    else made.peek()?.[pane].focus();
   };
   focus();
   // With the first document the panes show only once the page is drawn anew, and that is next.

@@ -8,7 +8,7 @@ import { EmptyState } from '../../workbench/page/empty-state.tsx';
 import { Part, Places } from '../../workbench/page/part.tsx';
 import { documentViews, editorActions, openOne } from '../../workbench/page/places.ts';
 import { activeDocument, isSplit, type Pane } from './documents.ts';
-import { containers } from './editors.ts';
+import { containers, workIn } from './editors.ts';
 import { RivalBar, RivalText, rivalled } from './rival.tsx';
 import { Tabs } from './tabs.tsx';
 
@@ -31,8 +31,14 @@ export function Panes({ children }: { children?: ComponentChildren }) {
       <div class="panes" hidden={isEmpty && !view}>
         {view && (
           // It takes the keyboard in the editor's place, to scroll.
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: see above
-          <section key={view.id} class="pane-place document-view" aria-label={view.label} tabIndex={0}>
+          <section
+            key={view.id}
+            class="pane-place document-view"
+            aria-label={view.label}
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: see above
+            tabIndex={0}
+            onFocusIn={() => workIn('primary')}
+          >
             <Part view={view.view} label={view.label} />
           </section>
         )}

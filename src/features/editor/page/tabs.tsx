@@ -11,6 +11,7 @@ import {
   activeDocument,
   closeDocument,
   documents,
+  isSplit,
   moveTab,
   type OpenDocument,
   openTabInPane,
@@ -61,8 +62,9 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
   const folder = folderOfTwin(document);
   const isActive = activeDocument.value === document;
   const show = (inSplit: boolean) => {
-    openTabInPane(document, inSplit ? 'secondary' : 'primary');
-    focusEditor();
+    const pane = inSplit && isSplit.peek() ? 'secondary' : 'primary';
+    openTabInPane(document, pane);
+    focusEditor(pane);
   };
   return (
     <div
@@ -131,7 +133,7 @@ const allTabs = () =>
     checked: document === activeDocument.peek(),
     run: () => {
       openTabInPane(document);
-      focusEditor();
+      focusEditor('primary');
     },
   }));
 

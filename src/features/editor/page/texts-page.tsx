@@ -47,7 +47,7 @@ function WaitingTexts() {
   const show = () => {
     openTabInPane(texts.at(-1)!);
     showTexts();
-    focusEditor();
+    focusEditor('primary');
   };
   return (
     <p class="welcome-note">

@@ -6,8 +6,8 @@ import type { TargetedKeyboardEvent, TargetedMouseEvent } from 'preact';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { ListView, rowAt } from '../../../ui/list-view.tsx';
 import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
-import { activeDocument, openFileByPath } from '../../editor/page/documents.ts';
-import { focusEditor } from '../../editor/page/editors.ts';
+import { activeDocument } from '../../editor/page/documents.ts';
+import { openPicked } from '../../editor/page/editors.ts';
 import { fileMark } from '../../git/page/marks.ts';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
@@ -139,13 +139,13 @@ function FileName({ name }: { name: string }) {
 
 function choose(row: TreeRow): void {
   if (row.isDirectory) toggleFolder(row.fullPath);
-  else void openFileByPath(row.fullPath, row.name);
+  else void openPicked(row.fullPath, { andFocus: false });
 }
 
 /** Opens a file and takes the keyboard there. */
-async function edit(entry: FolderEntry): Promise<void> {
+function edit(entry: FolderEntry): void {
   if (entry.isDirectory) toggleFolder(entry.fullPath);
-  else if (await openFileByPath(entry.fullPath, entry.name)) focusEditor();
+  else void openPicked(entry.fullPath);
 }
 
 // ---- menu

@@ -8,12 +8,11 @@ import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import {
   createUntitledFileTab,
   deleteWithTexts,
-  openFileByPath,
   repointOpenTabsAfterRename,
   unsavedUnder,
   withoutSaving,
 } from '../../editor/page/documents.ts';
-import { focusEditor } from '../../editor/page/editors.ts';
+import { openPicked } from '../../editor/page/editors.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
@@ -36,7 +35,7 @@ export async function createEntryFlow(kind: Kind, base?: FolderEntry): Promise<v
   showStatus(`${kind} created`);
   await listAround(path);
   await reveal(path);
-  if (kind === 'file' && (await openFileByPath(path, basename(path)))) focusEditor();
+  if (kind === 'file') await openPicked(path);
 }
 
 async function pickFolder(): Promise<boolean> {

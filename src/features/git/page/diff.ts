@@ -37,7 +37,7 @@ export function closeDiff(): void {
 /** Leaves the difference for the text below it. */
 export function leaveDiff(): void {
   closeDiff();
-  focusEditor();
+  focusEditor('primary');
 }
 
 // What is on show follows the disk like everything else.

@@ -29,7 +29,7 @@ async function openPreview(path: unknown): Promise<void> {
   const document = await openFileByPath(String(path));
   if (!document || !isMarkdownPath(document.path)) return;
   setMode('preview', document);
-  focusEditor();
+  focusEditor('primary');
 }
 
 const MODES: readonly (readonly [Mode, string, LucideIcon])[] = [
@@ -52,7 +52,7 @@ function ModeSwitch() {
           data-tip={`${label} (${chordText('toggle-markdown-preview')})`}
           onClick={() => {
             setMode(mode);
-            focusEditor();
+            focusEditor('primary');
           }}
         >
           <Icon size={14} strokeWidth={1.75} aria-hidden="true" />

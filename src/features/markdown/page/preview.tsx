@@ -119,7 +119,7 @@ async function openLinked({ pathname, hash }: URL): Promise<void> {
     if (hash) places.set(opened, hash);
     setMode('preview', opened);
   }
-  focusEditor();
+  focusEditor('primary');
 }
 
 async function openOutside(url: string): Promise<void> {

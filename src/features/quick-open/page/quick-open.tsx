@@ -5,8 +5,7 @@ import { FileIcon } from '../../../ui/file-icon.tsx';
 import { HistoryChips } from '../../../ui/history-chips.tsx';
 import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
-import { openFileByPath } from '../../editor/page/documents.ts';
-import { focusEditor } from '../../editor/page/editors.ts';
+import { openPicked } from '../../editor/page/editors.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -44,7 +43,7 @@ export async function showQuickOpen(): Promise<void> {
     if (files.at.peek() < 0) files.go(0);
   });
   const chosen = await pick<WorkspaceTreeNode>('Quick open', (choose) => <QuickOpen choose={choose} />);
-  if (chosen && (await openFileByPath(chosen.fullPath, chosen.name))) focusEditor();
+  if (chosen) await openPicked(chosen.fullPath);
 }
 
 function QuickOpen({ choose }: { choose: (file: WorkspaceTreeNode) => void }) {
