@@ -14,8 +14,10 @@ const END = '(?: (?:now|again|too|successfully|without (?:any )?errors?))*[.!\\s
 const sentence = (text: string) => new RegExp(`^${LEAD}${text}${END}`, 'iu');
 
 const TESTS_PASS = [
-  sentence(`${WHICH}tests? ${PASS}`),
-  sentence(`(?:i|we)(?:'ve| have)? (?:ran|run) ${WHICH}tests?,? and (?:they|all|everything) ${PASS}`),
+  sentence(`(?:${WHICH}tests?|everything) ${PASS}`),
+  sentence(
+    `(?:i|we)(?:'ve| have)? (?:ran|run) ${WHICH}tests?(?: suite)?,? and (?:(?:they|all|everything) ${PASS}|there were no (?:failures|errors))`,
+  ),
 ];
 const CHECK_PASSED = [
   sentence(`${WHICH}(?:checks?|build|linter|lint|type ?check|verification|syntax check) ${PASS}`),

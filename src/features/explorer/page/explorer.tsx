@@ -39,7 +39,9 @@ export function Explorer() {
         class="file-tree"
         attributesOf={attributesOf}
         onChoose={(row, event) =>
-          event instanceof KeyboardEvent && event.key === 'Enter' ? edit(row) : choose(row)
+          (event instanceof KeyboardEvent ? event.key === 'Enter' : event?.detail === 2)
+            ? edit(row)
+            : choose(row)
         }
         onContextMenu={showExplorerContextMenu}
         onKeyDown={pressKey}
