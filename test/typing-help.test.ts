@@ -149,7 +149,7 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     expect(await app.page.evaluate(() => document.activeElement?.id)).toBe('aiPromptInput');
 
     await open('.env');
-    await click();
+    await click('#editorAreaSecondary');
     await keyboard.type('TOKEN=one-two-three');
     await app.page.waitForTimeout(1000);
     await keyboard.press('Control+Alt+.');

@@ -2,7 +2,7 @@
  * The two code editors: the primary one and the split one beside it. They are made once, when the component
  * has loaded, and follow the documents by themselves.
  */
-import { effect, type ReadonlySignal, signal } from '@preact/signals';
+import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
@@ -170,10 +170,10 @@ function follow(
   effect(() => editor.updateOptions({ ariaLabel: shown.value?.name ?? 'Editor' }));
 }
 
-let lastPane: Pane = 'primary';
+const lastPane = signal<Pane>('primary');
 /** The keyboard has come to a pane, or to what stands in its place. */
 export const workIn = (pane: Pane): void => {
-  lastPane = pane;
+  lastPane.value = pane;
 };
 containers.primary.addEventListener('focusin', () => workIn('primary'));
 containers.secondary.addEventListener('focusin', () => workIn('secondary'));
@@ -182,7 +182,12 @@ effect(() => {
 });
 
 /** The pane that the user works in: it stays so while the keyboard is in the explorer or in the AI column. */
-export const focusedPane = (): Pane => lastPane;
+export const focusedPane = (): Pane => lastPane.peek();
+
+/** The document that the user works on, to be followed. */
+export const currentDocument = computed(
+  () => (lastPane.value === 'secondary' && splitDocument.value) || activeDocument.value,
+);
 
 /** Shows a file that the user has picked where they work, and takes the keyboard there unless told otherwise. */
 export async function openPicked(path: string, { andFocus = true } = {}): Promise<boolean> {
@@ -205,8 +210,7 @@ export function selectedText(): string {
 }
 
 /** The document that the user works on. */
-export const focusedDocument = (): OpenDocument | undefined =>
-  (focusedPane() === 'secondary' && splitDocument.peek()) || activeDocument.peek();
+export const focusedDocument = (): OpenDocument | undefined => currentDocument.peek();
 
 /** What stands in the primary editor's place. */
 const viewInPlace = () => openOne(documentViews.peek());

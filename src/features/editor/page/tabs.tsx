@@ -7,23 +7,15 @@ import { openMenu } from '../../../ui/menu.tsx';
 import { tabStrip } from '../../../ui/tab-strip.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
-import {
-  activeDocument,
-  closeDocument,
-  documents,
-  isSplit,
-  moveTab,
-  type OpenDocument,
-  openTabInPane,
-} from './documents.ts';
-import { focusEditor } from './editors.ts';
+import { closeDocument, documents, isSplit, moveTab, type OpenDocument, openTabInPane } from './documents.ts';
+import { currentDocument, focusEditor } from './editors.ts';
 
 const DRAG_TYPE = 'text/plain';
 
 export function Tabs() {
   const strip = useRef<HTMLDivElement>(null);
   const overflows = useOverflow(strip);
-  const active = activeDocument.value;
+  const active = currentDocument.value;
   const focusable = active ?? documents.value[0];
 
   useEffect(() => {
@@ -60,7 +52,7 @@ export function Tabs() {
 function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: boolean }) {
   const { name, isUntitled, isDirty, hasLostFile } = document;
   const folder = folderOfTwin(document);
-  const isActive = activeDocument.value === document;
+  const isActive = currentDocument.value === document;
   const show = (inSplit: boolean) => {
     const pane = inSplit && isSplit.peek() ? 'secondary' : 'primary';
     openTabInPane(document, pane);
@@ -130,7 +122,7 @@ const allTabs = () =>
   documents.peek().map((document) => ({
     label: document.name,
     hint: [folderOfTwin(document), document.isDirty && '●'].filter(Boolean).join(' '),
-    checked: document === activeDocument.peek(),
+    checked: document === currentDocument.peek(),
     run: () => {
       openTabInPane(document);
       focusEditor('primary');

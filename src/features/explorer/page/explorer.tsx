@@ -6,8 +6,7 @@ import type { TargetedKeyboardEvent, TargetedMouseEvent } from 'preact';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { ListView, rowAt } from '../../../ui/list-view.tsx';
 import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
-import { activeDocument } from '../../editor/page/documents.ts';
-import { openPicked } from '../../editor/page/editors.ts';
+import { currentDocument, openPicked } from '../../editor/page/editors.ts';
 import { fileMark } from '../../git/page/marks.ts';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
@@ -25,7 +24,7 @@ const isAltHeld = signal(false);
 
 export function Explorer() {
   useSignalEffect(() => {
-    const path = activeDocument.value?.path;
+    const path = currentDocument.value?.path;
     if (path) void reveal(path);
   });
   return (
@@ -100,7 +99,7 @@ const attributesOf = ({ name, fullPath, depth, isDirectory, isOpen, position, si
   'aria-posinset': position,
   'aria-setsize': siblings,
   'aria-expanded': isDirectory ? isOpen : undefined,
-  'aria-selected': isSamePath(fullPath, activeDocument.value?.path ?? ''),
+  'aria-selected': isSamePath(fullPath, currentDocument.value?.path ?? ''),
   'data-tip': isAltHeld.value ? fullPath : relativePath(folder.value, fullPath),
   'data-tip-place': 'beside',
 });
