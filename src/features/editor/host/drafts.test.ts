@@ -83,6 +83,13 @@ test('two windows can type into one file: the latest text stays with it, the oth
   expect(await next.take()).toEqual({ 'w/a.txt': 'two' });
 });
 
+test('an untitled text that an earlier page has rescued goes to the page that hands it over', async () => {
+  const rescued = { 'untitled://earlier/1': { value: 'typed', window: 'earlier' } };
+  await page.desktopIDE.monacoDraftsSync(rescued);
+  expect(await page.takeUntitled()).toEqual(['typed']);
+  expect(await page.takeUntitled()).toEqual([]);
+});
+
 test('it ends when the file holds it, when its window drops it, and when the file is deleted', async () => {
   for (const name of ['a', 'b', 'sub/c']) await page.type(`w/${name}.txt`, 'typed');
   await page.desktopIDE.saveFile({ filePath: at('w/a.txt'), content: 'typed' });

@@ -116,7 +116,13 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
   });
 
   bridge.handle(editorChannels.takeUntitledDrafts, ({ window }, from) => ({
-    drafts: take(untitled, window, from, (draft) => !isHeld(draft)),
+    // what a page hands over that an earlier one has rescued is held by nobody
+    drafts: take(
+      untitled,
+      window,
+      from,
+      (draft) => !isHeld(draft) || (pageOf(draft) === from && draft.window !== window),
+    ),
   }));
 
   /**

@@ -37,11 +37,7 @@ export function Explorer() {
         role="tree"
         class="file-tree"
         attributesOf={attributesOf}
-        onChoose={(row, event) =>
-          (event instanceof KeyboardEvent ? event.key === 'Enter' : event?.detail === 2)
-            ? edit(row)
-            : choose(row)
-        }
+        onChoose={(row, event) => (goesOn(event) ? edit(row) : choose(row))}
         onContextMenu={showExplorerContextMenu}
         onKeyDown={pressKey}
       >
@@ -137,6 +133,10 @@ function FileName({ name }: { name: string }) {
     </span>
   );
 }
+
+/** Enter and a double click lead on to the file's text. */
+const goesOn = (event: Event): boolean =>
+  event instanceof KeyboardEvent ? event.key === 'Enter' : event instanceof MouseEvent && event.detail === 2;
 
 function choose(row: TreeRow): void {
   if (row.isDirectory) toggleFolder(row.fullPath);
