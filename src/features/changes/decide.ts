@@ -51,15 +51,21 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     (action) => ({ action, place: project.placeOf(actionTarget(action).trim()) }),
   );
   const places = changes.flatMap(({ place }) => place ?? []);
-  const files = filesOf(wish).filter((file) => isKnown(file, places, project));
+  const isFree = (action: FileActionRecord, place: string) =>
+    !isRuledOut({ action, place, places, project }, wish);
+  const bare = changes.flatMap(({ action, place }) =>
+    place && isBareName(place, asked) && isFree(action, place) ? place : [],
+  );
+  const files = [...filesOf(wish).filter((file) => isKnown(file, places, project)), ...bare];
 
   const decisions = changes.map(({ action, place }): Decision => {
     if (!canApplyAiFileMutations(gate))
       return { action, outcome: 'refused', why: getAiFileMutationBlockReason(gate) };
     if (place === null) return { action, outcome: 'refused', why: OUTSIDE };
-    const isFree = !isRuledOut({ action, place, places, project }, wish);
+    const isAllowed = isFree(action, place);
     const mayHoldSecrets = isSensitiveEnvPath(place) && !isSecretWanted(place, wish, project);
-    if (!isFree || mayHoldSecrets) return { action, outcome: 'refused', why: isFree ? SECRET : RULED_OUT };
+    if (!isAllowed || mayHoldSecrets)
+      return { action, outcome: 'refused', why: isAllowed ? SECRET : RULED_OUT };
     if (action.type === 'write_full_file' && !action.content?.trim() && project.exists(place)) {
       return { action, outcome: 'written', why: EMPTIED };
     }
@@ -130,6 +136,10 @@ const isKnown = (typed: string, places: readonly string[], project: Project): bo
   project.exists(typed) ||
   places.some((place) => means(typed, place, project)) ||
   (!typed.includes('/') && project.hasFile(typed));
+
+/** "The typo in LICENSE": a file that stands there, and whose whole name is a word of the prompt. */
+const isBareName = (place: string, { wish, project }: Asked): boolean =>
+  /^[^./]+$/.test(place) && wish.words.has(place.toLowerCase()) && project.exists(place);
 
 /** The words that a path is made of; the plural counts as the word itself. */
 const partsOf = (path: string): string[] =>

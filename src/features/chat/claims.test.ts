@@ -45,7 +45,7 @@ const cases = readFileSync(join(import.meta.dirname, 'replies.txt'), 'utf8')
 test('what people read of everyday replies', () => {
   const wrong = cases.flatMap(({ deeds, facts, reply, left, tidy }) => {
     const is = tidy(shapeReply(reply, deeds));
-    const told = factsOf(deeds).text.replaceAll('`', '');
+    const told = factsOf(deeds, is).text.replaceAll('`', '');
     return [
       ...(is === left ? [] : [`${reply}\n  became ${is}\n  not    ${left}\n`]),
       ...(told === facts ? [] : [`${JSON.stringify(deeds)}\n  is told as ${told}\n  not        ${facts}\n`]),

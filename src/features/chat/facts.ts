@@ -85,8 +85,11 @@ export interface Facts {
 /** A check that still holds, one older than the last change, one that failed. */
 type Sign = 'holds' | 'old' | 'failed' | 'none';
 
+const SPEAKS_OF_CHECK =
+  /\b(?:tests?|checks?|build|lint\w*|suite)\b[^.!?\n]*\b(?:pass|green|succe)|\bI(?:'ve| have)? (?:ran|tested|verified)\b/i;
+
 /** `notes` tell what else the person has to know: what was left alone, and why. */
-export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
+export function factsOf(deeds: Deeds, reply: string, notes: readonly string[] = []): Facts {
   const runs = latestRuns(deeds.commands);
   const failed = runs.filter(({ exitCode }) => !!exitCode);
   const checks = runs.filter(({ command }) => /test|check/.test(kindOfCommand(command)));
@@ -108,6 +111,7 @@ export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
   const parts = [
     ...edits(),
     ...(offered ? [`${count(offered)} to review`] : []),
+    ...(offered && !changed && !runs.length && SPEAKS_OF_CHECK.test(reply) ? ['no commands run'] : []),
     ...told.map(({ command, exitCode }) => `\`${command}\` ${endOf(command, exitCode)}`),
     ...(runs.length > told.length ? [count(runs.length - told.length, 'more command')] : []),
     ...(since ? [`then ${count(since)} changed, not verified since`] : []),

@@ -113,7 +113,9 @@ export function startTurn(asked: Asked): Turn {
   );
   const isTold = asked.mayChangeFiles && !isSmallTalk;
   const facts = computed(() =>
-    isTold && !turn.isLive.value && !turn.isLanding.value ? factsOf(deeds.value, notesOf(turn)) : null,
+    isTold && !turn.isLive.value && !turn.isLanding.value
+      ? factsOf(deeds.value, reply.value, notesOf(turn))
+      : null,
   );
   return { ...turn, reply, lines, facts };
 }
@@ -122,7 +124,7 @@ export function startTurn(asked: Asked): Turn {
 export function toldTurn(reply: string, lines: readonly string[] = [], asked: Asked = NOT_ASKED): Turn {
   const turn = { ...asked, ...emptyRecord(), raw: signal(reply), isLive: signal(false) };
   const isTold = computed(() => asked.mayChangeFiles && !readWish(asked.prompt).isSmallTalk);
-  const facts = computed(() => (isTold.value ? factsOf(deedsOf(turn), notesOf(turn)) : null));
+  const facts = computed(() => (isTold.value ? factsOf(deedsOf(turn), reply, notesOf(turn)) : null));
   return { ...turn, reply: turn.raw, lines: signal(lines), facts };
 }
 
