@@ -33,7 +33,12 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     // Whoever types on does so in the editor.
     await page.keyboard.type('//more');
     await expect.poll(() => editor.innerText()).toContain('//more');
-    await page.getByLabel('Input for the program').fill('Ada');
+    // The key that has started it leads to where it is answered.
+    await page.keyboard.press('F5');
+    await expect
+      .poll(() => page.getByLabel('Input for the program').evaluate((field) => field.matches(':focus')))
+      .toBe(true);
+    await page.keyboard.type('Ada');
     await page.keyboard.press('Enter');
     await shows('[process exited: 1]');
 

@@ -60,6 +60,10 @@ export function createAgent() {
       answer: (_, { message = '' }) => [final(explainShellError(message))],
     },
     {
+      pattern: /^\[QAV_(ASK_RUN_SUCCESS|ASK_RUN_FAILURE|DEBUG_MODE)\]/,
+      answer: ([tag], { message = '' }) => [final(explainOutput(message, tag === 'ASK_RUN_FAILURE'))],
+    },
+    {
       pattern:
         /\b(?:create|make|add|write)\s+(?:(?:an?|the|new|small|simple|file|page|script|called|named)\s+)*([\w./-]+\.\w+)(?:\s+with\s+(.+))?/i,
       answer([path = '', wish = '']) {
@@ -163,6 +167,15 @@ export function createAgent() {
       return [final(describeResult(command ? `"${command}"` : 'The tool', result))];
     },
   };
+}
+
+/** Of a run or a debug session, which the prompt quotes. */
+function explainOutput(prompt: string, hasFailed: boolean): string {
+  const [, output = ''] = /```\n([\s\S]*)\n```/.exec(prompt) ?? [];
+  const lines = output.split('\n').filter((line) => line.trim() && !/^\[(run|process|debug)\b/.test(line));
+  if (!hasFailed) return `It ran without a failure. Its last line: \`${lines.at(-1) ?? '(none)'}\``;
+  const error = lines.find((line) => /error|exception|undefined|cannot/i.test(line)) ?? lines.at(-1);
+  return `It failed with \`${error?.trim() ?? 'no word'}\`. The local platform knows no more than that.`;
 }
 
 /** By the output that the prompt holds. */

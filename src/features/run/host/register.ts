@@ -1,11 +1,12 @@
 /** Answers what the page asks about runs. */
 import { statSync } from 'node:fs';
+import { isAbsolute, sep } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
-import { runChannels } from '../channels.ts';
+import { type RunTarget, runChannels } from '../channels.ts';
 import { findRuntime } from '../runtimes.ts';
 import { checkRuntimeToolAvailable, howToInstall, resolveRunInvocation } from './launch.ts';
 import { packageProject } from './packager.ts';
@@ -31,7 +32,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
     const folder = requireFolder();
     return slot.start(window, async (signal) => {
       const id = String(request?.runtime ?? '').toLowerCase();
-      const path = String(request?.targetPath ?? '').trim();
+      const path = targetOf(request);
       const args = String(request?.args ?? '')
         .split(/\s+/)
         .filter(Boolean);
@@ -70,10 +71,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
 
   handle(runChannels.runValidate, async (request) => {
     if (!activeWorkspace()) return { ok: false, valid: false, message: 'Open a workspace first' };
-    const problem = await problemWith(
-      String(request?.runtime ?? ''),
-      String(request?.targetPath ?? '').trim(),
-    );
+    const problem = await problemWith(String(request?.runtime ?? ''), targetOf(request));
     return { valid: !problem, message: problem || 'Ready to run' };
   });
 
@@ -81,7 +79,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
     runChannels.packageProject,
     async (request) => {
       const workspace = requireFolder();
-      const targetPath = String(request?.targetPath ?? '').trim();
+      const targetPath = targetOf(request);
       if (!targetPath) throw new Refusal('Select a target file first (Python, C/C++, or HTML)');
       requireWorkspacePath(targetPath);
       if (!fileAt(targetPath)) throw new Refusal('Target file not found');
@@ -114,6 +112,12 @@ function requireFolder(): string {
   const folder = activeWorkspace();
   if (!folder) throw new Refusal('Open a workspace first');
   return folder;
+}
+
+/** What a person types may begin in the open folder. The guard still has to see each "..". */
+function targetOf(request: Partial<RunTarget> | undefined): string {
+  const path = String(request?.targetPath ?? '').trim();
+  return !path || isAbsolute(path) ? path : `${activeWorkspace()}${sep}${path}`;
 }
 
 const fileAt = (path: string) => statSync(path, { throwIfNoEntry: false });

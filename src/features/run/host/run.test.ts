@@ -175,6 +175,10 @@ test('says beforehand what cannot be run, and how to get what is missing', async
   expect(await about('node', '')).toBe('Select target script file');
   expect(await about('node', 'none.js')).toBe('Target file does not exist');
   expect(await about('node', 'sub')).toBe('Target must be a file');
+  const typed = await desktopIDE.runValidate({ runtime: 'node', targetPath: ' sub/b.js ' });
+  expect(typed.message).toBe('Ready to run');
+  const above = await desktopIDE.runValidate({ runtime: 'node', targetPath: '../b.js' });
+  expect(above.message).toBe('Path traversal is not allowed.');
   expect(await about('cobol', 'sub/b.js')).toBe('Unsupported runtime selected');
   expect(await about('NODE', 'sub/b.js')).toBe('Ready to run');
   expect(await desktopIDE.runValidate({ runtime: 'node', targetPath: '/bin/ls' })).toMatchObject({

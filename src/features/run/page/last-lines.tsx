@@ -1,7 +1,7 @@
 /** How a program is doing, where there is little room. */
 import './run.css';
 import { Chip } from '../../../ui/controls.tsx';
-import { type Session, showOutput } from './sessions.ts';
+import { answerProgram, type Session } from './sessions.ts';
 
 export const SessionBadge = ({ of: { badge } }: { of: Session }) => (
   <Chip tone={badge.value.tone}>{badge.value.label}</Chip>
@@ -15,7 +15,7 @@ export const LastLines = ({ of, empty }: { of: Session; empty: string }) =>
       class="run-last"
       aria-label="Show the whole output"
       data-tip="Show the whole output"
-      onClick={() => showOutput(of)}
+      onClick={() => answerProgram(of)}
     >
       {of.output.lastLines}
     </button>

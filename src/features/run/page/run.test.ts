@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
@@ -103,10 +104,21 @@ test('F5 shows a page and runs only programs, also while something runs', async 
   expect(run.isActive.value).toBe(true);
 
   await run.stopRun();
+  run.chooseTarget(join(folder, 'site/index.html'));
+  await run.runForm();
+  expect(preview.typed.value).toMatch(/site\/index\.html$/);
+  expect(run.isActive.value).toBe(false);
   await press('deploy');
   await expect.poll(() => run.output.text()).toContain('[run] python');
   await expect.poll(() => run.badge.value.label).toBe('Exited 0');
   expect(run.output.text()).toContain('deployed');
+
+  // Nothing of an earlier run is told of one that did not begin.
+  const gone = await documents.openFileByPath(join(folder, 'wait.sh'));
+  await rm(gone!.path);
+  await run.runCurrentFileNow();
+  expect(run.output.text()).toMatch(/wait\.sh\n\[error\] Target file does not exist\n$/);
+  expect(run.lastRunExitCode.value).toBeUndefined();
 });
 
 test('configurations are kept for their folder, the newest first', async () => {

@@ -13,7 +13,7 @@ import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
 import { createConsole } from './console.ts';
 import { openSaved } from './saved.ts';
-import { addSession, type Badge, type Session, showOutput } from './sessions.ts';
+import { addSession, answerProgram, type Badge, type Session, showOutput } from './sessions.ts';
 import { wayToShow } from './shown-files.ts';
 
 // ---- the form
@@ -156,44 +156,57 @@ const isFree = (): boolean => {
   return !isActive.peek();
 };
 
+/** Node.js stands for all files that name no language: of those, pages are there to be looked at. */
+async function isShown(path: string): Promise<boolean> {
+  const show = wayToShow(path);
+  if (!show) return false;
+  // It can be packaged next.
+  takeIntoForm({ targetPath: path, runtime: 'node' });
+  if (await saveForProgram(folder.peek())) await show();
+  return true;
+}
+
+function takeIntoForm(target: RunTarget): void {
+  const { args } = form.peek();
+  // What was saved for another file stays as it is when the form is saved next.
+  if (!isSamePath(configs.active.peek()?.targetPath ?? '', target.targetPath)) selectConfig();
+  form.value = { ...form.peek(), ...target, args };
+}
+
 /** Runs what stands in the form, and saves it. */
 export async function runForm(): Promise<void> {
   if (!isFree()) return;
   const config = upsertRunConfigFromForm();
-  if (!config) return;
+  if (!config || (config.runtime === 'node' && (await isShown(config.targetPath)))) return;
   openRunSidebarForExecution();
   await start(config, `Running ${config.runtime}`);
 }
 
-/** Runs the file in the editor with the arguments that stand in the form; shows it where it is a page. */
+/**
+ * Runs the file in the editor with the arguments that stand in the form; shows it where it is a page. While a program
+ * runs, it takes the keyboard to the line that answers it, and back.
+ */
 export async function runCurrentFileNow(): Promise<void> {
   const document = focusedDocument();
   if (!document) return showStatus('No active file to run');
   // It has no file yet: the person says where it goes.
   if (document.isUntitled && !(isFree() && (await saveDocument(document)))) return;
   const { path } = document;
-  const show = wayToShow(document);
-  if (show) {
-    if (await saveForProgram(folder.peek())) await show();
-    return;
-  }
+  if (await isShown(path)) return;
   const runtime = runtimeOf(path, document.read());
   if (!runtime) {
     const why = `${basename(path)} is not known as a program — to run it, choose its runtime under Run`;
     return showStatus(why, 5_000);
   }
-  if (!isFree()) return;
-  const { args } = form.peek();
-  // What was saved for another file stays as it is when the form is saved next.
-  if (!isSamePath(configs.active.peek()?.targetPath ?? '', path)) selectConfig();
-  form.value = { ...form.peek(), targetPath: path, runtime, args };
+  if (!isFree()) return void answerProgram(run);
+  takeIntoForm({ targetPath: path, runtime });
   openRunSidebarForExecution();
   const problem = await start(
     { ...form.peek(), args: form.peek().args.trim() },
     `Running ${runtime}: ${basename(path)}`,
   );
   if (problem) {
-    output.begin(`[run] ${runtime} ${path}`);
+    beginOutput({ runtime, targetPath: path });
     output.end(`[error] ${problem}`, 'bad');
   }
 }
@@ -202,13 +215,18 @@ let lastStart = 0;
 /** What the output is about. */
 let lastRun: RunTarget | undefined;
 
+function beginOutput({ runtime, targetPath }: RunTarget, args = ''): void {
+  lastRun = { runtime, targetPath };
+  lastRunExitCode.value = undefined;
+  output.begin(['[run]', runtime, targetPath, args].filter(Boolean).join(' '));
+}
+
 /** Gives back why it cannot be run, where that is known beforehand. */
 async function start(
   { runtime, targetPath, args }: Omit<Form, 'name'>,
   running: string,
 ): Promise<string | undefined> {
   const own = ++lastStart;
-  lastRun = { runtime, targetPath };
   isActive.value = true;
   const isSaved = await saveForProgram(folder.peek());
   const isReady = isSaved && showHint(await desktopIDE.runValidate({ runtime, targetPath }));
@@ -219,8 +237,7 @@ async function start(
     showStatus(hint.peek().text);
     return hint.peek().text;
   }
-  output.begin(['[run]', runtime, targetPath, args].filter(Boolean).join(' '));
-  lastRunExitCode.value = undefined;
+  beginOutput({ runtime, targetPath }, args);
   badge.value = { tone: 'info', label: `Running (${runtime})` };
   const answer = await desktopIDE.runStart({ runtime, targetPath, args });
   // It was stopped while it was compiled.

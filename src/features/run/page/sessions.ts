@@ -3,6 +3,7 @@ import { computed, type Signal, signal } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import type { Tone } from '../../../ui/controls.tsx';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { goThereOrBack } from '../../workbench/page/focus.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import type { Console } from './console.ts';
 
@@ -64,3 +65,13 @@ export function showOutput(session: Session): void {
   chosen.value = session;
   showPanel('output');
 }
+
+const ANSWER = '.output-input';
+
+/** Shows it and takes the keyboard to the line in which one answers its program; from there it goes back. */
+export const answerProgram = (session: Session): boolean =>
+  goThereOrBack(ANSWER, () => {
+    showOutput(session);
+    // Once it is drawn.
+    setTimeout(() => document.querySelector<HTMLElement>(ANSWER)?.focus());
+  });

@@ -1,5 +1,5 @@
 /** Files that are no programs: what F5 shows of them instead of running them. */
-import { documentAt, type OpenDocument } from '../../editor/page/documents.ts';
+import { openFileByPath } from '../../editor/page/documents.ts';
 import { isMarkdownPath } from '../../markdown/markdown.ts';
 import { setMode } from '../../markdown/page/mode.ts';
 import { isHtmlPath, openBestPreview } from '../../preview/page/preview.ts';
@@ -8,11 +8,16 @@ import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, isWithin } from '../../workspace/paths.ts';
 
 /** How a file is shown; undefined where it is to be run. */
-export function wayToShow({ path }: OpenDocument): (() => Promise<void> | void) | undefined {
-  if (isMarkdownPath(path)) return () => setMode('preview', documentAt(path));
+export function wayToShow(path: string): (() => Promise<void>) | undefined {
+  if (isMarkdownPath(path)) return () => readMarkdown(path);
   if (isHtmlPath(path)) return () => openBestPreview(path);
   if (/\.css$/i.test(path)) return async () => openBestPreview(await pageOf(path));
   return undefined;
+}
+
+async function readMarkdown(path: string): Promise<void> {
+  const document = await openFileByPath(path);
+  if (document) setMode('preview', document);
 }
 
 /** The page that a style sheet belongs to, as far as its place tells: the nearest one, at its side or above. */
