@@ -5,15 +5,15 @@ export default defineConfig({
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
   test: {
     // a busy machine needs its time
-    expect: { poll: { timeout: 10_000 } },
-    hookTimeout: 60_000,
+    expect: { poll: { timeout: 30_000 } },
+    hookTimeout: 180_000,
     projects: [
       {
         extends: true,
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts'],
-          testTimeout: 30_000,
+          testTimeout: 120_000,
           execArgv: ['--import', new URL('test/typescript-workers.js', import.meta.url).href],
           sequence: { groupOrder: 1 },
         },

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type StreamEvent, stream } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { eventually } from '../../../test/eventually.ts';
 import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
 
 const TURN = 'sorvik/ai-chat-stream';
@@ -119,27 +120,33 @@ test('without a yes nothing starts, the prompt goes on, and only “Refresh tool
 });
 
 test('a prompt waits for a slow server only when it names a tool', async () => {
-  const slow = `
+  /** Answers once there is a file of that name. */
+  const server = (tool: string, file: string) => `
     const answer = (id, result) => console.log(JSON.stringify({ id, result }));
+    const whenThere = (run) => require('fs').existsSync('${file}') ? run() : setTimeout(whenThere, 20, run);
     require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
       const { id, method } = JSON.parse(line);
-      if (method === 'initialize') setTimeout(() => answer(id, {}), 4500);
-      if (method === 'tools/list') answer(id, { tools: [{ name: 'late' }] });
+      if (method === 'initialize') whenThere(() => answer(id, {}));
+      if (method === 'tools/list') answer(id, { tools: [{ name: '${tool}' }] });
     });`;
   platform.reset();
-  const quick = slow.replace('4500', '0').replace('late', 'early');
   await openProject('three', {
-    it: { command: process.execPath, args: ['-e', slow] },
-    other: { command: process.execPath, args: ['-e', quick] },
+    it: { command: process.execPath, args: ['-e', server('late', 'go')] },
+    other: { command: process.execPath, args: ['-e', server('early', '.qav/mcp.json')] },
   });
+  const { servers = [] } = await app.desktopIDE.mcpLook();
+  await app.desktopIDE.mcpDecide({ ids: servers.map(({ id }) => id), isAllowed: true });
+  void app.desktopIDE.mcpList();
+  await eventually(async () => (await app.desktopIDE.mcpLook()).tools?.length, 'the quick server');
+
   await ask('hello');
-  await question('Start MCP servers').waitFor();
-  await button('OK').click();
   await expect.poll(() => platform.requests(TURN)).toHaveLength(1);
   const early = { server: 'other', name: 'early', description: '' };
   expect(platform.requests(TURN)[0]!.body).toHaveProperty('context.mcp_tools', [early]);
   await button('Send').waitFor();
   await ask('run late');
+  await says('Waiting for MCP servers…');
+  app.home.write('three/go', '');
   await question('MCP tool permission').waitFor();
   await button('Cancel').click();
 });
