@@ -83,13 +83,21 @@ export function fitReplacement(answer: string, selected: string, lineStart: stri
 
   const [first = '', ...rest] = answer.split('\n');
   const isInside = (line: string) => !line.trim() || line.startsWith(indent);
-  const isDedented = !rest.every(isInside) && selected.split('\n').slice(1).every(isInside);
+  const isDedented =
+    selected.split('\n').slice(1).every(isInside) &&
+    (!rest.every(isInside) || opensBlock(first, rest, indent));
   const lines = [
     // Where the line begins with it already, it would stand there twice.
     first.startsWith(indent) && before ? first.slice(before.length) : first,
     ...rest.map((line) => (isDedented && line.trim() ? indent + line : line)),
   ];
   return (/^\s/.test(lines[0]!) ? '' : lead) + lines.join('\n') + end;
+}
+
+/** Whether the lines belong below the first one, and would stand level with it if that alone were indented. */
+function opensBlock(first: string, rest: readonly string[], indent: string): boolean {
+  const next = rest.find((line) => line.trim()) ?? '';
+  return /^\S.*[:{([]\s*$/.test(first) && new RegExp(`^${indent}[^\\s)}\\]]`).test(next);
 }
 
 /**
