@@ -14,7 +14,7 @@ let app: App;
 beforeAll(async () => {
   platform = await startPlatform();
   app = await startApp({
-    files: { 'shop/cart.js': CODE.join('\n'), 'shop/.env': 'PASSWORD=hunter22\n' },
+    files: { 'shop/cart.js': CODE.join('\n'), 'shop/other.js': '', 'shop/.env': 'PASSWORD=hunter22\n' },
     env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada', SHELL: '/bin/sh', PS1: '$ ' },
   });
   const folderPath = join(app.home.folder, 'shop');
@@ -110,6 +110,23 @@ test('an answer is not taken once its text has changed, and still is when it has
   await says('Could not apply inline edit');
   await hasText(...CODE.with(2, `${CODE[2]}!`));
   await press('Control+z');
+});
+
+test('an edit waits in its file while one looks at another; Ctrl+K leads back to it, Escape ends it', async () => {
+  await open('cart.js');
+  await press('Control+k');
+  await app.page.keyboard.type('wa');
+  await open('other.js');
+  expect(await bar().isVisible()).toBe(false);
+  await open('cart.js');
+  await press('Control+k');
+  await app.page.keyboard.type('it');
+  expect(await bar().getByRole('textbox').inputValue()).toBe('wait');
+  await hasText(...CODE);
+  await open('other.js');
+  await open('cart.js');
+  await press('Escape');
+  expect(await bar().count()).toBe(0);
 });
 
 test('nothing of a file with secrets is sent', async () => {

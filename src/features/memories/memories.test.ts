@@ -90,6 +90,10 @@ test('what a prompt asks to remember is known in the prompts after it', async ()
   const first = await ask('@memories\nremember that we use yarn');
   expect(first).toMatchObject({ qav_memories_note: expect.stringContaining('No memories saved yet.') });
   expect(first).not.toHaveProperty('qav_memories');
+  await page
+    .getByText(/^Saved memory: we use yarn$/)
+    .first()
+    .waitFor();
   const second = await ask('what do we use?');
   expect(second).toMatchObject({ qav_memories: [{ text: 'we use yarn', source: 'prompt' }] });
   expect(second).not.toHaveProperty('qav_memories_note');

@@ -32,7 +32,14 @@ export function openInlineEdit(editor: CodeEditor | null, typed = ''): void {
 
   const element = document.createElement('div');
   element.className = 'inline-edit';
-  const leave = standBehind(edit.editor, element, edit.lineBefore);
+  const { monaco, primary, secondary } = editors.peek()!;
+  const shows = [primary, secondary].map((each) => each.createContextKey<boolean>(SHOWS, true));
+  const leave = standBehind(edit.editor, element, {
+    line: edit.lineBefore,
+    onShown: (isShown) => {
+      for (const key of shows) key.set(isShown);
+    },
+  });
   const end = () => {
     endLast = () => {};
     removeEventListener('keydown', hearEscape);
@@ -51,20 +58,15 @@ export function openInlineEdit(editor: CodeEditor | null, typed = ''): void {
     if (event.key === 'Escape' && isFree && element.checkVisibility()) close();
   };
   addEventListener('keydown', hearEscape);
-  const { monaco, primary, secondary } = editors.peek()!;
-  const inEditors = [primary, secondary].flatMap((each) => {
-    const shows = each.createContextKey<boolean>(SHOWS, true);
-    return [
-      edit.editor.onDidChangeModel(() => shows.set(!element.hidden)),
-      each.addAction({
-        id: 'leave-inline-edit',
-        label: 'Leave Inline Edit',
-        keybindings: [monaco.KeyCode.Escape],
-        keybindingContext: `${SHOWS} && ${NOTHING_ELSE_OPEN}`,
-        run: close,
-      }),
-    ];
-  });
+  const inEditors = [primary, secondary].map((each) =>
+    each.addAction({
+      id: 'leave-inline-edit',
+      label: 'Leave Inline Edit',
+      keybindings: [monaco.KeyCode.Escape],
+      keybindingContext: `${SHOWS} && ${NOTHING_ELSE_OPEN}`,
+      run: close,
+    }),
+  );
   const gone = edit.onGone(end);
   endLast = end;
   render(<InlineEditBar edit={edit} onClose={close} />, element);

@@ -8,8 +8,8 @@ export function installInlineEdit(): void {
   addCommands({
     id: 'inline-edit',
     label: 'Inline Edit',
-    enabled: () => !isInlineEditOpen(),
     async run() {
+      if (isInlineEditOpen()) return document.querySelector<HTMLElement>('.inline-edit input')!.focus();
       const editor = resolveFocusedMonacoEditor();
       showText();
       const release = holdKeys('Inline edit');

@@ -11,16 +11,24 @@ const AT_ONCE = 1;
 
 /**
  * Keeps an element behind a line, 0 for before the first, while the editor shows its present file. Where that is scrolled
- * away the element stays at the edge. `line` is asked again and again, as lines move while one types.
+ * away the element stays at the edge. `line` is asked again and again, as lines move while one types; `onShown` hears
+ * whenever the element comes or goes.
  */
-export function standBehind(editor: CodeEditor, element: HTMLElement, line: () => number): () => void {
+export function standBehind(
+  editor: CodeEditor,
+  element: HTMLElement,
+  { line, onShown }: { line: () => number; onShown: (isShown: boolean) => void },
+): () => void {
   const model = editor.getModel();
   const room = { afterLineNumber: 0, heightInPx: 0, domNode: document.createElement('div') };
   let id: string | undefined;
 
   function put(): void {
     const isShown = editor.getModel() === model;
-    element.hidden = !isShown;
+    if (element.hidden === isShown) {
+      element.hidden = !isShown;
+      onShown(isShown);
+    }
     if (!isShown) return;
     // The editor may have been drawn anew, in another place.
     const around = editor.getContainerDomNode().parentElement!;

@@ -36,20 +36,25 @@ export async function sayThereAreNone(): Promise<ContextAddition | undefined> {
 }
 
 /** What the prompt itself asks to remember goes with the next one. */
-export async function memoriesFor({ prompt }: ContextQuestion): Promise<ContextAddition | undefined> {
+export async function memoriesFor({ prompt, run }: ContextQuestion): Promise<ContextAddition | undefined> {
   const { memories = [] } = await loadMemories();
-  void remember(prompt).catch(() => {});
+  void remember(prompt, run.note).catch(() => {});
   return memories.length ? { fields: { qav_memories: memories.slice(0, MOST_SENT) } } : undefined;
 }
 
 /** So long the confirmation stays, in ms: the agent's own news follows soon. */
 const READING = 4_000;
 
-async function remember(prompt: string): Promise<void> {
+/** The run's log still says it when the agent's own news have taken the status line. */
+async function remember(prompt: string, note: (message: string) => void): Promise<void> {
   const text = extractRememberFactFromPrompt(prompt);
   if (!text) return;
   const answer = take(await desktopIDE.memoriesAdd({ text, source: 'prompt' }));
   if (!answer.ok) return;
   if (answer.duplicate) showStatus('That memory was already saved', READING);
-  else showStatus(`Saved memory: ${answer.memory.text.slice(0, 80)}`, READING);
+  else {
+    const saved = `Saved memory: ${answer.memory.text.slice(0, 80)}`;
+    showStatus(saved, READING);
+    note(saved);
+  }
 }
