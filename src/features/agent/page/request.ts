@@ -61,6 +61,7 @@ const contextRunOf = (run: Run): ContextRun => ({
   audit: run.audit,
   signal: run.ended,
   note: (message) => run.note(message, 'done'),
+  noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
 });
 
 const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({

@@ -84,6 +84,7 @@ beforeEach(() => {
     audit: createAudit(),
     signal: new AbortController().signal,
     note: () => {},
+    noteStep: () => {},
   };
 });
 const build = (prompt: string, more: Partial<ContextRun> = {}) => buildContext(prompt, { ...run, ...more });

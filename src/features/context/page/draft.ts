@@ -18,6 +18,8 @@ export interface ContextRun {
   readonly signal: AbortSignal;
   /** Says in the run's log what the prompt waits for, or what it goes without. */
   readonly note: (message: string) => void;
+  /** Says there what was done on the way; the steps of the reply go on showing it. */
+  readonly noteStep: (message: string) => void;
 }
 
 /** The `context` of an agent's request; other fields are named where they are added. */

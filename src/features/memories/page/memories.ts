@@ -38,15 +38,15 @@ export async function sayThereAreNone(): Promise<ContextAddition | undefined> {
 /** What the prompt itself asks to remember goes with the next one. */
 export async function memoriesFor({ prompt, run }: ContextQuestion): Promise<ContextAddition | undefined> {
   const { memories = [] } = await loadMemories();
-  void remember(prompt, run.note).catch(() => {});
+  void remember(prompt, run.noteStep).catch(() => {});
   return memories.length ? { fields: { qav_memories: memories.slice(0, MOST_SENT) } } : undefined;
 }
 
 /** So long the confirmation stays, in ms: the agent's own news follows soon. */
 const READING = 4_000;
 
-/** The run's log still says it when the agent's own news have taken the status line. */
-async function remember(prompt: string, note: (message: string) => void): Promise<void> {
+/** The reply still says it when the agent's own news have taken the status line. */
+async function remember(prompt: string, noteStep: (message: string) => void): Promise<void> {
   const text = extractRememberFactFromPrompt(prompt);
   if (!text) return;
   const answer = take(await desktopIDE.memoriesAdd({ text, source: 'prompt' }));
@@ -55,6 +55,6 @@ async function remember(prompt: string, note: (message: string) => void): Promis
   else {
     const saved = `Saved memory: ${answer.memory.text.slice(0, 80)}`;
     showStatus(saved, READING);
-    note(saved);
+    noteStep(saved);
   }
 }
