@@ -92,8 +92,8 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerRetrieval({ bridge, config, platform, userData, account });
   registerMemories({ bridge });
   const mcp = registerMcp({ bridge, userData });
-  registerSerial({ bridge });
-  registerAgent({ bridge, config, platform, reports, telemetry, mcp });
+  const serial = registerSerial({ bridge });
+  registerAgent({ bridge, config, platform, reports, telemetry, mcp, serial });
   registerTerminals({ bridge });
   registerRun({ bridge, shell, telemetry });
   registerChecks({ bridge });

@@ -30,6 +30,7 @@ interface ToolResult {
 }
 
 interface ResumeRequest {
+  readonly serial_id?: string;
   readonly terminal_id?: string;
   readonly approved?: boolean;
   readonly result?: ToolResult;
@@ -106,6 +107,11 @@ export function createAgent() {
       },
     },
     {
+      pattern: /\bask\s+(?:the|my)\s+(?:device|board|sensor)\s+(.+)/i,
+      answer: ([wish = '']) => askDevice(unquote(wish)),
+    },
+    { pattern: /\bsensor\b.*\bread(?:s|ing)?\b/i, answer: () => askDevice('SENSORS?') },
+    {
       pattern: /\brun\s+(`[^`]+`|.+)/i,
       answer([wish = '']) {
         const terminal_id = `term_${++lastPause}`;
@@ -119,6 +125,16 @@ export function createAgent() {
       },
     },
   ];
+
+  function askDevice(data: string): StreamEvent[] {
+    const serial_id = `serial_${++lastPause}`;
+    commands.set(serial_id, data);
+    return [
+      { type: 'status', status: 'loading', kind: 'narrate', message: 'I would like to ask the device.' },
+      { type: 'serial_request', serial_id, data, line_ending: 'lf', wait_ms: 1000 },
+      { type: 'awaiting_serial', serial_id },
+    ];
+  }
 
   function replace(
     path: string,
@@ -158,9 +174,11 @@ export function createAgent() {
     },
 
     /** Goes on after a tool call that the application ran or refused. */
-    resume({ terminal_id = '', approved, result = {} }: ResumeRequest): StreamEvent[] {
-      const command = commands.get(terminal_id);
-      commands.delete(terminal_id);
+    resume({ terminal_id, serial_id, approved, result = {} }: ResumeRequest): StreamEvent[] {
+      const pause = terminal_id ?? serial_id ?? '';
+      const command = commands.get(pause);
+      commands.delete(pause);
+      if (serial_id && result.ok) return [final(explainDevice(result.response_tail ?? ''))];
       if (approved !== undefined) {
         return [final(approved ? 'The local platform cannot search the web.' : 'I did not search the web.')];
       }
@@ -185,6 +203,13 @@ function explainShellError(prompt: string): string {
   const [, file] = /(\S+): permission denied/i.exec(prompt) ?? [];
   if (file) return `You may not run or open ${file}. For a program of yours, \`chmod +x ${file}\` allows it.`;
   return 'I see no error in this output that I know.';
+}
+
+/** Says only what the device has said, and what is known of such a value. */
+function explainDevice(said: string): string {
+  const quoted = `The device says:\n\n\`\`\`\n${said.trim()}\n\`\`\``;
+  if (!/-127\b/.test(said)) return quoted;
+  return `${quoted}\n\n-127 is no temperature: the sensor did not answer. Check its wiring and the pull-up resistor on its data line.`;
 }
 
 function describeResult(what: string, result: ToolResult): string {

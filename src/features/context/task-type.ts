@@ -56,7 +56,7 @@ const isImageAnalysisPrompt = (prompt: string, hasImages: boolean): boolean =>
   !EDIT_INTENT.test(prompt) && (hasImages || IMAGE.test(prompt));
 
 /** Whether the prompt is about a device, its firmware or its serial line. */
-const looksLikeHardwareDebugPrompt = (prompt: string): boolean => HARDWARE.test(prompt);
+export const looksLikeHardwareDebugPrompt = (prompt: string): boolean => HARDWARE.test(prompt);
 
 const looksLikeCodeEdit = (prompt: string): boolean =>
   promptHasFileAtMention(prompt) ||

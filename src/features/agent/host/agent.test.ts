@@ -9,6 +9,7 @@ import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { DEFAULT_TIMEOUT } from '../../messages/messages.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
+import { openSerial } from '../../serial/host/connection.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
 import type { AgentRequest, PromptRequest, ShellResult, ShellResumeRequest } from '../protocol.ts';
@@ -45,6 +46,7 @@ beforeAll(async () => {
     reports: { reportError },
     telemetry: { track },
     mcp: { callTool },
+    serial: openSerial(bridge),
   });
 });
 vi.setConfig({ testTimeout: 30_000 });

@@ -15,6 +15,7 @@ import type { OfRun } from '../protocol.ts';
 export type LineKind = 'generate' | 'agent' | 'web' | 'shell' | 'mcp' | 'serial';
 
 export interface Line {
+  readonly window: PageWindow;
   /** Tells the page something, with the number of the run that the line belongs to. */
   tell<P>(channel: PushChannel<P>, payload: P): void;
   /** Posts the body and tells the page every event of the answer as it came, and then "done". */
@@ -57,6 +58,7 @@ export function createLines({ bridge, platform }: { bridge: Bridge; platform: Pl
         if (!isCut) bridge.push(window, channel, payload, run === undefined ? undefined : { run });
       };
       return {
+        window,
         tell,
         relayStream({ url, body, channel, agentStream, onFailure }) {
           const listener = {

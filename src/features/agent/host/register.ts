@@ -3,6 +3,7 @@ import { agentChannels } from '../channels.ts';
 import { askChat, askPrompt } from './ask.ts';
 import { createLines } from './lines.ts';
 import { mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
+import { serialCommand } from './serial.ts';
 import type { AgentServices } from './services.ts';
 import { streamAgent, streamGeneration } from './streams.ts';
 
@@ -26,4 +27,5 @@ export function registerAgent(services: AgentServices): void {
   resumeTool(webSearch, host);
   resumeTool(shellCommand, host);
   resumeTool(mcpTool(services.mcp), host);
+  resumeTool(serialCommand(services.serial), host);
 }

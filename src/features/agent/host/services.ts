@@ -5,6 +5,7 @@ import type { McpServers } from '../../mcp/host/servers.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Reports } from '../../reports/host/reports.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Serial } from '../../serial/host/connection.ts';
 
 export interface AgentServices {
   readonly bridge: Bridge;
@@ -13,4 +14,5 @@ export interface AgentServices {
   readonly reports: Pick<Reports, 'reportError'>;
   readonly telemetry: Pick<Telemetry, 'track'>;
   readonly mcp: Pick<McpServers, 'callTool'>;
+  readonly serial: Serial;
 }

@@ -26,7 +26,7 @@ export async function answerPause(run: Run, pause: AgentPause): Promise<void> {
     case 'web':
       return answerWebSearch(run, pause);
     case 'serial':
-      return run.fail('This build does not support resuming after agent serial requests. Update Quorvia.');
+      return (await import('./serial-command.ts')).runAgentSerialCommandAfterPause(run, pause);
     case 'mcp':
       return answerToolCall(run, pause);
   }

@@ -122,6 +122,20 @@ export function openSerial(bridge: Bridge) {
       await lineOf(window).write(bytes);
       log.append(`\n${shown}\n`);
     },
+    /** Writes what the window itself has not typed, so it is shown there, and gives back what is said until `ms` later. */
+    async ask(bytes: Buffer, shown: string, ms: number, window: PageWindow): Promise<string> {
+      const line = lineOf(window);
+      const { path, flush } = held!;
+      flush();
+      const mark = log.mark();
+      await line.write(bytes);
+      const text = `\n${shown}\n`;
+      log.append(text);
+      bridge.push(window, serialChannels.onIotData, { text, path });
+      await pause(ms);
+      flush();
+      return log.since(mark);
+    },
     snapshot: (): IotLogSnapshot => ({ ...log.snapshot(), simulated: held?.path === VIRTUAL_DEVICE }),
   };
 }

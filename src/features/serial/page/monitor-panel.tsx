@@ -3,7 +3,6 @@ import './serial.css';
 import { useSignalEffect } from '@preact/signals';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
 import { Chip } from '../../../ui/controls.tsx';
-import { bottomPanel } from '../../workbench/page/panel.ts';
 import type { SerialPortInfo } from '../channels.ts';
 import { LINE_ENDINGS } from '../sending.ts';
 import {
@@ -16,11 +15,9 @@ import {
   draft,
   hexLog,
   iotMonitorAutoScroll,
-  iotMonitorConnected,
   iotMonitorFilterText,
   iotMonitorHexSend,
   iotMonitorHexView,
-  iotMonitorPortPath,
   lineEnding,
   ports,
   reconnectHint,
@@ -29,6 +26,12 @@ import {
   textLog,
   toggles,
 } from './monitor.ts';
+import {
+  iotAutoApproveReadOnlySerial,
+  iotIncludeInAiContext,
+  iotMonitorConnected,
+  iotMonitorPortPath,
+} from './state.ts';
 
 const RATES = [9_600, 19_200, 38_400, 57_600, 115_200, 230_400];
 
@@ -43,22 +46,43 @@ export function MonitorPanel() {
   return (
     <div class="serial">
       <ReconnectBanner />
-      <Connection />
-      <div class="serial-row serial-toggles">
-        {toggles.map(([label, state]) => (
-          <label key={label}>
-            <input
-              type="checkbox"
-              checked={state.value}
-              onChange={(event) => (state.value = event.currentTarget.checked)}
-            />
-            {label}
-          </label>
-        ))}
+      <div class="serial-controls">
+        <Connection />
+        <div class="serial-row serial-toggles">
+          {toggles.map(([label, state]) => (
+            <label key={label}>
+              <input
+                type="checkbox"
+                checked={state.value}
+                onChange={(event) => (state.value = event.currentTarget.checked)}
+              />
+              {label}
+            </label>
+          ))}
+        </div>
+        <AssistLine />
       </div>
       <Sending />
       <Output />
     </div>
+  );
+}
+
+function AssistLine() {
+  const port = iotMonitorPortPath.value || 'device';
+  const isShared = iotIncludeInAiContext.value;
+  const shared = isShared
+    ? `Live serial stream from ${port} is shared with QAV AI.`
+    : 'Serial stream is connected but not shared with AI (enable Share with AI).';
+  const text = iotMonitorConnected.value
+    ? shared
+    : 'Connect a USB serial device to stream firmware logs into QAV AI.';
+  const approves = iotAutoApproveReadOnlySerial.value && isShared;
+  return (
+    <p class="serial-assist">
+      {text}
+      {approves && ' Read-only agent serial queries (e.g. AT+CSQ?) auto-approve.'}
+    </p>
   );
 }
 
@@ -192,8 +216,11 @@ function Output() {
     if (iotMonitorAutoScroll.peek()) toEnd();
   });
   useSignalEffect(() => {
-    // A tab that was hidden begins at its top again.
-    if (iotMonitorAutoScroll.value && bottomPanel.value === 'iot') requestAnimationFrame(toEnd);
+    if (!iotMonitorAutoScroll.value) return;
+    // Also when it has been hidden, or gets smaller.
+    const observer = new ResizeObserver(toEnd);
+    observer.observe(area.current!);
+    return () => observer.disconnect();
   });
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is reached by keyboard

@@ -15,19 +15,20 @@ async function open() {
   const page = await host.openWindow(async () => ({
     ...(await import('../../status/page/status.ts')),
     monitor: await import('./monitor.ts'),
+    state: await import('./state.ts'),
     createTextLog: (await import('./text-log.ts')).createTextLog,
   }));
   return { host, ...page };
 }
 
 test('talks with the virtual device, and keeps what could not be sent', async () => {
-  const { monitor, statusText } = await open();
+  const { monitor, state, statusText } = await open();
   monitor.draft.value = 'AT+CSQ?';
   await monitor.sendDraft();
   expect(statusText.value).toBe('Connect IoT Monitor before sending.');
 
   expect(await monitor.connectIotVirtualDevice()).toBe(true);
-  expect(monitor.iotMonitorPortPath.value).toBe(VIRTUAL_DEVICE);
+  expect(state.iotMonitorPortPath.value).toBe(VIRTUAL_DEVICE);
   await monitor.sendDraft();
   expect(monitor.draft.value).toBe('');
   await expect.poll(() => textOf(monitor.textLog)).toContain('+CSQ: 24,0\r\nOK');
@@ -43,7 +44,7 @@ test('talks with the virtual device, and keeps what could not be sent', async ()
   expect(textOf(monitor.hexLog)).toMatch(/^0d 0a 2d 2d/);
 
   await monitor.disconnectIotMonitor();
-  expect(monitor.iotMonitorConnected.value).toBe(false);
+  expect(state.iotMonitorConnected.value).toBe(false);
   expect(monitor.reconnectHint.value).toBe('');
 });
 

@@ -10,10 +10,13 @@ import {
   VIRTUAL_DEVICE,
 } from '../channels.ts';
 import { hexOf, LINE_ENDINGS, readHex } from '../sending.ts';
+import {
+  iotAutoApproveReadOnlySerial,
+  iotIncludeInAiContext,
+  iotMonitorConnected,
+  iotMonitorPortPath,
+} from './state.ts';
 import { createTextLog } from './text-log.ts';
-
-export const iotMonitorConnected = signal(false);
-export const iotMonitorPortPath = signal('');
 
 /** The ports to choose from, or why there are none. */
 export const ports = signal<readonly SerialPortInfo[] | string>('Loading serial ports...');
@@ -161,4 +164,6 @@ export const toggles: readonly (readonly [label: string, state: Signal<boolean>]
   ['HEX view', iotMonitorHexView],
   ['HEX send', iotMonitorHexSend],
   ['Timestamps', iotMonitorTimestamps],
+  ['Share with AI', iotIncludeInAiContext],
+  ['Auto-approve read-only', iotAutoApproveReadOnlySerial],
 ];

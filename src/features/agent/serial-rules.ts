@@ -1,0 +1,79 @@
+/**
+ * What the agent may send to a serial device. The page sorts a payload before anybody is asked, the host checks it
+ * again before it is written; both go by the same rules.
+ */
+interface SerialRule {
+  readonly fits: RegExp;
+  /** Why the page does not even ask. */
+  readonly reason: string;
+  /** Why the host does not send it. */
+  readonly refusal: string;
+}
+
+const AGENT_SERIAL_BLOCKED_RULES: readonly SerialRule[] = [
+  {
+    fits: /\b(?:flash|efuse|bootloader|ota\s*update|mass\s*erase|chip\s*erase)\b/i,
+    reason: 'Firmware flash or erase operation.',
+    refusal: 'Firmware flash or erase operation blocked.',
+  },
+  {
+    fits: /\b(?:factory|hard|soft|watchdog)\s*reset\b/i,
+    reason: 'Device reset operation.',
+    refusal: 'Device reset operation blocked.',
+  },
+  { fits: /\b(?:reboot|restart)\b/i, reason: 'Reboot command.', refusal: 'Reboot command blocked.' },
+  {
+    fits: /\b(?:wipe|format|erase|delete\s+all)\b/i,
+    reason: 'Destructive erase command.',
+    refusal: 'Destructive erase command blocked.',
+  },
+  { fits: /\bAT\+RST\b/i, reason: 'AT hard-reset (AT+RST).', refusal: 'AT+RST blocked.' },
+  { fits: /\bAT\+REST\b/i, reason: 'AT restart command.', refusal: 'AT restart blocked.' },
+  { fits: /\bAT\+USEROTA\b/i, reason: 'AT OTA operation.', refusal: 'AT OTA operation blocked.' },
+  {
+    fits: /\bAT\+SYSSTORE\s*=\s*0\b/i,
+    reason: 'AT factory reset store clear.',
+    refusal: 'AT factory reset store clear blocked.',
+  },
+];
+
+const MOST_CHARACTERS = 512;
+
+function findObstacle(payload: string): Omit<SerialRule, 'fits'> | undefined {
+  const both = (reason: string) => ({ reason, refusal: reason });
+  if (!payload) return both('Empty serial payload.');
+  if (payload.length > MOST_CHARACTERS) return both(`Serial payload exceeds ${MOST_CHARACTERS} characters.`);
+  if (/[\0-\x08\x0b\x0c\x0e-\x1f]/.test(payload)) return both('Non-printable characters are not allowed.');
+  if (/[;&|]/.test(payload)) return both('Command chaining is not allowed on serial.');
+  return AGENT_SERIAL_BLOCKED_RULES.find(({ fits }) => fits.test(payload));
+}
+
+/** Why the host does not send a payload; empty when it does. */
+export const validateAgentSerialPayload = (data: string): string => findObstacle(data.trim())?.refusal ?? '';
+
+/** Queries that change nothing on the device. */
+const TRUSTED: readonly (readonly [fits: RegExp, reason: string])[] = [
+  [/^AT[\dA-Z+]*\?$/i, 'AT query (ends with ?).'],
+  [/^AT(?:I\d*)?$/i, 'Modem identification (AT/ATI).'],
+  [
+    /^AT\+?(?:CGMI|CGMM|CGMR|CGSN|GMI|GMM|GMR|GSN|CSQ|COPS|CIFSR|CIPSTATUS)$/i,
+    'Standard read-only AT/status command.',
+  ],
+  [/^(?:HELP|\?|STATUS|INFO|VERSION|VER|PING|HEAP|MEM|UPTIME)\??$/i, 'Read-only status query.'],
+  [/^[A-Z\d_+-]{1,32}\?$/, 'Short query ending with ?.'],
+];
+
+interface SerialTier {
+  /** "blocked" is never sent, "trusted" only reads. */
+  readonly tier: 'blocked' | 'trusted' | 'custom';
+  readonly reason: string;
+}
+
+export function classifyAgentSerialCommand(data: string): SerialTier {
+  const payload = data.trim();
+  const obstacle = findObstacle(payload);
+  if (obstacle) return { tier: 'blocked', reason: obstacle.reason };
+  const trusted = TRUSTED.find(([fits]) => fits.test(payload));
+  if (trusted) return { tier: 'trusted', reason: trusted[1] };
+  return { tier: 'custom', reason: 'Custom serial payload — confirmation required.' };
+}
