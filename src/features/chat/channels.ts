@@ -2,6 +2,12 @@
 import { push, request } from '../../bridge/channel.ts';
 import type { ChatTabsChange, ChatTabsPayload } from './kept-chats.ts';
 
+export interface KeptHistory {
+  /** In ms since the epoch. */
+  readonly savedAt: number;
+  readonly entries: readonly unknown[];
+}
+
 export const chatChannels = {
   /**
    * Null where nothing was ever kept. Only one chat comes with its transcript: the one with the id, by default the one
@@ -16,6 +22,15 @@ export const chatChannels = {
     { readonly folderPath: string; readonly data: ChatTabsChange },
     { refused: readonly string[] }
   >('ide:write-workspace-chat-tabs', 'or empty'),
+  /** The history as it was last kept for a folder; null where none was. */
+  readAiHistory: request<{ readonly folderPath: string }, { kept: KeptHistory | null }>(
+    'ide:read-ai-history',
+    'as is',
+  ),
+  keepAiHistory: request<{ readonly folderPath: string; readonly kept: KeptHistory }>(
+    'ide:keep-ai-history',
+    'as is',
+  ),
   /** Another window has changed what is kept for the folder. */
   onChatTabsChanged: push<{ readonly folderPath: string }>('ide:chat-tabs-changed', 'as is'),
 };

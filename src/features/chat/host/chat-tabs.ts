@@ -1,6 +1,6 @@
 /**
  * Keeps the chats of each folder in `chat-tabs.json`, in its private folder. What is small against that file is added
- * to another one beside it, so that typing writes no more than what was typed.
+ * to another one beside it, so that typing writes no more than what was typed. The history has a file of its own.
  */
 import { appendFileSync, existsSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,7 +8,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson } from '../../../json.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { chatChannels } from '../channels.ts';
+import { chatChannels, type KeptHistory } from '../channels.ts';
 import { type ChatTabsChange, type ChatTabsPayload, changeChats, readChats } from '../kept-chats.ts';
 
 export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
@@ -46,6 +46,15 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
     },
     'Could not write workspace chat tabs.',
   );
+
+  const historyOf = (folder: string) => join(userData.workspaceFolder(folder), 'ai-history.json');
+  bridge.handle(chatChannels.readAiHistory, ({ folderPath }) => ({
+    kept: readJsonFile<KeptHistory | null>(historyOf(folderPath), null),
+  }));
+  bridge.handle(chatChannels.keepAiHistory, ({ folderPath, kept }) => {
+    writeJsonFile(historyOf(folderPath), kept);
+    return {};
+  });
 }
 
 interface ChatsFile {

@@ -73,9 +73,12 @@ function Tab({ chat }: { chat: Chat }) {
   const title = chat.title.value;
   const tab = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    // Once its neighbours have their new widths too.
+    if (!isActive) return;
+    // Once its neighbours have their new widths, and when the column opens or gets another width.
     const show = () => tab.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
-    if (isActive) requestAnimationFrame(show);
+    const watch = new ResizeObserver(show);
+    watch.observe(tab.current!.parentElement!);
+    return () => watch.disconnect();
   }, [isActive, title, chats.value.length]);
   return (
     <div

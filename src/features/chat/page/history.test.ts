@@ -36,3 +36,21 @@ test('the newest thirty stay, and neither window loses what the other has change
   expect(one.aiHistory.peek()).toEqual([]);
   vi.useRealTimers();
 });
+
+test('the history outlives a browser that ends before it has written its storage', async () => {
+  const host = await openHost();
+  const folderPath = join(host.home.folder, 'shop');
+  const before = await host.openWindow(load);
+  await before.adoptFolder(folderPath);
+  before.pushAiHistory('first', 'Yes.');
+  const older = { ...localStorage };
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  before.pushAiHistory('second', 'Yes.');
+  before.changeAiHistory((now) => now.filter(({ prompt }) => prompt !== 'first'));
+  await before.desktopIDE.readAiHistory({ folderPath });
+  localStorage.clear();
+  Object.assign(localStorage, older);
+  const after = await host.openWindow(load);
+  await after.adoptFolder(folderPath);
+  await expect.poll(() => after.aiHistory.peek().map(({ prompt }) => prompt)).toEqual(['second']);
+});

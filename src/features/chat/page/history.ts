@@ -1,5 +1,9 @@
-/** The finished exchanges of each folder, newest first. Kept in the browser's storage under the folder's key. */
+/**
+ * The finished exchanges of each folder, newest first. Kept in the browser's storage under the folder's key, and with
+ * the host: when the browser ends at once, as when somebody logs out, its storage has lost the last minutes.
+ */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
@@ -16,6 +20,8 @@ export interface AiHistoryEntry {
 }
 
 const PREFIX = 'kuv_ide_ai_history_';
+/** When that was, in ms since the epoch. */
+const SAVED_AT = 'kuv_ide_ai_history_saved_at_';
 const MOST_ENTRIES = 30;
 
 const entries = signal<readonly AiHistoryEntry[]>([]);
@@ -30,8 +36,21 @@ export function changeAiHistory(change: Change, of = folder.peek()): void {
   // What found no room in the storage is in memory alone.
   const isBehind = of === folder.peek() && (stored[0]?.ts ?? 0) < (entries.peek()[0]?.ts ?? 0);
   const next = change(isBehind ? entries.peek() : stored).slice(0, MOST_ENTRIES);
+  const savedAt = Date.now();
   writeForFolder(PREFIX, next, of);
+  writeForFolder(SAVED_AT, savedAt, of);
   if (of === folder.peek()) entries.value = next;
+  if (of) desktopIDE.keepAiHistory({ folderPath: of, kept: { savedAt, entries: next } }).catch(() => {});
+}
+
+/** Takes up what the host has, unless the browser's storage is ahead. */
+async function recover(of: string): Promise<void> {
+  const answer = await desktopIDE.readAiHistory({ folderPath: of });
+  const kept = answer.ok && answer.kept;
+  if (!kept || kept.savedAt < (Number(readForFolder(SAVED_AT, of)) || 0)) return;
+  writeForFolder(PREFIX, kept.entries, of);
+  writeForFolder(SAVED_AT, kept.savedAt, of);
+  if (of === folder.peek()) entries.value = readEntries(kept.entries);
 }
 
 /** Records an exchange; a turn may end after another folder was opened, and belongs to its own. */
@@ -43,14 +62,16 @@ export function pushAiHistory(prompt: string, response: string, of = folder.peek
 export function followHistory(): void {
   effect(() => {
     entries.value = loadAiHistory(folder.value);
+    if (folder.value) recover(folder.value).catch(() => {});
   });
   addEventListener('storage', ({ key }) => {
     if (key?.startsWith(PREFIX)) entries.value = loadAiHistory(folder.peek());
   });
 }
 
-function loadAiHistory(of: string): readonly AiHistoryEntry[] {
-  const stored = readForFolder(PREFIX, of);
+const loadAiHistory = (of: string): readonly AiHistoryEntry[] => readEntries(readForFolder(PREFIX, of));
+
+function readEntries(stored: unknown): readonly AiHistoryEntry[] {
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
   return (Array.isArray(stored) ? stored : []).slice(0, MOST_ENTRIES).map((entry: unknown) => {
     const raw = recordOf(entry);
