@@ -2,6 +2,7 @@
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
 import { git, isNoRepository, openFolder, read } from './git.ts';
+import { withSubmodules } from './submodules.ts';
 import { repository } from './working-tree.ts';
 
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
@@ -39,7 +40,7 @@ export function registerBranches(bridge: Bridge): void {
       });
     }
     // A tag can be looked at too. Without the dashes a file of that name would lose its changes.
-    await git(['switch', wanted]).catch(() => git(['checkout', wanted, '--']));
+    await withSubmodules(() => git(['switch', wanted]).catch(() => git(['checkout', wanted, '--'])));
     return { name: wanted };
   });
 }

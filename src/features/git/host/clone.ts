@@ -14,6 +14,7 @@ import {
 } from '../remote-url.ts';
 import { git } from './git.ts';
 import { ASKS_NOBODY } from './remotes.ts';
+import { bringSubmodules } from './submodules.ts';
 import type { Tokens } from './tokens.ts';
 
 export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemetry): void {
@@ -39,14 +40,17 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     // Fetch, pull and push will need them too.
     if (user && password) tokens.enter(url, user, password);
 
-    await git(['clone', '--progress', '--', url, folderPath], {
-      folder: resolve(parent),
-      env: { ...ASKS_NOBODY, ...(await tokens.environmentFor(url)) },
-      onOutput: linesOf((message) => bridge.push(window, gitChannels.onCloneProgress, { message })),
-    }).catch((error) => {
-      if (user && password) tokens.forget(url);
-      explain(error);
-    });
+    const tell = (message: string) => bridge.push(window, gitChannels.onCloneProgress, { message });
+    const env = { ...ASKS_NOBODY, ...(await tokens.environmentFor(url)) };
+    const folder = resolve(parent);
+    await git(['clone', '--progress', '--', url, folderPath], { folder, env, onOutput: linesOf(tell) }).catch(
+      (error) => {
+        if (user && password) tokens.forget(url);
+        explain(error);
+      },
+    );
+    // One that cannot be had keeps nobody from the rest.
+    await bringSubmodules(folderPath, env).catch((error: Error) => tell(error.message));
     void telemetry.track('workspace.cloned', { via: 'clone-repo', repo: url });
     // Whoever has gone on to another folder meanwhile stays there.
     const isOpen = activeWorkspace() === before;

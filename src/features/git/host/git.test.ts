@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
@@ -257,6 +257,41 @@ test('a clone opens its folder, unless the person has gone on to another', async
   expect(
     await ide.cloneRepo({ repoUrl: 'https://a:b@127.0.0.1:9/x.git', targetParent, destinationName: '' }),
   ).toMatchObject({ ok: false, message: expect.not.stringContaining('a:b') });
+});
+
+test('submodules come with a clone, and follow a pull unless somebody has moved them', async () => {
+  const { ide, root, git, write, home } = await openRepository({ 'a.txt': 'one\n' });
+  home.write('.gitconfig', `${ADA}[protocol "file"]\n\tallow = always\n`);
+  const part = join(root, '..', 'part');
+  const commitPart = (text: string) => {
+    writeFileSync(join(part, 'p.txt'), text);
+    git('-C', part, 'add', '.');
+    git('-C', part, 'commit', '-qm', text);
+  };
+  git('init', '-q', part);
+  commitPart('one');
+  git('submodule', '--quiet', 'add', part, 'my parts/(a)');
+  git('commit', '-qm', 'Add the part');
+  const targetParent = join(root, '..');
+  expect(await ide.cloneRepo({ repoUrl: root, targetParent, destinationName: 'copy' })).toMatchObject({
+    ok: true,
+  });
+  const text = () => readFileSync(join(targetParent, 'copy/my parts/(a)/p.txt'), 'utf8');
+  expect(text()).toBe('one');
+
+  const move = (to: string) => {
+    commitPart(to);
+    git('-C', 'my parts/(a)', 'pull', '-q');
+    write('a.txt', to);
+    git('commit', '-qam', to);
+  };
+  move('two');
+  expect(await ide.gitPull({})).toMatchObject({ ok: true });
+  expect(text()).toBe('two');
+  git('-C', '../copy/my parts/(a)', 'switch', '-q', '--detach', 'HEAD~1');
+  move('three');
+  expect(await ide.gitPull({})).toMatchObject({ ok: true });
+  expect(text()).toBe('one');
 });
 
 test('what is told of the work at hand holds no secret', async () => {

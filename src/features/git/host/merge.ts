@@ -3,6 +3,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels, type ResolveStrategy } from '../channels.ts';
 import { existingBranch } from './branches.ts';
 import { exactly, git, openFolder, read } from './git.ts';
+import { withSubmodules } from './submodules.ts';
 import { repository } from './working-tree.ts';
 
 const STRATEGIES: readonly ResolveStrategy[] = ['ours', 'theirs', 'mark-resolved'];
@@ -27,7 +28,9 @@ export function registerMerge(bridge: Bridge): void {
     // By its full name no tag is taken for it; in the message it has the short one.
     const into = now.branch && !/^(?:main|master)$/.test(now.branch) ? ` into ${now.branch}` : '';
     const message = `Merge branch '${wanted}'${into}`;
-    const output = await git(['merge', '-m', message, `refs/heads/${wanted}`]).catch(refuseWithConflicts);
+    const output = await withSubmodules(() =>
+      git(['merge', '-m', message, `refs/heads/${wanted}`]).catch(refuseWithConflicts),
+    );
     return { output: output || `Merged ${wanted}`, conflicts: [] };
   });
 

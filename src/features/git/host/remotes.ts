@@ -11,6 +11,7 @@ import {
 import { existingBranch } from './branches.ts';
 import { git, isNoRepository, openFolder, read, readAny } from './git.ts';
 import { refuseWithConflicts } from './merge.ts';
+import { withSubmodules } from './submodules.ts';
 import { isSecure, type Tokens } from './tokens.ts';
 import { repository } from './working-tree.ts';
 
@@ -69,9 +70,12 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
       remote,
       ...(branch ? [`refs/heads/${branch}`] : []),
     ];
-    const output = await overNetwork(await addressOf(remote), args)
-      .catch(refuseWithConflicts)
-      .catch((error) => explainPull(error, remote, branch));
+    const address = await addressOf(remote);
+    const pull = () =>
+      overNetwork(address, args)
+        .catch(refuseWithConflicts)
+        .catch((error) => explainPull(error, remote, branch));
+    const output = await withSubmodules(pull, await tokens.environmentFor(address));
     return { output: output || 'Pull complete' };
   });
 
