@@ -10,6 +10,7 @@ import { registerAgent } from './features/agent/host/register.ts';
 import { registerChanges } from './features/changes/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';
 import type { Config } from './features/config/host/config.ts';
+import { registerDebug } from './features/debug/host/register.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerGit } from './features/git/host/register.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
@@ -95,6 +96,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   const serial = registerSerial({ bridge });
   registerAgent({ bridge, config, platform, reports, telemetry, mcp, serial });
   registerTerminals({ bridge });
+  registerDebug({ bridge });
   registerRun({ bridge, shell, telemetry });
   registerChecks({ bridge });
   registerGit({ bridge, secrets, telemetry, version: config.version });

@@ -13,6 +13,7 @@ import { AiColumn } from './features/chat/page/ai-column.tsx';
 import { installChat } from './features/chat/page/install.ts';
 import { installCompletion } from './features/completion/page/install.ts';
 import { installComposer } from './features/composer/page/install.tsx';
+import { installDebug } from './features/debug/page/install.tsx';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
 import { installEditor } from './features/editor/page/install.tsx';
 import { Panes } from './features/editor/page/panes.tsx';
@@ -81,6 +82,7 @@ const features: readonly (() => unknown)[] = [
   installPreview,
   installRun,
   installSerial,
+  installDebug,
   installInlineEdit,
   installTerminalHelp,
   installComposer,

@@ -3,6 +3,7 @@ import { accountChannels } from '../features/account/channels.ts';
 import { agentChannels } from '../features/agent/channels.ts';
 import { changesChannels } from '../features/changes/channels.ts';
 import { chatChannels } from '../features/chat/channels.ts';
+import { debugChannels } from '../features/debug/channels.ts';
 import { editorChannels } from '../features/editor/channels.ts';
 import { gitChannels } from '../features/git/channels.ts';
 import { handoffChannels } from '../features/handoff/channels.ts';
@@ -31,6 +32,7 @@ export const table = {
   ...agentChannels,
   ...changesChannels,
   ...chatChannels,
+  ...debugChannels,
   ...editorChannels,
   ...gitChannels,
   ...handoffChannels,

@@ -89,6 +89,8 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   automaticLayout: true,
   minimap: { enabled: false },
   glyphMargin: true,
+  // A press there sets a breakpoint.
+  selectOnLineNumbers: false,
   lineNumbersMinChars: 3,
   scrollBeyondLastColumn: 6,
   inlineSuggest: { enabled: true },
@@ -209,6 +211,9 @@ export function selectedText(): string {
   return (selection && editor?.getModel()?.getValueInRange(selection)) ?? '';
 }
 
+/** The line with the cursor, 1-based, in the editor that the user works in. */
+export const focusedLine = (): number | undefined => resolveFocusedMonacoEditor()?.getPosition()?.lineNumber;
+
 /** The document that the user works on. */
 export const focusedDocument = (): OpenDocument | undefined => currentDocument.peek();
 
@@ -244,6 +249,13 @@ export function focusEditor(pane = focusedPane()): void {
 export async function revealLine(path: string, line: number, column = 1): Promise<void> {
   const document = await openFileByPath(path);
   if (document) await showPlace(document, { lineNumber: line, column });
+}
+
+/** Shows a line that the person has not asked for: cursor and keyboard stay where they are. */
+export async function showLine(path: string, line: number): Promise<void> {
+  if (!(await openFileByPath(path))) return;
+  showText();
+  if (await initMonacoEditor()) made.peek()?.primary.revealLineInCenterIfOutsideViewport(line);
 }
 
 async function showPlace(

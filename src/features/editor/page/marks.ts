@@ -11,6 +11,8 @@ export interface LineMark {
   readonly glyph?: string;
   /** Class laid behind the whole line. */
   readonly behind?: string;
+  /** Class of the line's number. */
+  readonly number?: string;
 }
 
 /** Called in an effect, so that marks follow the signals it reads. */
@@ -35,12 +37,13 @@ export function installMarks(): void {
   whenEditorsExist(({ monaco, primary }) => {
     const shown = primary.createDecorationsCollection();
     const preview = primary.createDecorationsCollection();
-    const marksOn = ({ line, glyph, behind }: LineMark) => ({
+    const marksOn = ({ line, glyph, behind, number }: LineMark) => ({
       range: new monaco.Range(line, 1, line, 1),
       options: {
         isWholeLine: behind !== undefined,
         ...(glyph && { glyphMarginClassName: glyph }),
         ...(behind && { className: behind }),
+        ...(number && { lineNumberClassName: number }),
       },
     });
     effect(() => {

@@ -134,6 +134,12 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'editor-replace', chord: 'Ctrl+H' },
   { command: 'toggle-split', chord: 'Ctrl+\\' },
   { command: 'toggle-live-preview', chord: 'Ctrl+Shift+V' },
+  { command: 'toggle-breakpoint', chord: 'F9' },
+  // While a program is debugged; else F5 runs the file.
+  { command: 'debug-continue', chord: 'F5' },
+  { command: 'debug-step-over', chord: 'F10' },
+  { command: 'debug-step-into', chord: 'F11' },
+  { command: 'debug-step-out', chord: 'Shift+F11' },
   { command: 'run-current-file', chord: 'F5' },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
 ];

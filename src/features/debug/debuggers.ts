@@ -1,0 +1,9 @@
+/** The languages whose programs can be debugged, in the order in which they are offered. */
+export const DEBUGGERS = [
+  { id: 'node', label: 'Node.js (inspect)', canPause: true },
+  { id: 'python', label: 'Python (pdb)', canPause: false },
+] as const;
+
+export type DebuggerId = (typeof DEBUGGERS)[number]['id'];
+
+export const findDebugger = (id: string) => DEBUGGERS.find((one) => one.id === id.toLowerCase());

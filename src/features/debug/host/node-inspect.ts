@@ -1,0 +1,121 @@
+/** `node inspect`: its prompt takes JavaScript, in which the debugger's own protocol is at hand. */
+import { pathToFileURL } from 'node:url';
+import type { Stop, Value } from '../channels.ts';
+import { type Debugger, MARKER } from './debugger.ts';
+import { declaredAhead } from './declared-ahead.ts';
+
+const BREAKPOINTS = `async (places) => {
+  for (const breakpointId of globalThis.ownBreakpoints ?? []) await Debugger.removeBreakpoint({ breakpointId });
+  globalThis.ownBreakpoints = [];
+  for (const place of places) {
+    const set = await Debugger.setBreakpointByUrl(place).catch(() => undefined);
+    if (set) globalThis.ownBreakpoints.push(set.breakpointId);
+  }
+  console.log('${MARKER}null');
+}`;
+
+/** Asks side by side what it can: each round takes 40 ms. */
+const LOOK = `async (watches) => {
+  const [top] = backtrace ?? [];
+  if (!top) return console.log('${MARKER}null');
+  const { callFrameId, scopeChain, location: { scriptId, lineNumber: here, columnNumber: column = 0 } } = top;
+  const outside = scopeChain.findIndex(({ type }) => ['global', 'closure', 'script'].includes(type));
+  const own = scopeChain.findIndex(({ type }) => type === 'local' || type === 'module');
+  const scopes = scopeChain.slice(0, own < 0 ? outside : own + 1);
+  const [{ result: inspect }, { scriptSource }, properties, evaluated] = await Promise.all([
+    Runtime.evaluate({
+      expression: "require('util').inspect", includeCommandLineAPI: true, objectGroup: 'look',
+    }),
+    Debugger.getScriptSource({ scriptId }),
+    Promise.all(scopes.map(({ object: { objectId } }) => Runtime.getProperties({ objectId, ownProperties: true }))),
+    Promise.all(watches.map((expression) => Debugger.evaluateOnCallFrame({
+      callFrameId, expression, objectGroup: 'look', silent: true,
+    }))),
+  ]);
+
+  const lines = scriptSource.split('\\n');
+  const ahead = scopes.map(({ endLocation: end }) => [
+    lines[here].slice(0, column),
+    lines.slice(here, end ? end.lineNumber + 1 : undefined).join('\\n').slice(column, column + 50000),
+  ]);
+  const found = new Map();
+  properties.forEach(({ result }, scope) => {
+    const given = result.some(({ name }) => name === '__dirname')
+      ? ['exports', 'require', 'module', '__filename', '__dirname'] : [];
+    for (const { name, value } of result) {
+      if (name !== 'this' && !given.includes(name) && !found.has(name)) found.set(name, { scope, value });
+    }
+  });
+
+  const show = async (name, { objectId, unserializableValue, value }) => {
+    const shown = await Runtime.callFunctionOn({
+      objectId: inspect.objectId,
+      functionDeclaration: 'function (value) { return this(value, { breakLength: Infinity, customInspect: false }); }',
+      arguments: [objectId ? { objectId } : unserializableValue ? { unserializableValue } : { value }],
+      returnByValue: true,
+      silent: true,
+    });
+    return { name, value: String(shown.result.value).slice(0, 2000) };
+  };
+  const [variables, watched] = await Promise.all([
+    Promise.all([...found].filter(([, { value }]) => value).slice(0, 200).map(
+      async ([name, { scope, value }]) => ({ scope, ...await show(name, value) })
+    )),
+    Promise.all(evaluated.map(({ result, exceptionDetails }, at) => exceptionDetails
+      ? { name: watches[at], isError: true, value: String(result.description ?? result.value).split('\\n')[0] }
+      : show(watches[at], result))),
+  ]);
+  Runtime.releaseObjectGroup({ objectGroup: 'look' });
+  const paths = Object.fromEntries(
+    util.inspect(scripts).split('\\n').map((line) => (/^. (\\d+): (.*)$/.exec(line) ?? []).slice(1))
+  );
+  const frames = Array.from(backtrace, ({ functionName, location }) => ({
+    name: functionName || '(anonymous)', path: paths[location.scriptId] ?? '', line: location.lineNumber + 1,
+  }));
+  console.log('${MARKER}' + JSON.stringify({ frames, variables, watches: watched, ahead }));
+}`;
+
+interface Look extends Stop {
+  readonly variables: readonly (Value & { readonly scope: number })[];
+  /** Of each scope, the line up to where the program stands and what follows. */
+  readonly ahead: readonly (readonly [line: string, rest: string])[];
+}
+
+function readStop({ frames, variables, watches, ahead }: Look): Stop {
+  const unborn = ahead.map(([line, rest]) => declaredAhead(line, rest));
+  const known = variables.filter(({ name, scope }) => !unborn[scope]!.has(name));
+  const isUnborn = ({ name }: Value) =>
+    unborn.some((names) => names.has(name)) && !known.some((one) => one.name === name);
+  return {
+    frames,
+    variables: known.map(({ name, value }) => ({ name, value })),
+    watches: watches.map((watch) =>
+      isUnborn(watch) ? { name: watch.name, isError: true, value: 'not declared yet' } : watch,
+    ),
+  };
+}
+
+/** In one line, whatever the values hold. */
+const call = (source: string, value: unknown) =>
+  `(${source.replace(/\n\s*/g, ' ')})(${JSON.stringify(value)}).then(() => {})`;
+
+export const nodeInspect: Debugger = {
+  command: (target, args) => ['node', 'inspect', '--port=0', target, ...args],
+  prompt: 'debug> ',
+  // What the program itself says stands behind "< ".
+  isStop: (output) => /(?:^|[\n\b])(?!< )[\w ]+ in .+:\d+\n/.test(output),
+  findEnd(output) {
+    const index = output.search(/^(?:[\b]|debug> )*< Waiting for the debugger to disconnect\.\.\./m);
+    return index < 0 ? undefined : { index, code: null };
+  },
+  givesInput: false,
+  setBreakpoints: (breakpoints) =>
+    call(
+      BREAKPOINTS,
+      breakpoints.map(({ filePath, line }) => ({ url: pathToFileURL(filePath).href, lineNumber: line - 1 })),
+    ),
+  look: (watches) => call(LOOK, watches),
+  readStop: (answer) => readStop(answer as Look),
+  actions: { cont: 'cont', over: 'next', into: 'step', out: 'out', pause: 'pause' },
+  quit: '.exit',
+};

@@ -1,0 +1,97 @@
+/** Answers what the page asks about debugging. One session at a time, whichever window started it. */
+import { existsSync, realpathSync } from 'node:fs';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { howToInstall, onThisSystem } from '../../run/host/launch.ts';
+import { findRuntime } from '../../run/runtimes.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { type Breakpoint, type DebugAction, type DebugStart, debugChannels } from '../channels.ts';
+import { type DebuggerId, findDebugger } from '../debuggers.ts';
+import type { Debugger } from './debugger.ts';
+import { nodeInspect } from './node-inspect.ts';
+import { pythonPdb } from './python-pdb.ts';
+import { openSession, type Session } from './session.ts';
+
+const DEBUGGER_OF: Record<DebuggerId, Debugger> = { node: nodeInspect, python: pythonPdb };
+
+const MOST_BREAKPOINTS = 600;
+const MOST_WATCHES = 30;
+
+export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
+  const { handle, listen, deliver, push } = bridge;
+  let active: Session | undefined;
+
+  handle(debugChannels.debugStart, async (request, window) => {
+    const folder = activeWorkspace();
+    if (!folder) throw new Refusal('Open a workspace first');
+    const known = findDebugger(String(request?.runtime || 'node'));
+    if (!known) throw new Refusal('There is no debugger for this language here. Use the Run tab.');
+    const target = String(request?.targetPath ?? '').trim();
+    if (!target) throw new Refusal('Debug target path is required');
+    requireWorkspacePath(target);
+    if (!existsSync(target)) throw new Refusal('Target file not found');
+    const args = String(request?.args ?? '')
+      .split(/\s+/)
+      .filter(Boolean);
+    const debug = DEBUGGER_OF[known.id];
+    const command = await onThisSystem(debug.command(realPath(target), args));
+    if (active) throw new Refusal('A debug session is already active');
+    // The answer goes out first.
+    const answered = new Promise((resolve) => setImmediate(resolve));
+    const session: Session = openSession({
+      debug,
+      command,
+      howToInstall: howToInstall(findRuntime(known.id)!),
+      folder,
+      window,
+      ...followedIn(request),
+      async tell(event) {
+        await answered;
+        if (active !== session) return;
+        if (event.type === 'exit') active = undefined;
+        await deliver(window, debugChannels.onDebugEvent, event);
+      },
+    });
+    active = session;
+    window.onClosed(() => {
+      if (active === session) active = undefined;
+    });
+    return {};
+  });
+
+  const held = (window: PageWindow) => (active?.window === window ? active : undefined);
+
+  handle(debugChannels.debugCommand, async (request, window) => {
+    const session = held(window);
+    if (!session) throw new Refusal('No active debug session');
+    await session.act(String(request?.action) as DebugAction);
+    return {};
+  });
+  handle(debugChannels.debugStop, (_, by) => {
+    if (!active) throw new Refusal('No active debug session');
+    const { window, end } = active;
+    active = undefined;
+    end();
+    if (window !== by) push(window, debugChannels.onDebugEvent, { type: 'exit', code: null, stopped: true });
+    return {};
+  });
+  listen(debugChannels.debugInput, ({ line }, window) => void held(window)?.type(String(line ?? '')));
+  listen(debugChannels.debugFollow, (now, window) => held(window)?.follow(followedIn(now)));
+}
+
+/** Debuggers know a file by where its links lead. */
+const realPath = (path: string) => (existsSync(path) ? realpathSync(path) : path);
+
+/** A name with a line break would end a debugger's line. */
+function followedIn({
+  breakpoints,
+  watches,
+}: Partial<DebugStart>): Pick<DebugStart, 'breakpoints' | 'watches'> {
+  const isSound = ({ filePath, line }: Breakpoint) =>
+    typeof filePath === 'string' && !/[\r\n]/.test(filePath) && Number.isInteger(line) && line > 0;
+  const sound = (Array.isArray(breakpoints) ? breakpoints : []).filter(isSound).slice(0, MOST_BREAKPOINTS);
+  return {
+    breakpoints: sound.map(({ filePath, line }) => ({ filePath: realPath(filePath), line })),
+    watches: (Array.isArray(watches) ? watches : []).map(String).slice(0, MOST_WATCHES),
+  };
+}

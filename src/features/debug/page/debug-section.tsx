@@ -1,0 +1,304 @@
+/** The sidebar's section for debugging: what is debugged, the steps, and what the program knows where it stands. */
+import './debug.css';
+import {
+  ArrowDownToLine,
+  ArrowUpFromLine,
+  FileCode2,
+  type LucideIcon,
+  Pause,
+  Play,
+  Redo,
+  Sparkles,
+  Square,
+  StepForward,
+  X,
+} from 'lucide-preact';
+import { useRef } from 'preact/hooks';
+import { Fold, IconButton } from '../../../ui/controls.tsx';
+import { revealLine } from '../../editor/page/editors.ts';
+import { LastLines, SessionBadge } from '../../run/page/last-lines.tsx';
+import { chordText } from '../../workbench/page/commands.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
+import type { DebugAction, Value } from '../channels.ts';
+import { DEBUGGERS } from '../debuggers.ts';
+import { allBreakpoints } from './breakpoints.ts';
+import {
+  act,
+  addWatch,
+  askAboutDebugging,
+  canPause,
+  deleteProfile,
+  edit,
+  form,
+  isActive,
+  profiles,
+  removeWatch,
+  saveProfile,
+  selectProfile,
+  shown,
+  startDebugging,
+  stop,
+  stopDebugging,
+  takeCurrentFile,
+  watches,
+} from './session.ts';
+
+export const DebugState = () => (
+  <>
+    <SessionBadge of={shown} />
+    <span class="debug-count">Breakpoints: {allBreakpoints().length}</span>
+  </>
+);
+
+const FOLDS = 'kuv_ide_debug_fold_state';
+
+export function DebugSection() {
+  const { targetPath } = form.value;
+  return (
+    <div class="debug">
+      <Fold
+        title="Profile"
+        storageKey={FOLDS}
+        name="profile"
+        state={<span class="debug-about">{basename(targetPath)}</span>}
+      >
+        <Profile />
+      </Fold>
+      <Fold title="Session controls" storageKey={FOLDS} name="session">
+        <Controls />
+      </Fold>
+      <Fold title="Watch" storageKey={FOLDS} name="watch">
+        <Watches />
+      </Fold>
+      <Fold title="Stack & variables" storageKey={FOLDS} name="inspect">
+        <Standing />
+      </Fold>
+      <Fold title="Debug console" storageKey={FOLDS} name="console">
+        <LastLines of={shown} empty="No debug session output yet." />
+      </Fold>
+    </div>
+  );
+}
+
+function Profile() {
+  const first = useRef<HTMLInputElement>(null);
+  const { name, runtime, targetPath, args } = form.value;
+  const isKnown = DEBUGGERS.some(({ id }) => id === runtime);
+  return (
+    <div class="debug-form">
+      <select
+        id="debugProfileSelect"
+        aria-label="Debug profile"
+        value={profiles.active.value?.id ?? ''}
+        onChange={(event) => selectProfile(event.currentTarget.value)}
+      >
+        {!profiles.active.value && (
+          <option value="">{profiles.all.value.length ? 'New' : 'No debug profiles'}</option>
+        )}
+        {profiles.all.value.map((profile) => (
+          <option key={profile.id} value={profile.id}>
+            {profile.name}
+          </option>
+        ))}
+      </select>
+      <div class="debug-buttons">
+        <button
+          type="button"
+          onClick={() => {
+            selectProfile();
+            first.current?.focus();
+          }}
+        >
+          New
+        </button>
+        <button type="button" onClick={saveProfile}>
+          Save
+        </button>
+        <button type="button" disabled={!profiles.active.value} onClick={deleteProfile}>
+          Delete
+        </button>
+      </div>
+      <input
+        ref={first}
+        aria-label="Name"
+        placeholder="Debug profile name"
+        value={name}
+        onInput={(event) => edit({ name: event.currentTarget.value })}
+      />
+      <select
+        id="debugRuntimeSelect"
+        aria-label="Runtime"
+        value={runtime}
+        onChange={(event) => edit({ runtime: event.currentTarget.value })}
+      >
+        {!isKnown && <option value={runtime}>{runtime} (no debugger)</option>}
+        {DEBUGGERS.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+      <div class="debug-line">
+        <input
+          id="debugTargetPathInput"
+          class="debug-path"
+          aria-label="File"
+          placeholder="/workspace/path/to/script.js"
+          spellcheck={false}
+          value={targetPath}
+          onInput={(event) => edit({ targetPath: event.currentTarget.value })}
+        />
+        <button type="button" data-tip="The file in the editor" onClick={takeCurrentFile}>
+          <FileCode2 size={14} aria-hidden="true" />
+          Current
+        </button>
+      </div>
+      <input
+        aria-label="Arguments"
+        placeholder="Debug args (optional)"
+        spellcheck={false}
+        value={args}
+        onInput={(event) => edit({ args: event.currentTarget.value })}
+      />
+    </div>
+  );
+}
+
+interface StepProps {
+  readonly icon: LucideIcon;
+  readonly label: string;
+  readonly tip: string;
+  readonly command: string;
+  readonly action: DebugAction;
+}
+
+/** Tinted while it would move the program on. */
+const Step = ({ icon: Icon, label, tip, command, action }: StepProps) => (
+  <button
+    type="button"
+    class={stop.value ? 'button debug-step' : ''}
+    disabled={!isActive.value}
+    data-tip={`${tip} (${chordText(command)})`}
+    onClick={() => act(action)}
+  >
+    <Icon size={14} aria-hidden="true" />
+    {label}
+  </button>
+);
+
+function Controls() {
+  return (
+    <div class="debug-controls">
+      <button
+        type="button"
+        id="debugStartBtn"
+        class={isActive.value ? '' : 'button debug-step'}
+        disabled={isActive.value}
+        onClick={startDebugging}
+      >
+        <Play size={14} aria-hidden="true" />
+        Start
+      </button>
+      <Step icon={StepForward} label="Cont" tip="Continue" command="debug-continue" action="cont" />
+      <button type="button" disabled={!canPause.value} onClick={() => act('pause')}>
+        <Pause size={14} aria-hidden="true" />
+        Pause
+      </button>
+      {/* What another window has started can be stopped here too. */}
+      <button type="button" onClick={stopDebugging}>
+        <Square size={13} aria-hidden="true" />
+        Stop
+      </button>
+      <Step icon={Redo} label="Over" tip="Step over" command="debug-step-over" action="over" />
+      <Step icon={ArrowDownToLine} label="Into" tip="Step into" command="debug-step-into" action="into" />
+      <Step icon={ArrowUpFromLine} label="Out" tip="Step out" command="debug-step-out" action="out" />
+      <button
+        type="button"
+        aria-label="Ask QAV"
+        data-tip="Send debug console to QAV Agent"
+        onClick={askAboutDebugging}
+      >
+        <Sparkles size={13} aria-hidden="true" />
+        Ask
+      </button>
+    </div>
+  );
+}
+
+function Watches() {
+  const field = useRef<HTMLInputElement>(null);
+  const known = stop.value?.watches ?? [];
+  return (
+    <>
+      <form
+        class="debug-line"
+        onSubmit={(event) => {
+          event.preventDefault();
+          addWatch(field.current!.value);
+          field.current!.value = '';
+        }}
+      >
+        <input ref={field} aria-label="Expression" placeholder="e.g. user.id" spellcheck={false} />
+        <button type="submit">Add</button>
+      </form>
+      {watches.value.length === 0 && <p class="debug-none">No watch expressions</p>}
+      {watches.value.map((name) => (
+        <div key={name} class="debug-row">
+          <Shown of={known.find((watch) => watch.name === name) ?? { name, value: '' }} />
+          <IconButton icon={X} size={13} label="Remove" onClick={() => removeWatch(name)} />
+        </div>
+      ))}
+    </>
+  );
+}
+
+function Standing() {
+  if (!stop.value) {
+    return (
+      <p class="debug-none">
+        {isActive.value ? 'The program runs' : 'Shows here when the program stops at a breakpoint'}
+      </p>
+    );
+  }
+  const { frames, variables } = stop.value;
+  return (
+    <>
+      {frames.map(({ name, path, line }, at) => (
+        <button
+          key={at}
+          type="button"
+          class="debug-row debug-frame"
+          aria-current={at === 0}
+          data-tip={`${path}:${line}`}
+          onClick={() => revealLine(path, line)}
+        >
+          <span>{name}</span>
+          <span class="debug-place">
+            {relativePath(folder.value, path)}:{line}
+          </span>
+        </button>
+      ))}
+      <div class="debug-variables">
+        {variables.length === 0 && <p class="debug-none">No variables here</p>}
+        {variables.map((variable) => (
+          <div key={variable.name} class="debug-row">
+            <Shown of={variable} />
+          </div>
+        ))}
+      </div>
+    </>
+  );
+}
+
+const Shown = ({ of: { name, value, isError } }: { of: Value }) => (
+  <code class="debug-value" data-tip={value.length > 24 ? value.slice(0, 600) : undefined}>
+    {name}
+    {value && (
+      <>
+        {' = '}
+        <span data-error={isError}>{value}</span>
+      </>
+    )}
+  </code>
+);

@@ -1,0 +1,71 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+
+async function open(files: Record<string, string>) {
+  const named = Object.entries(files).map(([name, text]) => [`w/${name}`, text]);
+  const host = await openHost({ files: Object.fromEntries(named) });
+  const folder = join(host.home.folder, 'w');
+  const page = await host.openWindow(async () => ({
+    ...(await import('../../workspace/page/folder.ts')),
+    ...(await import('../../status/page/status.ts')),
+    documents: await import('../../editor/page/documents.ts'),
+    breakpoints: await import('./breakpoints.ts'),
+    debug: await import('./session.ts'),
+  }));
+  page.breakpoints.followBreakpoints();
+  await page.desktopIDE.openWorkspace({ folderPath: folder });
+  await page.adoptFolder(folder);
+  return { ...page, folder };
+}
+
+test('breakpoints follow their lines and are kept for their folder', async () => {
+  const { breakpoints, documents, folder, adoptFolder, statusText } = await open({ 'a.js': 'a\nb\nc' });
+  const { toggleBreakpoint, linesIn, allBreakpoints } = breakpoints;
+  const path = join(folder, 'a.js');
+  const file = (await documents.openFileByPath(path))!;
+  toggleBreakpoint(file, 3);
+  toggleBreakpoint(file, 1);
+  toggleBreakpoint(file, 2);
+  toggleBreakpoint(file, 2);
+  expect(statusText.value).toBe('Breakpoint removed on line 2');
+  file.replace('new\na\nb\nc');
+  expect(linesIn(path)).toEqual([2, 4]);
+  await documents.saveDocument(file);
+
+  await adoptFolder('');
+  expect(allBreakpoints()).toEqual([]);
+  await adoptFolder(folder);
+  expect(allBreakpoints()).toEqual([
+    { filePath: path, line: 2 },
+    { filePath: path, line: 4 },
+  ]);
+  documents.repointOpenTabsAfterRename(path, join(folder, 'b.js'));
+  expect(linesIn(join(folder, 'b.js'))).toEqual([2, 4]);
+});
+
+test('debugs the file in the editor as it stands there; what it no longer has disappears', async () => {
+  const { debug, documents, folder } = await open({ 'a.py': 'old' });
+  const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
+  file.replace('x = 1\ny = input("Sure? ")\nprint(x, y)');
+  await debug.startDebugging();
+  expect(debug.profiles.all.value).toMatchObject([{ runtime: 'python', targetPath: file.path }]);
+  await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(1);
+  // What runs stays what it is.
+  debug.edit({ runtime: 'node' });
+  debug.addWatch(' x +\n1 ');
+  await debug.act('over');
+  await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(2);
+  expect(debug.stop.value).toMatchObject({
+    variables: [{ name: 'x', value: '1' }],
+    watches: [{ name: 'x + 1', value: '2' }],
+  });
+  await debug.act('over');
+  await expect.poll(() => debug.stop.value).toBeUndefined();
+  debug.shown.output.type('yess\x7f\r');
+  await expect.poll(() => debug.stop.value?.variables[1]).toEqual({ name: 'y', value: "'yes'" });
+  await debug.act('cont');
+  await expect.poll(() => debug.isActive.value).toBe(false);
+  expect(debug.stop.value).toBeUndefined();
+  expect(debug.shown.output.text()).toMatch(/Sure\? yes\n(?:.*\n)*1 yes\n\n\[debug exited: 0\]\n$/);
+});

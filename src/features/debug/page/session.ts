@@ -1,0 +1,315 @@
+/** Debugging a file of the open folder: the form with its profiles, the session, and where the program stands. */
+import { computed, effect, signal, untracked } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
+import { addContextSource } from '../../context/page/sources.ts';
+import { saveForProgram } from '../../editor/page/documents.ts';
+import { focusedDocument, showLine } from '../../editor/page/editors.ts';
+import { addLineMarks } from '../../editor/page/marks.ts';
+import { createConsole } from '../../run/page/console.ts';
+import { openSaved } from '../../run/page/saved.ts';
+import { addSession, type Badge, showOutput } from '../../run/page/sessions.ts';
+import { detectRuntimeFromPath } from '../../run/runtimes.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
+import { showSection } from '../../workbench/page/layout.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isSamePath, relativePath } from '../../workspace/paths.ts';
+import type { DebugAction, DebugEvent, Stop } from '../channels.ts';
+import { findDebugger } from '../debuggers.ts';
+import { allBreakpoints } from './breakpoints.ts';
+
+// ---- the form
+
+interface DebugProfileRecord {
+  readonly id: string;
+  readonly name: string;
+  readonly runtime: string;
+  readonly targetPath: string;
+  readonly args: string;
+}
+
+type Form = Omit<DebugProfileRecord, 'id'>;
+const EMPTY: Form = { name: '', runtime: 'node', targetPath: '', args: '' };
+
+export const profiles = openSaved<DebugProfileRecord>({
+  prefix: 'kuv_ide_debug_profiles_',
+  most: 30,
+  read: ({ id = '', name = '', runtime = '', targetPath = '', args = '' }) => ({
+    id,
+    name: name || 'Debug profile',
+    runtime: runtime || 'node',
+    targetPath,
+    args,
+  }),
+});
+
+/** As it stands in the fields. */
+export const form = signal(EMPTY);
+profiles.active.subscribe((profile) => untracked(() => (form.value = profile ?? EMPTY)));
+
+export const edit = (change: Partial<Form>): void => void (form.value = { ...form.peek(), ...change });
+
+/** Without an id the form holds a new one. */
+export function selectProfile(id = ''): void {
+  profiles.select(id);
+  form.value = profiles.active.peek() ?? EMPTY;
+}
+
+export function takeCurrentFile(): boolean {
+  const document = focusedDocument();
+  if (!document || document.isUntitled) {
+    showStatus('No active file');
+    return false;
+  }
+  const { path } = document;
+  edit({ targetPath: path, runtime: detectRuntimeFromPath(path) });
+  showStatus('Debug target set to current file');
+  return true;
+}
+
+function upsertDebugProfileFromForm(): DebugProfileRecord | undefined {
+  const { name, runtime, targetPath, args } = form.peek();
+  if (targetPath.trim()) {
+    return profiles.save({
+      name: name.trim() || 'Debug profile',
+      runtime,
+      targetPath: targetPath.trim(),
+      args: args.trim(),
+    });
+  }
+  showStatus('Debug target path is required');
+  return undefined;
+}
+
+export function saveProfile(): void {
+  const saved = upsertDebugProfileFromForm();
+  if (saved) showStatus(`Saved debug profile: ${saved.name}`);
+}
+
+export function deleteProfile(): void {
+  const gone = profiles.remove();
+  if (gone) showStatus(`Deleted debug profile: ${gone.name}`);
+}
+
+// ---- the session
+
+const IDLE: Badge = { tone: 'muted', label: 'Idle' };
+const badge = signal(IDLE);
+export const isActive = signal(false);
+/** Where the program stands; undefined while it runs. */
+export const stop = signal<Stop | undefined>(undefined);
+/** What runs; choosing something else in the form does not change it. */
+const session = signal({ runtime: 'node', targetPath: '' });
+export const canPause = computed(
+  () => isActive.value && !stop.value && findDebugger(session.value.runtime)?.canPause === true,
+);
+
+let typed = '';
+const output = createConsole({ onInput: type, onSize() {} });
+export const shown = addSession({
+  name: 'Debug',
+  output,
+  badge,
+  program: { isActive, stop: stopDebugging },
+  ask: askAboutDebugging,
+});
+
+/** The program has no terminal that would show what one types. */
+function type(text: string): void {
+  if (!isActive.peek()) return;
+  for (const key of text) {
+    if (key === '\r') {
+      void output.write('\r\n');
+      desktopIDE.debugInput({ line: typed });
+      typed = '';
+    } else if (key === '\x7f') {
+      if (typed) void output.write('\b \b');
+      typed = typed.slice(0, -1);
+    } else if (key >= ' ') {
+      void output.write(key);
+      typed += key;
+    }
+  }
+}
+
+export async function startDebugging(): Promise<void> {
+  if (isActive.peek()) return showStatus('A debug session is already active');
+  if (!form.peek().targetPath.trim() && !takeCurrentFile()) return;
+  const { runtime, targetPath, args } = upsertDebugProfileFromForm()!;
+  if (!(await saveForProgram(folder.peek()))) return;
+  showSection('debug');
+  showOutput(shown);
+  output.begin(['[debug]', runtime, targetPath, args].filter(Boolean).join(' '));
+  session.value = { runtime, targetPath };
+  typed = '';
+  isOnItsWay = true;
+  isActive.value = true;
+  badge.value = { tone: 'info', label: 'Debugging' };
+  const answer = await desktopIDE.debugStart({ runtime, targetPath, args, ...followed() });
+  if (answer.ok) return showStatus('Debug session started');
+  isActive.value = false;
+  output.end(`[error] ${answer.message}`, 'bad');
+  badge.value = { tone: 'danger', label: 'Failed' };
+  showStatus(answer.message || 'Debug start failed');
+}
+
+export async function stopDebugging(): Promise<void> {
+  const answer = await desktopIDE.debugStop();
+  if (answer.ok) end('[debug stopped by user]', 'Debug session stopped');
+  else showStatus(answer.message || 'No active debug session');
+}
+
+function end(line: string, says: string): void {
+  // It was another window's.
+  if (isActive.peek()) {
+    isActive.value = false;
+    setStop(undefined);
+    output.end(`\n${line}`);
+    badge.value = IDLE;
+  }
+  showStatus(says);
+}
+
+/** The host knows best whether the program is in a state for it. */
+export async function act(action: DebugAction): Promise<void> {
+  const answer = await desktopIDE.debugCommand({ action });
+  if (!answer.ok) showStatus(answer.message || 'Debug command failed');
+}
+
+// ---- what it tells
+
+/** Most steps take less: what stays then does not flicker. */
+const STEP_MS = 120;
+/** It has moved since it was last shown where. */
+let isOnItsWay = false;
+let leaving: ReturnType<typeof setTimeout> | undefined;
+
+function setStop(to: Stop | undefined): void {
+  clearTimeout(leaving);
+  stop.value = to;
+}
+
+desktopIDE.onDebugEvent((event) => (isActive.peek() ? hear(event) : undefined));
+
+function hear(event: DebugEvent): Promise<void> | undefined {
+  switch (event.type) {
+    case 'output':
+      return output.write(event.chunk.replace(/\r?\n/g, '\r\n'));
+    case 'running':
+      isOnItsWay = true;
+      clearTimeout(leaving);
+      leaving = setTimeout(() => {
+        setStop(undefined);
+        badge.value = { tone: 'info', label: 'Debugging' };
+      }, STEP_MS);
+      return undefined;
+    case 'paused':
+      return pauseAt(event.stop);
+    case 'exit': {
+      const { code, stopped } = event;
+      end(
+        stopped ? '[debug stopped by user]' : code === null ? '[debug ended]' : `[debug exited: ${code}]`,
+        'Debug session ended',
+      );
+      return undefined;
+    }
+  }
+}
+
+async function pauseAt(to: Stop): Promise<void> {
+  setStop(to);
+  badge.value = { tone: 'warn', label: 'Paused' };
+  // Another watch does not lead back to where one has looked away from.
+  if (!isOnItsWay) return;
+  isOnItsWay = false;
+  const [top] = to.frames;
+  await showLine(top!.path, top!.line);
+  showStatus('Paused at breakpoint — Cont / Step available');
+}
+
+addLineMarks(({ path }) => {
+  const top = stop.value?.frames[0];
+  if (!top || !isSamePath(path, top.path)) return [];
+  return [{ line: top.line, behind: 'debug-paused-line', number: 'debug-paused-number' }];
+});
+
+// ---- watches
+
+const MOST_WATCHES = 30;
+/** The newest first. */
+export const watches = signal<readonly string[]>([]);
+
+export function addWatch(text: string): void {
+  const expression = text.replace(/\r?\n/g, ' ').trim();
+  const others = watches.peek().filter((one) => one !== expression);
+  if (expression) watches.value = [expression, ...others].slice(0, MOST_WATCHES);
+}
+
+export const removeWatch = (expression: string): void =>
+  void (watches.value = watches.peek().filter((one) => one !== expression));
+
+const followed = () => ({ breakpoints: allBreakpoints(), watches: watches.value });
+effect(() => {
+  const now = followed();
+  if (isActive.peek()) desktopIDE.debugFollow(now);
+});
+
+// ---- commands, and the agent
+
+const step = (id: string, label: string, action: DebugAction) => ({
+  id,
+  label,
+  enabled: () => isActive.value,
+  run: () => act(action),
+});
+addCommands(
+  step('debug-continue', 'Continue', 'cont'),
+  step('debug-step-over', 'Step Over', 'over'),
+  step('debug-step-into', 'Step Into', 'into'),
+  step('debug-step-out', 'Step Out', 'out'),
+);
+
+/** Characters; the agent gets the last of them. */
+const MOST_ASKED = 50_000;
+const MOST_TOLD = 8_000;
+
+export function askAboutDebugging(): Promise<void> {
+  const top = stop.peek()?.frames[0];
+  return askQavAboutOutput({
+    kind: 'debug',
+    output: output.text(MOST_ASKED),
+    ...session.peek(),
+    paused: top && { file: top.path, line: top.line },
+  });
+}
+
+addContextSource('debug session', async ({ run }) => {
+  const console_tail = output.text(MOST_ASKED).trim().slice(-MOST_TOLD);
+  if (run.mode !== 'debug' && !isActive.peek() && !console_tail) return undefined;
+  const { frames = [], variables = [], watches = [] } = stop.peek() ?? {};
+  const inFolder = (path: string) => relativePath(folder.peek(), path);
+  const { runtime, targetPath } = session.peek();
+  return {
+    fields: {
+      debug_session: {
+        active: isActive.peek(),
+        paused: frames.length > 0,
+        runtime,
+        target_path: targetPath ? inFolder(targetPath) : null,
+        paused_file: frames[0] ? inFolder(frames[0].path) : null,
+        paused_line: frames[0]?.line ?? null,
+        breakpoints: allBreakpoints()
+          .slice(0, 40)
+          .map(({ filePath, line }) => ({ path: inFolder(filePath), line })),
+        stack: frames
+          .slice(0, 15)
+          .map(({ name, path, line }) => ({ label: `${name} ${inFolder(path)}:${line}`.slice(0, 240) })),
+        variables: [...watches, ...variables]
+          .slice(0, 25)
+          .map(({ name, value }) => ({ name: name.slice(0, 80), value: value.slice(0, 400) })),
+        console_tail: console_tail || null,
+      },
+    },
+  };
+});
