@@ -14,7 +14,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isSamePath, relativePath } from '../../workspace/paths.ts';
+import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { DebugAction, DebugEvent, Stop } from '../channels.ts';
 import { findDebugger } from '../debuggers.ts';
 import { allBreakpoints } from './breakpoints.ts';
@@ -111,7 +111,7 @@ export const shown = addSession({
   name: 'Debug',
   output,
   badge,
-  program: { isActive, stop: stopDebugging },
+  program: { isActive, stop: stopDebugging, title: () => basename(session.peek().targetPath) },
   ask: askAboutDebugging,
 });
 
