@@ -41,3 +41,12 @@ test('it holds the end of the output, and no secret, even one that begins before
   );
   expect(prompt).not.toMatch(/start|xxx|hunter/);
 });
+
+test.each([
+  ['DB_PASSWORD=hunter2 PORT=8080', 'DB_PASSWORD=[REDACTED] PORT=8080'],
+  [`{"AWS_SECRET_KEY": "hunter2", "N": 1}`, `{"AWS_SECRET_KEY": "[REDACTED]", "N": 1}`],
+  [`cloned with ghp_${'a1'.repeat(18)}@host`, 'cloned with [REDACTED_API_KEY]@host'],
+  ['unexpected_token: else; MAX_KEY=12', 'unexpected_token: else; MAX_KEY=12'],
+])('of an environment that a program prints, no secret goes along: %s', (output, sent) => {
+  expect(buildAskQavPromptFromOutput({ ...run, output, exitCode: 1 })).toContain(`\n\`\`\`\n${sent}\n`);
+});

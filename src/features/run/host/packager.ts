@@ -1,7 +1,7 @@
 /** Puts a small program or website into a folder of its own that others can run, and an archive of it. */
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { release, tmpdir, type } from 'node:os';
-import { basename, dirname, extname, join } from 'node:path';
+import { basename, delimiter, dirname, extname, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import type { PackageResult } from '../channels.ts';
@@ -139,8 +139,10 @@ async function freeze({ folder, notes }: Draft, main: string, executable: string
     const dist = join(work, 'dist');
     const places = ['--distpath', dist, '--workpath', join(work, 'build'), '--specpath', work];
     const name = ['--name', executable.replace(/\.exe$/, '')];
+    // What the program reads from beside itself.
+    const data = ['--add-data', `${folder}${delimiter}.`];
     const { code } = await runProgram(
-      [python, '-m', 'PyInstaller', '--onefile', '--noconfirm', '--clean', ...places, ...name, main],
+      [python, '-m', 'PyInstaller', '--onefile', '--noconfirm', '--clean', ...places, ...name, ...data, main],
       { folder: work, limitMs: PYINSTALLER_LIMIT_MS },
     );
     const made = join(dist, executable);
