@@ -63,6 +63,15 @@ test('a broken line is marked in every language, a click leads there, and mended
   await open('a.css');
   await beside.waitFor();
 
+  // what the check of the file has found stays on its line while one types above it
+  await open('a.py');
+  await click();
+  await keyboard.press('Control+Home');
+  await keyboard.press('Enter');
+  await expect.poll(places).toContain('a.py:4');
+  await keyboard.press('Control+z');
+  await expect.poll(places).toContain('a.py:3');
+
   for (const name of names) {
     await row(name).click();
     await page.locator('[role="tab"][aria-selected="true"]').getByText(name, { exact: true }).waitFor();

@@ -66,6 +66,8 @@ export function installMarks(): void {
     };
     editor.onWillDisposeModel(clear);
     editor.onDidChangeModelLanguage(({ model }) => clear(model));
+    for (const model of editor.getModels()) keepOnTheirLines(monaco, model);
+    editor.onDidCreateModel((model) => keepOnTheirLines(monaco, model));
 
     const follow = (isMeant: (document: OpenDocument) => boolean, afterMs: number, check: Check) =>
       effect(() => {
@@ -118,21 +120,55 @@ async function markFromDisk(monaco: typeof Monaco, wanted: readonly OpenDocument
     const model = modelOf(monaco, document);
     const markers = diagnostics
       .filter((each) => each.path === path)
-      .map(({ line, message, source }) => {
-        const lineNumber = Math.min(line, model.getLineCount());
-        const start = { lineNumber, column: model.getLineFirstNonWhitespaceColumn(lineNumber) || 1 };
-        const end = { lineNumber, column: model.getLineMaxColumn(lineNumber) };
-        return {
-          ...monaco.Range.fromPositions(start, end),
-          severity: monaco.MarkerSeverity.Error,
-          message,
-          source,
-        };
-      });
+      .map(({ line, message, source }) => ({
+        ...wholeLine(model, line),
+        severity: monaco.MarkerSeverity.Error,
+        message,
+        source,
+      }));
     monaco.editor.setModelMarkers(model, DISK_LINT_MARKER_OWNER, markers);
   }
   const { length } = diagnostics;
   if (length) showStatus(`Syntax check: ${length} issue${length === 1 ? '' : 's'} (see editor squiggles)`);
+}
+
+function wholeLine(model: Monaco.editor.ITextModel, line: number): Monaco.IRange {
+  const lineNumber = Math.min(line, model.getLineCount());
+  return {
+    startLineNumber: lineNumber,
+    startColumn: model.getLineFirstNonWhitespaceColumn(lineNumber) || 1,
+    endLineNumber: lineNumber,
+    endColumn: model.getLineMaxColumn(lineNumber),
+  };
+}
+
+/** Until the file is saved and checked again, its marks move along with the lines that are typed above them. */
+function keepOnTheirLines({ editor }: typeof Monaco, model: Monaco.editor.ITextModel): void {
+  model.onDidChangeContent(({ changes }) => {
+    const moves = changes
+      .map(({ range, text }) => ({
+        range,
+        by: text.split('\n').length - 1 - (range.endLineNumber - range.startLineNumber),
+      }))
+      .filter(({ by }) => by !== 0);
+    const markers = editor.getModelMarkers({ resource: model.uri, owner: DISK_LINT_MARKER_OWNER });
+    if (!moves.length || !markers.length) return;
+    const moved = markers.map((marker) => {
+      const { startLineNumber: line, startColumn: column } = marker;
+      const above = moves.filter(
+        ({ range: { endLineNumber, endColumn } }) =>
+          endLineNumber < line || (endLineNumber === line && endColumn <= column),
+      );
+      return {
+        ...marker,
+        ...wholeLine(
+          model,
+          above.reduce((sum, { by }) => sum + by, line),
+        ),
+      };
+    });
+    editor.setModelMarkers(model, DISK_LINT_MARKER_OWNER, moved);
+  });
 }
 
 const MOST_PROBLEMS = 80;

@@ -200,6 +200,8 @@ const mayOverwrite = (paths: readonly string[]) =>
     confirmLabel: 'Restore them too',
     cancelLabel: 'Leave them',
     danger: true,
+    // it follows another question: a second Enter for that one is no answer to this
+    unasked: true,
   });
 
 const MOST_NAMES = 4;
