@@ -151,8 +151,9 @@ function keepOnTheirLines({ editor }: typeof Monaco, model: Monaco.editor.ITextM
         by: text.split('\n').length - 1 - (range.endLineNumber - range.startLineNumber),
       }))
       .filter(({ by }) => by !== 0);
+    if (!moves.length) return;
     const markers = editor.getModelMarkers({ resource: model.uri, owner: DISK_LINT_MARKER_OWNER });
-    if (!moves.length || !markers.length) return;
+    if (!markers.length) return;
     const moved = markers.map((marker) => {
       const { startLineNumber: line, startColumn: column } = marker;
       const above = moves.filter(
