@@ -1,6 +1,7 @@
 /** Debugging a file of the open folder: the form with its profiles, the session, and where the program stands. */
 import { computed, effect, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { saveForProgram } from '../../editor/page/documents.ts';
@@ -217,15 +218,19 @@ function hear(event: DebugEvent): Promise<void> | undefined {
   }
 }
 
-async function pauseAt(to: Stop): Promise<void> {
+function pauseAt(to: Stop): undefined {
   setStop(to);
   badge.value = { tone: 'warn', label: 'Paused' };
   // Another watch does not lead back to where one has looked away from.
   if (!isOnItsWay) return;
   isOnItsWay = false;
-  const [top] = to.frames;
-  await showLine(top!.path, top!.line);
-  showStatus('Paused at breakpoint — Cont / Step available');
+  // What somebody types stays in the file that they type in.
+  whenNobodyTypes(async () => {
+    if (stop.peek() !== to) return;
+    const [top] = to.frames;
+    await showLine(top!.path, top!.line);
+    showStatus('Paused at breakpoint — Cont / Step available');
+  });
 }
 
 addLineMarks(({ path }) => {
