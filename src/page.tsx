@@ -33,7 +33,7 @@ import { installRetrieval } from './features/retrieval/page/install.ts';
 import { installRun } from './features/run/page/install.tsx';
 import { installSearch } from './features/search/page/install.ts';
 import { installSecrets } from './features/secrets/page/install.ts';
-import { installSerial } from './features/serial/page/install.ts';
+import { installSerial } from './features/serial-help/page/install.tsx';
 import { installSettings } from './features/settings/page/install.ts';
 import { DevLog, installDevLogKey } from './features/status/page/dev-log.tsx';
 import { showFailure, showStatus } from './features/status/page/status.ts';

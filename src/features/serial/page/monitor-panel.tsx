@@ -74,9 +74,10 @@ function AssistLine() {
   const shared = isShared
     ? `Live serial stream from ${port} is shared with QAV AI.`
     : 'Serial stream is connected but not shared with AI (enable Share with AI).';
-  const text = iotMonitorConnected.value
-    ? shared
+  const idle = textLog.blocks.value.length
+    ? 'Recent serial output is available — click Analyze with QAV in the panel header.'
     : 'Connect a USB serial device to stream firmware logs into QAV AI.';
+  const text = iotMonitorConnected.value ? shared : idle;
   const approves = iotAutoApproveReadOnlySerial.value && isShared;
   return (
     <p class="serial-assist">

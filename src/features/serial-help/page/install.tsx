@@ -1,18 +1,21 @@
-/** Puts the serial monitor into the bottom panel. Its code loads when the tab first shows. */
+/**
+ * Puts the serial monitor into the bottom panel, with the agent's help beside it. The code of both loads when the tab
+ * first shows.
+ */
 import { lazy } from '../../../ui/lazy.tsx';
 import { addContextSource } from '../../context/page/sources.ts';
+import { serialContext } from '../../serial/page/context.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
-import { serialContext } from './context.ts';
 
 export function installSerial(): void {
   addPanelTab({
     id: 'iot',
     label: 'IoT Monitor',
     order: 50,
-    view: lazy(async () => (await import('./monitor-panel.tsx')).MonitorPanel),
-    actions: lazy(async () => (await import('./monitor-panel.tsx')).MonitorActions),
+    view: lazy(async () => (await import('../../serial/page/monitor-panel.tsx')).MonitorPanel),
+    actions: lazy(async () => (await import('./actions.tsx')).SerialActions),
   });
   addContextSource('serial monitor', serialContext);
   addCommands({ id: 'open-iot-monitor', label: 'IoT Monitor', run: () => showPanel('iot') });

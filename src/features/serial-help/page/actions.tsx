@@ -1,0 +1,33 @@
+import { Sparkles } from 'lucide-preact';
+import { useState } from 'preact/hooks';
+import { textLog } from '../../serial/page/monitor.ts';
+import { MonitorActions } from '../../serial/page/monitor-panel.tsx';
+import { iotMonitorConnected } from '../../serial/page/state.ts';
+import { attempt } from '../../workbench/page/commands.ts';
+import { triggerAnalyzeWithQav } from './analyze.ts';
+
+export function SerialActions() {
+  const [isBusy, setIsBusy] = useState(false);
+  const hasLog = iotMonitorConnected.value || textLog.blocks.value.length > 0;
+  const analyze = async () => {
+    setIsBusy(true);
+    await attempt(triggerAnalyzeWithQav);
+    setIsBusy(false);
+  };
+  return (
+    <>
+      <MonitorActions />
+      <button
+        type="button"
+        class="serial-analyze"
+        disabled={!hasLog || isBusy}
+        aria-busy={isBusy}
+        data-tip="Analyze hardware logs with QAV AI"
+        onClick={analyze}
+      >
+        <Sparkles size={14} strokeWidth={1.75} aria-hidden="true" />
+        Analyze with QAV
+      </button>
+    </>
+  );
+}
