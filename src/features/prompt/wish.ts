@@ -124,7 +124,7 @@ function isSlip(word: string, key: string): boolean {
 type Sort = 'wish' | 'question' | 'order' | 'fact' | 'link' | 'talk' | 'limit';
 
 const POLITE =
-  /^(?:(?:please|pls|plz|hey|hi|hello|so|well|now|then|just|first|next|also|and|but|or|ok|okay|yes|yeah|yep|sure|no|quickly|kindly|maybe|possibly|oh|btw|finally|go ahead|do it|go on|proceed|continue)(?=\s|$)\s*)+/;
+  /^(?:(?:please|pls|plz|hey|hi|hello|so|well|now|then|just|first|next|also|and|but|or|ok|okay|yes|yeah|yep|sure|no|quickly|kindly|maybe|possibly|oh|btw|finally|go ahead|do it|go on|proceed|continue|if (?:not|so|possible|needed))(?=\s|$)\s*)+/;
 /** Beginnings of a sentence that ask for what follows. */
 const REQUEST =
   /^(?:(?:can|could|would|will) (?:you|u|we)|(?:can|could|may) i (?:have|get)(?= (?:an?|it|that|this|some)\b)|why (?:don't|dont|not)(?: you| we)?|(?:would|do) you mind|(?:i|we) (?:want|need|would like|'d like)(?: you)? to|(?:i'd|we'd) like(?: you)? to|let's|lets|let us|help me(?: to)?|try to|make sure(?: to)?)(?=\s|$)\s*/;
@@ -135,7 +135,7 @@ const LOOK = /^(?:(?:have|take) a (?:quick |close )?look|look|check|read|see|ope
 const COMMAND =
   /^\$|^(?:(?:re)?run|execute|start(?! (?:with|by|from|using)))(?=\s|$)|^(?:npm|npx|yarn|pnpm|git)(?: run)? [\w:-]+(?: -.*)?$/;
 const QUESTION =
-  /^(?:what|why|how|who|which)(?:'?s|'re)?\b(?! about\b)|^where (?:is|are|do|does|did)\b|^(?:is|are|was|were|does|did|has|can|could|should|shall|would|will|do|have) (?:i|you|we|they|there|this|these|those|that|any)\b|^any idea\b/;
+  /^(?:what|why|how|who|which)(?:'?s|'re)?\b(?! about\b)|^where (?:is|are|do|does|did)\b|^(?:is|are|was|were|does|did|has|can|could|should|shall|would|will|do|have) (?:i|you|we|they|there|this|these|those|that|any)\b|^any idea\b|^(?:thoughts|opinions|ideas)$/;
 const ASKED =
   /^(?:where|when|is|are|was|were|does|did|has|can|could|should|shall|would|will|do(?! it\b)|have|may|might)\b(?! be\b)|\b(?:what|why|how|who|which|where)\b/;
 /** How a sentence begins that states something instead of asking for it. */
@@ -185,8 +185,9 @@ const HAS_DEED = new RegExp(`\\b${DEED}(?: |$)`);
 
 /** Every way to rule something out: "don't touch …", "leave … alone". The user of a program may also "not edit". */
 const BANS = [
-  `(?:^|\\b(?:i|you|sure|careful|and|please) |(?=\\bwithout\\b))(?:do not|don't|dont|never|not to|without|(?<=\\byou )(?:must|should|may|can)(?: not|n't))(?: ever| also| want you to| (?:yo)?u dare)? (?<deed>${DEED})(?:(?: or|,) ${DEED})*(?: (?<what>.*))?$`,
+  `(?:^|\\b(?:i|you|sure|careful|and|please) |(?=\\bwithout\\b))(?:do not|don't|dont|never|not to|stop|without|(?<=\\byou )(?:must|should|may|can)(?: not|n't))(?: ever| also| want you to| (?:yo)?u dare)? (?<deed>${DEED})(?:(?: or|,) ${DEED})*(?: (?<what>.*))?$`,
   `\\b(?:leave|keep) (?<what>.+?) ${SPARED}`,
+  '\\bleave (?<what>.+?) (?:for now|for later|out of (?:it|this))$',
   `^(?<what>.+?) (?:(?:(?:must|should|may)(?: not|n't)(?: be)?|(?:is|are)(?: not|n't) to be) ${DEED}$|(?:(?:has|have|needs?) to )?(?:stays?|remains?|is|are) (?:${SPARED}|off[- ]limits|read[- ]only))`,
   `\\b(?:do not|don't|dont) want (?<what><\\S+) (?:to )?(?:be )?${DEED}$`,
   '\\b(?:hands off|(?:stay|keep) (?:away from|out of)) (?<what>.+)',
