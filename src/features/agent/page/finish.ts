@@ -5,7 +5,7 @@
 import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
-import { activeDocument } from '../../editor/page/documents.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
 import { isAskQavRunPrompt } from '../ask-output.ts';
@@ -79,6 +79,6 @@ function nextOf(run: Run): string {
     hadImages,
     isOffered: turn.proposal.peek()?.state === 'open',
     hasProjectRules: !!project_rules,
-    activeFile: activeDocument.peek()?.name ?? '',
+    activeFile: currentDocument.peek()?.name ?? '',
   });
 }

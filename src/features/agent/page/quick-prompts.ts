@@ -1,5 +1,5 @@
 /** Ready-made requests about the file on show, sent at once. What is being written in the composer stays there. */
-import { activeDocument } from '../../editor/page/documents.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { send } from './send.ts';
@@ -7,7 +7,7 @@ import { send } from './send.ts';
 type QuickPrompt = 'explain' | 'refactor' | 'tests';
 
 function buildQuickPrompt(mode: QuickPrompt): string {
-  const file = activeDocument.peek()?.name ?? 'current file';
+  const file = currentDocument.peek()?.name ?? 'current file';
   return {
     explain: `Explain the code in ${file}, key logic, edge cases, and possible risks.`,
     refactor: `Refactor ${file} for readability and maintainability while preserving behavior.`,

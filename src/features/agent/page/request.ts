@@ -5,7 +5,7 @@ import { model, webSearch } from '../../composer/page/composer.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
 import { auditReport, sanitizeContext } from '../../context/redact.ts';
-import { activeDocument } from '../../editor/page/documents.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { promptWantsWebSearch } from '../../prompt/needs.ts';
 import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
 import type { Tree } from '../../workspace/tree.ts';
@@ -79,7 +79,7 @@ async function contextOfOutput(run: Run): Promise<AiContextPayload> {
   const { prompt, mode, audit } = run;
   const draft = startDraft(prompt, contextRunOf(run));
   Object.assign(draft.context, minimalContext(run));
-  const target = /^target:(.*)$/im.exec(prompt)?.[1]?.trim() || activeDocument.peek()?.path;
+  const target = /^target:(.*)$/im.exec(prompt)?.[1]?.trim() || currentDocument.peek()?.path;
   if (target) await draft.addFiles([target], MOST_OF_TARGET);
   if (isAskQavRunFailurePrompt(prompt) || mode === 'debug' || /\[qav_debug_mode\]/i.test(prompt)) {
     await draft.ask('debug session');

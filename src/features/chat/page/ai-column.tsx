@@ -5,7 +5,7 @@ import { useLayoutEffect, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { Composer } from '../../composer/page/composer-view.tsx';
-import { activeDocument, documents } from '../../editor/page/documents.ts';
+import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { editors } from '../../editor/page/editors.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
@@ -119,7 +119,7 @@ function ContextList() {
     [Files, `${count} files`],
     [Brain, 'context on'],
     [Scissors, `${selectedLength()} chars`],
-    [FileCode2, activeDocument.value?.name || 'No file'],
+    [FileCode2, currentDocument.value?.name || 'No file'],
   ];
   return (
     <ul>

@@ -1,4 +1,4 @@
-import { activeDocument } from '../../editor/page/documents.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { goThereOrBack } from '../../workbench/page/focus.ts';
@@ -32,7 +32,7 @@ function focusComposer(): void {
 
 /** Readies a prompt for a feature; one that is being written stays. */
 function startFeature(): void {
-  const file = activeDocument.peek()?.name ?? 'current file';
+  const file = currentDocument.peek()?.name ?? 'current file';
   setMode('agent');
   if (!promptText.peek().trim()) {
     promptText.value = `Generate a production-ready feature for ${file} with implementation, validation, and tests.`;

@@ -1,8 +1,14 @@
 /** What the agent is shown of the editor: open files and the selection. */
 
-import { activeDocument, documents, type OpenDocument, splitDocument } from '../../editor/page/documents.ts';
+import {
+  activeDocument,
+  currentDocument,
+  documents,
+  type OpenDocument,
+  splitDocument,
+} from '../../editor/page/documents.ts';
 import type { CodeEditor } from '../../editor/page/editors.ts';
-import { editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
+import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -21,7 +27,7 @@ export function addEditor({ context }: Draft): void {
   for (const document of documents.peek().slice(0, MOST_OPEN_FILES)) {
     context.files.push({ path: nameOf(document), content: document.read().slice(0, MOST_OF_OPEN_FILE) });
   }
-  const active = activeDocument.peek();
+  const active = currentDocument.peek();
   context.active_file = active
     ? {
         path: nameOf(active),
@@ -29,7 +35,7 @@ export function addEditor({ context }: Draft): void {
         language: active.language,
       }
     : null;
-  const editor = editors.peek()?.primary;
+  const editor = resolveFocusedMonacoEditor();
   context.current_selection = editor ? selectionIn(editor) : null;
   const ranges = editor?.getVisibleRanges().slice(0, MOST_RANGES) ?? [];
   context.visible_ranges = ranges.length
@@ -67,6 +73,8 @@ export function addMentionedSelection({ context }: Draft): void {
 
 /** The documents in view first, then the other tabs. */
 export const documentsInView = (): OpenDocument[] => {
-  const shown = [activeDocument.peek(), splitDocument.peek()].filter((document) => document !== undefined);
+  const shown = [currentDocument.peek(), activeDocument.peek(), splitDocument.peek()].filter(
+    (document) => document !== undefined,
+  );
   return [...new Set([...shown, ...documents.peek()])];
 };

@@ -1,6 +1,6 @@
 /** Which files of the open folder a prompt is likely to be about. */
 
-import { activeDocument, documents } from '../../editor/page/documents.ts';
+import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import {
@@ -17,7 +17,7 @@ export const targetOf = (prompt: string): string =>
     folder: folder.peek(),
     files: workspaceFiles.peek().map((file) => file.fullPath),
     open: documents.peek().map((document) => document.path),
-    current: activeDocument.peek()?.path ?? '',
+    current: currentDocument.peek()?.path ?? '',
   });
 
 /** A file of the tree as seen from the open folder: "/src/app.js". Quick enough for every file there is. */
@@ -37,7 +37,7 @@ export interface LikelyFiles {
 
 export function likelyFiles(prompt: string): LikelyFiles {
   const files = workspaceFiles.peek().map(({ fullPath }) => fileAt(fullPath));
-  const current = activeDocument.peek()?.path;
+  const current = currentDocument.peek()?.path;
   const intent = inferPromptWorkspaceIntent(prompt, files, current ? fileAt(current) : undefined);
   const { primary, related, summary } = intent;
   const signIn = ABOUT_SIGN_IN.test(prompt) ? files.filter(({ place }) => SIGN_IN_FILE.test(place)) : [];

@@ -2,7 +2,8 @@
 import './marks.css';
 import { Bug } from 'lucide-preact';
 import { lazy } from '../../../ui/lazy.tsx';
-import { focusedDocument, focusedLine } from '../../editor/page/editors.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
+import { focusedLine } from '../../editor/page/editors.ts';
 import { addLineMarks, gutter } from '../../editor/page/marks.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
@@ -19,7 +20,7 @@ export function installDebug(): void {
     id: 'toggle-breakpoint',
     label: 'Toggle Breakpoint',
     run() {
-      const document = focusedDocument();
+      const document = currentDocument.peek();
       const line = focusedLine();
       if (document && line) toggleBreakpoint(document, line);
     },

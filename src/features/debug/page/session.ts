@@ -4,8 +4,8 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { addContextSource } from '../../context/page/sources.ts';
-import { saveForProgram } from '../../editor/page/documents.ts';
-import { focusedDocument, showLine } from '../../editor/page/editors.ts';
+import { currentDocument, saveForProgram } from '../../editor/page/documents.ts';
+import { showLine } from '../../editor/page/editors.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openSaved } from '../../run/page/saved.ts';
@@ -58,7 +58,7 @@ export function selectProfile(id = ''): void {
 }
 
 export function takeCurrentFile(): boolean {
-  const document = focusedDocument();
+  const document = currentDocument.peek();
   if (!document || document.isUntitled) {
     showStatus('No active file');
     return false;

@@ -8,6 +8,8 @@ import {
   activeDocument,
   closeDocument,
   createUntitledFileTab,
+  currentDocument,
+  focusedPane,
   isSplit,
   revertCurrentFileToSaved,
   saveAllOpenFiles,
@@ -18,8 +20,6 @@ import {
 } from './documents.ts';
 import {
   focusEditor,
-  focusedDocument,
-  focusedPane,
   openPicked,
   resolveFocusedMonacoEditor,
   showText,
@@ -60,7 +60,7 @@ async function openFile(): Promise<void> {
 }
 
 async function save(): Promise<void> {
-  const document = focusedDocument();
+  const document = currentDocument.peek();
   if (!document) return showStatus('No active file');
   if (await saveDocument(document)) showStatus('Saved');
   else showNotSaved('Save failed', document);
@@ -73,7 +73,7 @@ function toggleAutoSave(): void {
 
 /** In the right half of a split, that half goes with its file; a file that the left half shows too stays open there. */
 async function closeEditor(): Promise<void> {
-  const document = focusedDocument();
+  const document = currentDocument.peek();
   if (!document) return showStatus('No open editor');
   const isInRightHalf = focusedPane() === 'secondary';
   const isShownTwice = isInRightHalf && document === activeDocument.peek();

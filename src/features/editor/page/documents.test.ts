@@ -179,6 +179,17 @@ test('an untitled document closed with Save is written where the user says, and 
   await adoptFolder('');
 });
 
+test('the current file is that of the half in which one works, until the split ends', async () => {
+  await open('/w/a.txt');
+  store.setSplitMode(true);
+  store.workIn('secondary');
+  await store.openFileByPath('/w/b.txt', '', { pane: store.focusedPane() });
+  const current = () => store.currentDocument.value?.name;
+  expect([store.activeDocument.value?.name, current()]).toEqual(['a.txt', 'b.txt']);
+  store.setSplitMode(false);
+  expect(current()).toBe('a.txt');
+});
+
 test('closing the active tab activates the last one of the strip', async () => {
   world.files.set('/w/c.txt', 'c');
   for (const path of ['/w/a.txt', '/w/b.txt', '/w/c.txt', '/w/a.txt']) await open(path);

@@ -2,7 +2,7 @@
  * The open documents: opening, showing, saving, moving and closing them. Views and other features follow the
  * signals; nothing here knows the editor component.
  */
-import { type ReadonlySignal, signal } from '@preact/signals';
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
@@ -29,6 +29,18 @@ export const activeDocument: ReadonlySignal<OpenDocument | undefined> = active;
 /** The document in the split pane; undefined also while there is no split pane. */
 export const splitDocument: ReadonlySignal<OpenDocument | undefined> = beside;
 export const isSplit: ReadonlySignal<boolean> = split;
+
+const lastPane = signal<Pane>('primary');
+/** The keyboard has come to a pane, or to what stands in its place. */
+export const workIn = (pane: Pane): void => {
+  lastPane.value = pane;
+};
+/** The pane that the user works in: it stays so while the keyboard is in the explorer or in the AI column. */
+export const focusedPane = (): Pane => (split.peek() ? lastPane.peek() : 'primary');
+/** The document that the user works on. */
+export const currentDocument: ReadonlySignal<OpenDocument | undefined> = computed(
+  () => (split.value && lastPane.value === 'secondary' && beside.value) || active.value,
+);
 
 /** The open document of a file, by whatever spelling of its path. */
 export function documentAt(path: string): OpenDocument | undefined {
@@ -248,6 +260,7 @@ export function setSplitMode(on: boolean): void {
     return;
   }
   split.value = on;
+  workIn('primary');
   beside.value = on ? (beside.peek() ?? active.peek()) : undefined;
 }
 

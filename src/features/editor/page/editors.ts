@@ -2,7 +2,7 @@
  * The two code editors: the primary one and the split one beside it. They are made once, when the component
  * has loaded, and follow the documents by themselves.
  */
-import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
+import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
@@ -13,11 +13,12 @@ import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
   documents,
-  isSplit,
+  focusedPane,
   openFileByPath,
   openTabInPane,
   type Pane,
   splitDocument,
+  workIn,
 } from './documents.ts';
 import { documentOf, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
@@ -172,25 +173,8 @@ function follow(
   effect(() => editor.updateOptions({ ariaLabel: shown.value?.name ?? 'Editor' }));
 }
 
-const lastPane = signal<Pane>('primary');
-/** The keyboard has come to a pane, or to what stands in its place. */
-export const workIn = (pane: Pane): void => {
-  lastPane.value = pane;
-};
 containers.primary.addEventListener('focusin', () => workIn('primary'));
 containers.secondary.addEventListener('focusin', () => workIn('secondary'));
-effect(() => {
-  if (!isSplit.value) workIn('primary');
-});
-
-/** The pane that the user works in: it stays so while the keyboard is in the explorer or in the AI column. */
-export const focusedPane = (): Pane => lastPane.peek();
-
-/** The document that the user works on, to be followed. */
-export const currentDocument = computed(
-  () => (lastPane.value === 'secondary' && splitDocument.value) || activeDocument.value,
-);
-
 /** Shows a file that the user has picked where they work, and takes the keyboard there unless told otherwise. */
 export async function openPicked(path: string, { andFocus = true } = {}): Promise<boolean> {
   const pane = focusedPane();
@@ -204,18 +188,15 @@ export function resolveFocusedMonacoEditor(): CodeEditor | null {
   return made.peek()?.[focusedPane()] ?? null;
 }
 
-/** What is selected in the primary editor; empty for nothing. */
+/** What is selected where the user works; empty for nothing. */
 export function selectedText(): string {
-  const editor = made.peek()?.primary;
+  const editor = resolveFocusedMonacoEditor();
   const selection = editor?.getSelection();
   return (selection && editor?.getModel()?.getValueInRange(selection)) ?? '';
 }
 
 /** The line with the cursor, 1-based, in the editor that the user works in. */
 export const focusedLine = (): number | undefined => resolveFocusedMonacoEditor()?.getPosition()?.lineNumber;
-
-/** The document that the user works on. */
-export const focusedDocument = (): OpenDocument | undefined => currentDocument.peek();
 
 /** What stands in the primary editor's place. */
 const viewInPlace = () => openOne(documentViews.peek());

@@ -7,8 +7,8 @@ import { chordText, runCommand } from '../../workbench/page/commands.ts';
 import { EmptyState } from '../../workbench/page/empty-state.tsx';
 import { Part, Places } from '../../workbench/page/part.tsx';
 import { documentViews, editorActions, openOne } from '../../workbench/page/places.ts';
-import { activeDocument, isSplit, type Pane } from './documents.ts';
-import { containers, workIn } from './editors.ts';
+import { activeDocument, isSplit, type Pane, workIn } from './documents.ts';
+import { containers } from './editors.ts';
 import { RivalBar, RivalText, rivalled } from './rival.tsx';
 import { Tabs } from './tabs.tsx';
 

@@ -7,8 +7,16 @@ import { openMenu } from '../../../ui/menu.tsx';
 import { tabStrip } from '../../../ui/tab-strip.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
-import { closeDocument, documents, isSplit, moveTab, type OpenDocument, openTabInPane } from './documents.ts';
-import { currentDocument, focusEditor } from './editors.ts';
+import {
+  closeDocument,
+  currentDocument,
+  documents,
+  isSplit,
+  moveTab,
+  type OpenDocument,
+  openTabInPane,
+} from './documents.ts';
+import { focusEditor } from './editors.ts';
 
 const DRAG_TYPE = 'text/plain';
 

@@ -1,8 +1,7 @@
 /** Makes a package of what stands in the run form, or of the file in the editor, for this computer. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { documents, saveForProgram } from '../../editor/page/documents.ts';
-import { focusedDocument } from '../../editor/page/editors.ts';
+import { currentDocument, documents, saveForProgram } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -60,7 +59,7 @@ export async function packageForThisComputer(): Promise<void> {
 
 /** A script or a style sheet stands for the open page that it belongs to. */
 function resolveSchoolPackageTarget() {
-  const current = focusedDocument();
+  const current = currentDocument.peek();
   const given = form.peek().targetPath.trim() || (current?.isUntitled ? '' : (current?.path ?? ''));
   const isPart = !given || /\.(jsx?|mjs|css)$/i.test(given);
   const targetPath = (isPart && findOpenHtmlPackageEntry(given)) || given;

@@ -3,8 +3,7 @@ import { signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
-import { saveDocument, saveForProgram } from '../../editor/page/documents.ts';
-import { focusedDocument } from '../../editor/page/editors.ts';
+import { currentDocument, saveDocument, saveForProgram } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -86,7 +85,7 @@ export async function browse(): Promise<void> {
 }
 
 export function takeCurrentFile(): void {
-  const document = focusedDocument();
+  const document = currentDocument.peek();
   if (!document || document.isUntitled) return showStatus('No active file');
   chooseTarget(document.path);
   showStatus('Using current file');
@@ -187,7 +186,7 @@ export async function runForm(): Promise<void> {
  * runs, it takes the keyboard to the line that answers it, and back.
  */
 export async function runCurrentFileNow(): Promise<void> {
-  const document = focusedDocument();
+  const document = currentDocument.peek();
   if (!document) return showStatus('No active file to run');
   // It has no file yet: the person says where it goes.
   if (document.isUntitled && !(isFree() && (await saveDocument(document)))) return;
