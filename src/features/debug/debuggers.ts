@@ -2,6 +2,7 @@
 export const DEBUGGERS = [
   { id: 'node', label: 'Node.js (inspect)', canPause: true },
   { id: 'python', label: 'Python (pdb)', canPause: false },
+  { id: 'php', label: 'PHP (phpdbg)', canPause: false },
 ] as const;
 
 export type DebuggerId = (typeof DEBUGGERS)[number]['id'];

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
@@ -181,3 +182,36 @@ half(input('Value? '))`,
   expect(output()).toContain('41');
   expect(await next('cont')).toEqual({ type: 'exit', code: 1 });
 }, 60_000);
+
+// Where it is not installed there is nothing to talk to.
+test.skipIf(spawnSync('phpdbg', ['--version']).error)(
+  'php: stops, steps and ends with the code of the program',
+  async () => {
+    const { start, next, at, output } = await open({
+      'a.php':
+        "<?php\nrequire __DIR__ . '/b.php';\n$sum = total([5, 7]);\necho $argv[1], $sum, PHP_EOL;\nexit(3);",
+      'b.php': `<?php
+function total($lines) {
+    $cents = 0;
+    foreach ($lines as $line) {
+        $cents += $line;
+    }
+    return $cents;
+}`,
+    });
+    const watches = ['$cents + 1', '$nothing', "'it\\'s'"];
+    await start('php', 'a.php', { args: 'Sum:', breakpoints: [at('b.php', 5)], watches });
+    expect(await next()).toEqual({
+      stack: ['total b.php:5', '{main} a.php:3'],
+      variables: ['$lines=Array ( [0] => 5 [1] => 7 )', '$cents=0', '$line=5'],
+      watches: ['$cents + 1=1', '$nothing=Undefined variable $nothing', "'it\\'s'='it\\'s'"],
+    });
+    expect(await next('over')).toMatchObject({ stack: ['total b.php:4', '{main} a.php:3'] });
+    expect(await next('cont')).toMatchObject({ watches: expect.arrayContaining(['$cents + 1=6']) });
+    expect(await next('out')).toMatchObject({ stack: ['{main} a.php:3'] });
+    expect(await next('cont')).toEqual({ type: 'exit', code: 3 });
+    expect(output()).toContain('Sum:12');
+    expect(output()).not.toMatch(/__KUV_VAR__|Script ended|Clearing|added|^1$/m);
+  },
+  60_000,
+);

@@ -9,10 +9,11 @@ import { type Breakpoint, type DebugAction, type DebugStart, debugChannels } fro
 import { type DebuggerId, findDebugger } from '../debuggers.ts';
 import type { Debugger } from './debugger.ts';
 import { nodeInspect } from './node-inspect.ts';
+import { phpdbg } from './phpdbg.ts';
 import { pythonPdb } from './python-pdb.ts';
 import { openSession, type Session } from './session.ts';
 
-const DEBUGGER_OF: Record<DebuggerId, Debugger> = { node: nodeInspect, python: pythonPdb };
+const DEBUGGER_OF: Record<DebuggerId, Debugger> = { node: nodeInspect, python: pythonPdb, php: phpdbg };
 
 const MOST_BREAKPOINTS = 600;
 const MOST_WATCHES = 30;
@@ -41,7 +42,7 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
     const session: Session = openSession({
       debug,
       command,
-      howToInstall: howToInstall(findRuntime(known.id)!),
+      howToInstall: howToInstall({ ...findRuntime(known.id)!, ...debug }),
       folder,
       window,
       ...followedIn(request),

@@ -50,12 +50,18 @@ export function openSession({
   let question: Question | undefined;
   let looking: Promise<unknown> = Promise.resolve();
   let lastQuestion: Promise<unknown> = Promise.resolve();
-  let exitCode: number | null = null;
+  /** Undefined where the debugger ends with it. */
+  let exitCode: number | null | undefined;
 
   /** Debuggers name files by where links lead. */
   const real = realpathSync(folder);
 
-  const program = startProgram(command, { folder, owner: window, onOutput: hear });
+  const program = startProgram(command, {
+    folder,
+    owner: window,
+    onOutput: hear,
+    ...(debug.env && { env: debug.env }),
+  });
   const write = (line: string) => program.write(`${line}\n`);
   /** The prompt is shown where a command follows it. */
   const withoutPrompts = (text: string) => text.replaceAll(debug.prompt, '').replaceAll('\b', '');
@@ -98,8 +104,8 @@ export function openSession({
     question = undefined;
     said = heard.slice(end + 1);
     answer(heard.slice(start + MARKER.length, end));
-    const others = heard.slice(0, start) + said;
-    return withoutPrompts(others).trim() ? show(others) : undefined;
+    const others = withoutPrompts(heard.slice(0, start) + said).replace(debug.noise ?? '', '');
+    return others.trim() ? show(others) : undefined;
   }
 
   const ask = (line: string): Promise<string> => {
@@ -117,7 +123,15 @@ export function openSession({
   async function stopHere(): Promise<void> {
     const isFirst = state === 'starting';
     state = 'looking';
-    if (isFirst) await ask(debug.setBreakpoints(followed.breakpoints));
+    if (isFirst) {
+      await ask(debug.setBreakpoints(followed.breakpoints));
+      if (debug.begin) {
+        state = 'running';
+        said = '';
+        write(debug.begin);
+        return;
+      }
+    }
     hasTyped = false;
     const stop = await look();
     if (!stop) {
@@ -158,7 +172,7 @@ export function openSession({
         failure.code === 'ENOENT' ? `"${command[0]}" was not found.${howToInstall}` : failure.message;
       void tell({ type: 'output', chunk: `[debug error] ${reason}\n` });
     }
-    void tell({ type: 'exit', code: state === 'ending' ? exitCode : (code ?? null) });
+    void tell({ type: 'exit', code: state === 'ending' && exitCode !== undefined ? exitCode : code });
   });
 
   return {
@@ -170,7 +184,7 @@ export function openSession({
       if (!line || state !== (action === 'pause' ? 'running' : 'paused')) return false;
       if (action === 'pause') write(line);
       else {
-        void tell({ type: 'output', chunk: `${debug.prompt}${line}\n` });
+        void tell({ type: 'output', chunk: `${debug.prompt}${line.replace('\n', ', ')}\n` });
         resume(action);
         void tell({ type: 'running' });
       }
