@@ -156,6 +156,27 @@ let later = 3;`,
   expect(again).not.toMatchObject({ variables: expect.arrayContaining([expect.stringContaining('double')]) });
 }, 60_000);
 
+test('node: stops where it fails, and says so of a file that cannot even begin', async () => {
+  const { start, next, output } = await open({
+    'a.js': `const half = (one) => {
+  throw new Error('no ' + one);
+};
+half(1);`,
+    'b.js': 'const = 3;',
+  });
+  await start('node', 'a.js');
+  await next();
+  expect(await next('cont')).toMatchObject({
+    stack: ['half a.js:2', '(anonymous) a.js:4'],
+    variables: ['one=1'],
+  });
+  expect(output()).toContain('Uncaught Error: no 1');
+  expect(await next('cont')).toMatchObject({ type: 'exit' });
+  await start('node', 'b.js');
+  expect(await next()).toMatchObject({ type: 'exit' });
+  expect(output()).toContain('It ended before its first line');
+}, 60_000);
+
 test('python: the program reads what is typed; what it fails with can be looked at where it happened', async () => {
   const { start, next, desktopIDE, output } = await open({
     'a.py': `def half(text):

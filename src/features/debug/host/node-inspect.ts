@@ -4,7 +4,16 @@ import type { Stop, Value } from '../channels.ts';
 import { type Debugger, MARKER } from './debugger.ts';
 import { declaredAhead } from './declared-ahead.ts';
 
+/** What nobody catches stops the program where it is thrown: it would end without a word. */
 const BREAKPOINTS = `async (places) => {
+  if (!globalThis.ownBreakpoints) {
+    Debugger.on('paused', ({ reason, data }) => {
+      if (reason === 'exception' || reason === 'promiseRejection') {
+        console.log('Uncaught ' + (data?.description ?? data?.value));
+      }
+    });
+    await Debugger.setPauseOnExceptions({ state: 'uncaught' });
+  }
   for (const breakpointId of globalThis.ownBreakpoints ?? []) await Debugger.removeBreakpoint({ breakpointId });
   globalThis.ownBreakpoints = [];
   for (const place of places) {

@@ -47,6 +47,7 @@ export function openSession({
   let said = '';
   /** A line of the person's own may have moved it on. */
   let hasTyped = false;
+  let hasBegun = false;
   let question: Question | undefined;
   let looking: Promise<unknown> = Promise.resolve();
   let lastQuestion: Promise<unknown> = Promise.resolve();
@@ -121,7 +122,8 @@ export function openSession({
   };
 
   async function stopHere(): Promise<void> {
-    const isFirst = state === 'starting';
+    const isFirst = !hasBegun;
+    hasBegun = true;
     state = 'looking';
     if (isFirst) {
       await ask(debug.setBreakpoints(followed.breakpoints));
@@ -172,6 +174,8 @@ export function openSession({
         failure.code === 'ENOENT' ? `"${command[0]}" was not found.${howToInstall}` : failure.message;
       void tell({ type: 'output', chunk: `[debug error] ${reason}\n` });
     }
+    if (!failure && !hasBegun)
+      void show('[debug error] It ended before its first line. Run it to see why.\n');
     void tell({ type: 'exit', code: state === 'ending' && exitCode !== undefined ? exitCode : code });
   });
 
