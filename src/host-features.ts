@@ -93,7 +93,7 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerRetrieval({ bridge, config, platform, userData, account });
   registerMemories({ bridge });
   const mcp = registerMcp({ bridge, userData });
-  const serial = registerSerial({ bridge });
+  const serial = registerSerial({ bridge, config, platform });
   registerAgent({ bridge, config, platform, reports, telemetry, mcp, serial });
   registerTerminals({ bridge });
   registerDebug({ bridge });

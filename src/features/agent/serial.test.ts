@@ -55,6 +55,13 @@ test('the agent asks the device only what it may, with consent, and hears what i
   expect((await ask('ask the device set x 1', 'OK')).response_tail).toContain('ECHO: set x 1');
   expect(await ask('ask the device AT+RST')).toMatchObject({ ok: false, error: 'AT hard-reset (AT+RST).' });
 
+  const synced = () => platform.requests('sorvik/iot-context');
+  await expect.poll(() => synced().length, { timeout: 5_000 }).toBeGreaterThan(0);
+  expect(synced()[0]!.body).toMatchObject({
+    port: VIRTUAL_DEVICE,
+    log_tail: expect.stringContaining('ESP32'),
+  });
+
   await page.getByLabel('Share with AI').click();
   await page.getByLabel('Prompt').fill('why does my sensor read -127?');
   await page.getByLabel('Prompt').press('Enter');

@@ -59,6 +59,16 @@ export interface IotLogSnapshot {
   readonly simulated: boolean;
 }
 
+/** What the agent knows of the device. */
+export interface IotSerialMonitorContext {
+  readonly connected: boolean;
+  readonly port: string;
+  readonly baud_rate: number;
+  readonly log_tail: string;
+  readonly line_count: number;
+  readonly updated_at: number;
+}
+
 /** Text, or bytes as hexadecimal digits. */
 export type WriteRequest = { readonly text: string } | { readonly hex: string };
 
@@ -70,6 +80,8 @@ export const serialChannels = {
   iotDisconnect: request<void, { connected: false }>('iot:disconnect'),
   iotWrite: request<WriteRequest>('iot:write', 'or empty'),
   iotGetLogBuffer: request<void, IotLogSnapshot>('iot:get-log-buffer'),
+  /** Gives the platform what the agent may know of the device. */
+  syncIotContext: request<IotSerialMonitorContext>('iot:sync-context', 'or empty'),
   onIotStatus: push<IotStatusEvent>('iot:status', 'or empty'),
   onIotData: push<{ readonly text: string; readonly path: string }>('iot:data', 'or empty'),
   /** The same bytes, two lower-case digits each. */

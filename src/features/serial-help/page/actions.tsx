@@ -1,10 +1,19 @@
 import { Sparkles } from 'lucide-preact';
 import { useState } from 'preact/hooks';
-import { textLog } from '../../serial/page/monitor.ts';
+import { earlierTurnsAreDone } from '../../agent/page/finish.ts';
+import { onRunEnd } from '../../agent/page/run.ts';
+import { highlightIotLogsFromAiResponse, textLog } from '../../serial/page/monitor.ts';
 import { MonitorActions } from '../../serial/page/monitor-panel.tsx';
 import { iotMonitorConnected } from '../../serial/page/state.ts';
 import { attempt } from '../../workbench/page/commands.ts';
 import { triggerAnalyzeWithQav } from './analyze.ts';
+
+// What an answer speaks of is shown in the log.
+onRunEnd(async ({ turn }) => {
+  await null;
+  await earlierTurnsAreDone();
+  highlightIotLogsFromAiResponse(turn.reply.peek());
+});
 
 export function SerialActions() {
   const [isBusy, setIsBusy] = useState(false);

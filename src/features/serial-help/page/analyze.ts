@@ -7,6 +7,7 @@ import { isBlockedPath, scrubText } from '../../context/redact.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { activeDocument, textOf } from '../../editor/page/documents.ts';
 import { type IotLogSnapshot, VIRTUAL_DEVICE } from '../../serial/channels.ts';
+import { highlightIotLogsFromAiResponse } from '../../serial/page/monitor.ts';
 import { iotIncludeInAiContext, iotMonitorConnected } from '../../serial/page/state.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { extractLikelyFilePathsFromText } from '../../terminal-help/shell-errors.ts';
@@ -22,10 +23,9 @@ export async function triggerAnalyzeWithQav(): Promise<void> {
     setAssistantPanelOpen(true);
     activeChat.value = newChat();
     const captured = new Date().toLocaleTimeString();
-    addTurn(
-      `Analyze QAV Virtual Device serial log\nPort: ${log.path}\nCaptured: ${captured}`,
-      buildVirtualIotDeviceLocalAnalysis(log.text),
-    );
+    const analysis = buildVirtualIotDeviceLocalAnalysis(log.text);
+    addTurn(`Analyze QAV Virtual Device serial log\nPort: ${log.path}\nCaptured: ${captured}`, analysis);
+    highlightIotLogsFromAiResponse(analysis);
     return showStatus('Analyzed QAV Virtual Device locally — see Assistant panel.');
   }
   if (!log.text.trim()) {

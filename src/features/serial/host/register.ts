@@ -1,5 +1,9 @@
 /** Answers what the page asks about serial devices. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { recordOf } from '../../../json.ts';
+import type { Config } from '../../config/host/config.ts';
+import { scrubText } from '../../context/redact.ts';
+import type { PlatformClient } from '../../platform/host/client.ts';
 import { type SerialPortInfo, serialChannels, VIRTUAL_DEVICE } from '../channels.ts';
 import { openSerial, type Serial } from './connection.ts';
 import { listPorts, loadPorts } from './ports.ts';
@@ -11,7 +15,13 @@ const VIRTUAL_PORT: SerialPortInfo = {
   virtual: true,
 };
 
-export function registerSerial({ bridge }: { readonly bridge: Bridge }): Serial {
+interface SerialHost {
+  readonly bridge: Bridge;
+  readonly config: Pick<Config, 'endpoints'>;
+  readonly platform: Pick<PlatformClient, 'postJson'>;
+}
+
+export function registerSerial({ bridge, config, platform }: SerialHost): Serial {
   const { handle } = bridge;
   const serial = openSerial(bridge);
 
@@ -38,6 +48,16 @@ export function registerSerial({ bridge }: { readonly bridge: Bridge }): Serial 
     'Unable to send serial data.',
   );
   handle(serialChannels.iotGetLogBuffer, serial.snapshot);
+  handle(serialChannels.syncIotContext, async (context) => {
+    const log_tail = scrubText(String(context.log_tail ?? ''));
+    try {
+      const reply = await platform.postJson(config.endpoints.iotContext, { ...context, log_tail });
+      return recordOf(reply);
+    } catch (error) {
+      // Offline it comes every few seconds: nothing to report.
+      throw new Refusal((error as Error).message || 'IoT context sync failed.');
+    }
+  });
   return serial;
 }
 

@@ -1,28 +1,52 @@
-/** What the agent is told of the serial device beside a prompt. */
+/** What the agent is told of the serial device, beside a prompt and while the device speaks. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
 import { looksLikeHardwareDebugPrompt } from '../../context/task-type.ts';
+import type { IotSerialMonitorContext } from '../channels.ts';
 import { iotIncludeInAiContext, iotMonitorConnected } from './state.ts';
 
 const LONGEST_TAIL = 24_000;
 
 export async function serialContext({ prompt }: ContextQuestion): Promise<ContextAddition | undefined> {
-  const isConnected = iotMonitorConnected.peek();
-  if (!iotIncludeInAiContext.peek() || !(isConnected || looksLikeHardwareDebugPrompt(prompt))) return;
+  if (!iotMonitorConnected.peek() && !looksLikeHardwareDebugPrompt(prompt)) return;
+  const context = await readSharedContext();
+  return context && { fields: { iot_serial_monitor: context } };
+}
+
+/** Undefined when there is nothing to tell, or it is not shared. */
+async function readSharedContext(): Promise<IotSerialMonitorContext | undefined> {
+  if (!iotIncludeInAiContext.peek()) return;
   const log = await desktopIDE.iotGetLogBuffer();
-  if (!log.ok) return;
-  const text = log.text.trim();
-  if (!text && !isConnected) return;
+  const text = log.ok ? log.text.trim() : '';
+  if (!log.ok || !(text || iotMonitorConnected.peek())) return;
   return {
-    fields: {
-      iot_serial_monitor: {
-        connected: log.connected,
-        port: log.path,
-        baud_rate: log.baudRate,
-        log_tail: text.slice(-LONGEST_TAIL),
-        line_count: log.lineCount,
-        updated_at: log.updatedAt,
-      },
-    },
+    connected: log.connected,
+    port: log.path,
+    baud_rate: log.baudRate,
+    log_tail: text.slice(-LONGEST_TAIL),
+    line_count: log.lineCount,
+    updated_at: log.updatedAt,
   };
+}
+
+const QUIET_MS = 1_200;
+let iotContextSyncTimer: ReturnType<typeof setTimeout> | undefined;
+let iotContextSyncInFlight = false;
+
+/** Once the device is quiet for a moment. */
+export function scheduleIotContextSync(): void {
+  clearTimeout(iotContextSyncTimer);
+  iotContextSyncTimer = setTimeout(syncIotContextToServer, QUIET_MS);
+}
+
+async function syncIotContextToServer(): Promise<void> {
+  if (iotContextSyncInFlight) return;
+  iotContextSyncInFlight = true;
+  try {
+    const context = await readSharedContext();
+    // A failure is no news: the next prompt brings it along anyway.
+    if (context) await desktopIDE.syncIotContext(context);
+  } finally {
+    iotContextSyncInFlight = false;
+  }
 }

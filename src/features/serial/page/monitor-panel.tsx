@@ -4,6 +4,7 @@ import { useSignalEffect } from '@preact/signals';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
 import { Chip } from '../../../ui/controls.tsx';
 import type { SerialPortInfo } from '../channels.ts';
+import { iotLogLineMatchesHighlight } from '../highlight.ts';
 import { LINE_ENDINGS } from '../sending.ts';
 import {
   chosenPort,
@@ -14,6 +15,7 @@ import {
   disconnectIotMonitor,
   draft,
   hexLog,
+  iotLogHighlightHints,
   iotMonitorAutoScroll,
   iotMonitorFilterText,
   iotMonitorHexSend,
@@ -227,7 +229,7 @@ function Output() {
     // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is reached by keyboard
     <div ref={area} class="serial-output" role="log" aria-live="off" tabIndex={0} data-selectable>
       {shown.length ? (
-        shown.map(({ id, text }) => <Lines key={id} text={text} />)
+        shown.map(({ id, text }) => <Lines key={id} text={text} hints={iotLogHighlightHints.value} />)
       ) : (
         <p class="serial-nothing">No serial output yet.</p>
       )}
@@ -243,19 +245,20 @@ const linesWith = (filter: string, text: string) =>
 
 /** Colours that a device sets are not drawn. */
 const COLOURS = /\x1b\[[\d;]*m/g;
-const SENT = /^((?:\[[\d:.]+\] )?\[tx(?: hex)?\] .*)$/m;
+const SENT = /^(?:\[[\d:.]+\] )?\[tx(?: hex)?\] /;
 
 /** The same element for the same text: nothing is compared or drawn again. */
-const Lines = ({ text }: { text: string }) =>
-  useMemo(
-    () => (
+const Lines = ({ text, hints }: { text: string; hints: readonly string[] }) =>
+  useMemo(() => {
+    const lines = text.replace(COLOURS, '').split(/\r*\n/);
+    const last = lines.length - 1;
+    return (
       <div class="serial-lines">
-        {text
-          .replace(COLOURS, '')
-          .replace(/\r+\n/g, '\n')
-          .split(SENT)
-          .map((part, index) => (index % 2 ? <b key={index}>{part}</b> : part))}
+        {lines.map((line, index) => {
+          if (iotLogLineMatchesHighlight(line, hints)) return <mark key={index}>{line}</mark>;
+          const end = index < last ? '\n' : '';
+          return SENT.test(line) ? <b key={index}>{line + end}</b> : line + end;
+        })}
       </div>
-    ),
-    [text],
-  );
+    );
+  }, [text, hints]);

@@ -9,12 +9,15 @@ import {
   type SerialPortInfo,
   VIRTUAL_DEVICE,
 } from '../channels.ts';
+import { extractIotLogHighlightHintsFromAiText, iotLogLineMatchesHighlight } from '../highlight.ts';
 import { hexOf, LINE_ENDINGS, readHex } from '../sending.ts';
+import { scheduleIotContextSync } from './context.ts';
 import {
   iotAutoApproveReadOnlySerial,
   iotIncludeInAiContext,
   iotMonitorConnected,
   iotMonitorPortPath,
+  showMonitor,
 } from './state.ts';
 import { createTextLog } from './text-log.ts';
 
@@ -80,6 +83,7 @@ export async function connectIotMonitorFromSelections({ reuseLast = false } = {}
   clearLogs();
   textLog.append(`${timestamp()}[connected] ${path} @ ${baudRate}\n`);
   setIotMonitorConnectionState(true, path);
+  scheduleIotContextSync();
   showStatus(`IoT Monitor connected: ${path}${simulated ? ' (simulator)' : ''}`);
   return true;
 }
@@ -123,7 +127,10 @@ desktopIDE.onIotStatus(({ connected, path, error, issue }: IotStatusEvent) => {
 
 // ---- what is said
 
-desktopIDE.onIotData(({ text }) => textLog.append(timestamp() + text));
+desktopIDE.onIotData(({ text }) => {
+  textLog.append(timestamp() + text);
+  scheduleIotContextSync();
+});
 desktopIDE.onIotDataHex(({ hex }) => hexLog.append(`${timestamp()}${inPairs(hex)}\n`));
 
 const inPairs = (hex: string) => hex.replace(/..(?=.)/g, '$& ');
@@ -141,6 +148,21 @@ function timestamp(): string {
   const two = (part: number) => String(part).padStart(2, '0');
   const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(two).join(':');
   return `[${time}.${String(now.getMilliseconds()).padStart(3, '0')}] `;
+}
+
+/** The log's lines that hold one of these are marked. */
+export const iotLogHighlightHints = signal<readonly string[]>([]);
+const HIGHLIGHT_MS = 12_000;
+let iotLogHighlightTimer: ReturnType<typeof setTimeout> | undefined;
+
+export function highlightIotLogsFromAiResponse(answer: string): void {
+  const hints = extractIotLogHighlightHintsFromAiText(answer);
+  const isMeant = (line: string) => iotLogLineMatchesHighlight(line, hints);
+  if (!textLog.blocks.peek().some(({ text }) => text.split('\n').some(isMeant))) return;
+  iotLogHighlightHints.value = hints;
+  showMonitor();
+  clearTimeout(iotLogHighlightTimer);
+  iotLogHighlightTimer = setTimeout(() => (iotLogHighlightHints.value = []), HIGHLIGHT_MS);
 }
 
 export async function sendDraft(): Promise<void> {
