@@ -456,7 +456,11 @@ export const saveBeforeClosingWith = (save: typeof saveUnasked): void => {
 
 /** Closes a tab; a document with changes that no save is about to take asks first. True when it is closed. */
 export async function closeDocument(document: OpenDocument): Promise<boolean> {
-  if (document.isDirty) await underWay.get(document);
+  const save = document.isDirty && underWay.get(document);
+  if (save) {
+    showStatus(`${document.name} closes once it is saved.`);
+    await save;
+  }
   if (document.isDirty) await saveUnasked(document);
   if (!tabs.peek().includes(document)) return true;
   if (document.isDirty) {
