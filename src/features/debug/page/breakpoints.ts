@@ -35,10 +35,14 @@ export function followBreakpoints(): void {
   effect(() => {
     for (const document of documents.value) {
       const lines = linesIn(document.path);
+      if (!lines.length) {
+        texts.delete(document);
+        continue;
+      }
+      // Only now: a key pressed in a file without breakpoints is none of this.
       const edits = document.edits.value;
       const known = texts.get(document);
-      if (!lines.length) texts.delete(document);
-      if (!lines.length || known?.edits === edits) continue;
+      if (known?.edits === edits) continue;
       const text = document.read();
       texts.set(document, { edits, text });
       const moved = known ? followLines(lines, known.text, text) : lines;
