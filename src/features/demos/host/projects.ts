@@ -1,0 +1,66 @@
+/** Writes the demos' projects out, as the build has packed them, and never over what somebody has made of them since. */
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import type { WrittenProject } from '../channels.ts';
+import { type Demo, demoNamed, demoOfPackage } from '../demos.ts';
+import { packedFiles } from './packed.ts';
+
+/** In a workspace's private folder: the hash of each file as it was written there. */
+const WRITTEN = 'demo-files.json';
+const hashOf = (content: Uint8Array) => createHash('sha256').update(content).digest('hex');
+
+export function openProjects(userData: UserData) {
+  /** Only the files that `isWanted`. */
+  function write(demo: Demo, folder: string, isWanted: (path: string) => boolean = () => true): string[] {
+    const record = join(userData.workspaceFolder(folder), WRITTEN);
+    const hashes: Record<string, string> = existsSync(record) ? JSON.parse(readFileSync(record, 'utf8')) : {};
+    const written: string[] = [];
+    try {
+      for (const { path, text, base64 } of packedFiles(demo.slug)) {
+        if (!isWanted(path)) continue;
+        const content = text === undefined ? Buffer.from(base64!, 'base64') : Buffer.from(text);
+        const file = join(folder, path);
+        const there = existsSync(file) ? hashOf(readFileSync(file)) : undefined;
+        const hash = hashOf(content);
+        if (there !== undefined && there !== hash && there !== hashes[path]) continue;
+        if (there !== hash) {
+          atomicWriteUtf8FileSync(file, content);
+          written.push(path);
+        }
+        hashes[path] = hash;
+      }
+    } finally {
+      atomicWriteUtf8FileSync(record, JSON.stringify(hashes));
+    }
+    return written;
+  }
+
+  function sync(slug: string, folder: string): WrittenProject {
+    const demo = demoNamed(slug);
+    if (!demo) throw new Refusal(`Unknown demo template: ${slug || '(none)'}`);
+    const written = write(demo, folder);
+    const assets = written.filter(isAssetOf(demo.pack)).map((path) => basename(path));
+    return { slug: demo.slug, written, assets };
+  }
+
+  return {
+    sync,
+    /** Does nothing in a folder that is none of a demo. */
+    restore(folder: string): void {
+      const manifest = join(folder, 'package.json');
+      const demo = existsSync(manifest) && demoOfPackage(readFileSync(manifest, 'utf8'));
+      if (demo) write(demo, folder);
+    },
+    /** Gives back the names in the pack's folder that were missing, or as an older version left them. */
+    copyAssets(demo: Demo, folder: string): string[] {
+      return write(demo, folder, isAssetOf(demo.pack)).map((path) => basename(path));
+    },
+  };
+}
+
+const isAssetOf = (pack: string | undefined) => (path: string) =>
+  pack !== undefined && path.startsWith(`public/assets/${pack}/`);

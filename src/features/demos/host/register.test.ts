@@ -1,0 +1,141 @@
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { packDemos } from '../../../../scripts/pack-demos.js';
+import { freePort } from '../../../../test/demo-project.ts';
+import { type Host, type OpenWindow, openHost } from '../../../../test/in-process.ts';
+
+/** Installs what is here already. What `npm.txt` says first it does instead, once. */
+const NPM = `#!/bin/sh
+echo run >> "$HOME/npm-runs"
+what=$(cat "$HOME/npm.txt" 2>/dev/null); rm -f "$HOME/npm.txt"
+mkdir -p node_modules/express
+if [ "$what" = fail ]; then echo "npm error code ENOTFOUND" >&2; exit 1; fi
+if [ "$what" = hang ]; then sleep 60; fi
+echo "module.exports = require('${join(import.meta.dirname, '../../../../node_modules/express')}')" > node_modules/express/index.js
+echo {} > node_modules/.package-lock.json
+`;
+
+let host: Host;
+let window: OpenWindow;
+const runs = () => readFileSync(join(host.home.folder, 'npm-runs'), 'utf8').split('\n').length - 1;
+
+beforeAll(() => void packDemos());
+beforeEach(async () => {
+  host = await openHost({ files: { 'bin/npm': NPM } });
+  chmodSync(join(host.home.folder, 'bin/npm'), 0o755);
+  vi.stubEnv('PATH', `${join(host.home.folder, 'bin')}:${process.env.PATH}`);
+  vi.stubEnv('TERM', 'dumb');
+  window = await host.openWindow(async () => ({}));
+});
+afterAll(async () => {
+  await window.desktopIDE.stopGuidedDemoServer();
+  vi.unstubAllEnvs();
+});
+
+async function prepare(): Promise<string> {
+  const answer = await window.desktopIDE.prepareGuidedDemoWorkspace({ slug: 'launch' });
+  if (!answer.ok) throw new Error(answer.message);
+  expect(answer.assets.toSorted()).toEqual([
+    'liftoff-scene.json',
+    'rocket-fire.png',
+    'rocket-pad.png',
+    'rocket.png',
+  ]);
+  return answer.folderPath;
+}
+
+test('a demo gets a new folder below Documents with all of its project, and opens it', async () => {
+  const folder = await prepare();
+  expect(folder).toMatch(/Documents\/QAV-Demos\/qav-launch-demo-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d$/);
+  expect(await window.desktopIDE.getActiveWorkspace()).toMatchObject({ workspace: folder });
+  expect(readdirSync(folder)).toContain('server.js');
+  expect(await window.desktopIDE.prepareGuidedDemoWorkspace({ slug: 'shop' })).toMatchObject({
+    ok: false,
+    message: 'Unknown demo template: shop',
+  });
+});
+
+test('brings back what is missing and what an older version left, and never replaces what a person has changed', async () => {
+  const folder = await prepare();
+  const at = (path: string) => join(folder, path);
+  const [server, page, style] = ['server.js', 'public/dashboard.html', 'public/css/dashboard.css'].map(
+    (path) => readFileSync(at(path), 'utf8'),
+  );
+  writeFileSync(at('server.js'), '// mine');
+  rmSync(at('public/dashboard.html'));
+  // As if an earlier version had written it.
+  const [record] = readdirSync(host.home.userData, { recursive: true, encoding: 'utf8' }).filter((path) =>
+    path.endsWith('demo-files.json'),
+  );
+  const hashes = JSON.parse(readFileSync(join(host.home.userData, record!), 'utf8'));
+  writeFileSync(at('public/css/dashboard.css'), server!);
+  hashes['public/css/dashboard.css'] = hashes['server.js'];
+  writeFileSync(join(host.home.userData, record!), JSON.stringify(hashes));
+
+  const answer = await window.desktopIDE.syncGuidedDemoTemplate({ slug: 'launch', cwd: folder });
+  expect(answer).toMatchObject({ ok: true, written: ['public/dashboard.html', 'public/css/dashboard.css'] });
+  expect(readFileSync(at('server.js'), 'utf8')).toBe('// mine');
+  expect(readFileSync(at('public/dashboard.html'), 'utf8')).toBe(page);
+  expect(readFileSync(at('public/css/dashboard.css'), 'utf8')).toBe(style);
+});
+
+test('runs its setup commands and no other, and only in the open folder', async () => {
+  const folder = await prepare();
+  const run = (command: string, cwd = folder) => window.desktopIDE.runGuidedDemoShell({ command, cwd });
+  for (const command of ['npm  install', 'npm install left-pad', 'node database/seed.js; ls', '']) {
+    expect(await run(command)).toMatchObject({ message: 'Command not allowed for guided demo.' });
+  }
+  expect(await run('npm install', host.home.folder)).toMatchObject({ ok: false });
+  expect(await run('npm install')).toMatchObject({ ok: true, exit_code: 0 });
+});
+
+test('the server comes up after an installation that failed, and after one that was stopped half-way', async () => {
+  const folder = await prepare();
+  const port = await freePort();
+  const start = (signal?: AbortSignal) =>
+    window.desktopIDE.startGuidedDemoServer({ cwd: folder, port }, signal);
+
+  host.home.write('npm.txt', 'fail');
+  expect(await start()).toMatchObject({
+    message: 'npm could not reach its registry. Check the connection, then try again.',
+  });
+
+  host.home.write('npm.txt', 'hang');
+  const ending = new AbortController();
+  const stopped = start(ending.signal);
+  await expect.poll(runs).toBe(2);
+  ending.abort(new Error('enough'));
+  await expect(stopped).rejects.toThrow('enough');
+  expect(existsSync(join(folder, 'node_modules'))).toBe(true);
+
+  expect(await start()).toMatchObject({ ok: true, url: `http://127.0.0.1:${port}` });
+  const phase = async () =>
+    (await (await fetch(`http://127.0.0.1:${port}/api/launch`)).json()).countdown.phase;
+  expect(await phase()).toBe('HOLD');
+  expect(await start()).toMatchObject({ ok: true });
+  expect(await phase()).toBe('HOLD');
+  expect(runs()).toBe(3);
+
+  await window.desktopIDE.stopGuidedDemoServer();
+  await expect.poll(() => fetch(`http://127.0.0.1:${port}`).catch(() => 'gone')).toBe('gone');
+});
+
+test('says so when the port belongs to this very program, and why a server does not start', async () => {
+  const folder = await prepare();
+  const taken = createServer();
+  await new Promise<void>((resolve) => taken.listen(0, '127.0.0.1', resolve));
+  const { port } = taken.address() as { port: number };
+  const start = () => window.desktopIDE.startGuidedDemoServer({ cwd: folder, port });
+  expect(await start()).toMatchObject({
+    message: `Port ${port} is in use by another program. Close it, then try again.`,
+  });
+  await new Promise((resolve) => taken.close(resolve));
+  writeFileSync(join(folder, 'server.js'), 'console.error("No pad."); process.exit(3)');
+  expect(await start()).toMatchObject({ message: 'No pad.' });
+  mkdirSync(join(folder, 'empty'));
+  expect(await window.desktopIDE.startGuidedDemoServer({ cwd: join(folder, 'empty') })).toMatchObject({
+    message: 'server.js not found in workspace.',
+  });
+});

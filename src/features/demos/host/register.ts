@@ -1,0 +1,126 @@
+/** Writes the demos' projects out, gets them ready and runs their one server. */
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { documentsFolder } from '../../../shell/folders.ts';
+import { utcStamp } from '../../../stamp.ts';
+import { runCommand } from '../../agent/host/command.ts';
+import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
+import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { demoChannels } from '../channels.ts';
+import { demos } from '../demos.ts';
+import { INSTALL, reasonOf, SEED } from '../setup.ts';
+import { openProjects } from './projects.ts';
+import { endDemoServer, startDemoServer } from './server.ts';
+
+interface DemoHost {
+  readonly bridge: Bridge;
+  readonly userData: UserData;
+  readonly telemetry: Pick<Telemetry, 'track'>;
+}
+
+export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
+  const { handle } = bridge;
+  const projects = openProjects(userData);
+
+  const folderOf = ({ cwd }: { cwd?: string }) => {
+    if (!cwd?.trim() && !activeWorkspace()) throw new Refusal('No workspace open.');
+    return requireWorkspacePath(cwd?.trim() || activeWorkspace());
+  };
+
+  handle(
+    demoChannels.prepareGuidedDemoWorkspace,
+    ({ slug: given = 'ecommerce' }) => {
+      const slug = given.trim().replace(/[^a-z\d-]+/gi, '-') || 'ecommerce';
+      const folderPath = join(documentsFolder(), 'QAV-Demos', `qav-${slug}-demo-${utcStamp()}`);
+      mkdirSync(folderPath, { recursive: true });
+      const project = projects.sync(slug, folderPath);
+      openWorkspace(folderPath, { reindex: false });
+      void telemetry.track('guided_demo.workspace_prepared', { slug, files: project.written.length });
+      return { ...project, folderPath, synced: true };
+    },
+    'Could not create demo workspace',
+  );
+
+  handle(demoChannels.syncGuidedDemoTemplate, ({ slug, template, ...where }) =>
+    projects.sync((slug || template || '').trim().toLowerCase(), folderOf(where)),
+  );
+
+  handle(
+    demoChannels.copyGuidedDemoAssets,
+    ({ pack: given = '', ...where }) => {
+      const pack = given.trim().toLowerCase();
+      const folder = folderOf(where);
+      const demo = demos.find((one) => pack && one.pack === pack);
+      if (!demo) throw new Refusal(`Unknown or missing demo asset pack: ${pack || '(none)'}`);
+      const copied = projects.copyAssets(demo, folder);
+      return { pack, destDir: join(folder, 'public', 'assets', pack), copied };
+    },
+    'Could not copy demo assets.',
+  );
+
+  // ---- one step after another: two installations in one folder would spoil each other
+
+  let last: Promise<unknown> = Promise.resolve();
+  function inTurn<T>(signal: AbortSignal, step: () => Promise<T>): Promise<T> {
+    const next = last.then(() => {
+      signal.throwIfAborted();
+      return step();
+    });
+    last = next.catch(() => {});
+    return next;
+  }
+
+  const run = (command: string, folder: string, stopped: AbortSignal) =>
+    // What npm would like to tell besides takes time, too.
+    runCommand(command, { folder, stopped, env: { npm_config_audit: 'false', npm_config_fund: 'false' } });
+
+  handle(demoChannels.runGuidedDemoShell, ({ command: given = '', ...where }, _, signal) => {
+    const command = given.trim();
+    if (![INSTALL, 'npm ci', SEED].includes(command) || !(where.cwd?.trim() || activeWorkspace())) {
+      throw new Refusal('Command not allowed for guided demo.');
+    }
+    const folder = folderOf(where);
+    return inTurn(signal, () => run(command, folder, signal));
+  });
+
+  handle(
+    demoChannels.startGuidedDemoServer,
+    ({ port: given, ...where }, _, signal) => {
+      const folder = folderOf(where);
+      const port = Number(given) || 3847;
+      return inTurn(signal, async () => {
+        await getReady(folder, signal);
+        signal.throwIfAborted();
+        await startDemoServer(folder, port);
+        if (signal.aborted) endDemoServer();
+        return { port, url: `http://127.0.0.1:${port}` };
+      });
+    },
+    'Could not start demo server.',
+  );
+
+  handle(demoChannels.stopGuidedDemoServer, () => {
+    endDemoServer();
+    return {};
+  });
+
+  async function getReady(folder: string, signal: AbortSignal): Promise<void> {
+    projects.restore(folder);
+    if (!existsSync(join(folder, 'server.js'))) throw new Refusal('server.js not found in workspace.');
+    const need = async (command: typeof INSTALL | typeof SEED) => {
+      const result = await run(command, folder, signal);
+      if (!result.ok) throw new Refusal(reasonOf(command, result));
+    };
+    // npm writes it last: half an installation is done again.
+    if (!existsSync(join(folder, 'node_modules', '.package-lock.json'))) await need(INSTALL);
+    if (existsSync(join(folder, 'database', 'seed.js')) && !hasData(folder)) await need(SEED);
+  }
+}
+
+function hasData(folder: string): boolean {
+  const data = join(folder, 'data');
+  return existsSync(data) && readdirSync(data).some((name) => /\.json$/i.test(name));
+}

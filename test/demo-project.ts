@@ -1,0 +1,150 @@
+/**
+ * A demo's project as it is written out for people, running on a port of its own:
+ *
+ *     const project = await startProject('launch', { random: [0.9] });
+ *     await project.post('/api/resume');
+ *     expect(await project.get('/api/launch')).toMatchObject({ countdown: { phase: 'RUNNING' } });
+ */
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll } from 'vitest';
+import { writeProject } from '../scripts/pack-demos.js';
+
+interface ProjectOptions {
+  /** The settings that the project's `.env.example` names. */
+  readonly env?: Readonly<Record<string, string>>;
+  /** What `Math.random` gives in the server, over and over. */
+  readonly random?: readonly number[];
+  /** How many times faster the server's clock and its timers run. */
+  readonly speed?: number;
+  /** Files to put into the folder before the server starts, in place of what the seed writes. */
+  readonly files?: Readonly<Record<string, string>>;
+}
+
+const ends = new Set<() => void>();
+afterAll(() => {
+  for (const end of ends) end();
+});
+
+export async function startProject(
+  slug: string,
+  { env, random, speed = 1, files = {} }: ProjectOptions = {},
+) {
+  const folder = mkdtempSync(join(tmpdir(), `demo-${slug}-`));
+  const port = await freePort();
+  const url = `http://127.0.0.1:${port}`;
+  const options = {
+    cwd: folder,
+    // Packages come from here instead of an installation.
+    env: {
+      ...process.env,
+      ...env,
+      PORT: String(port),
+      NODE_PATH: join(import.meta.dirname, '../node_modules'),
+    },
+  };
+  writeProject(slug, folder);
+  const seeded = execFileSync(process.execPath, ['database/seed.js'], { ...options, encoding: 'utf8' });
+  for (const [path, text] of Object.entries(files)) writeFileSync(join(folder, path), text);
+  const preload = join(folder, 'preload.js');
+  writeFileSync(preload, `(${changeServer})(${JSON.stringify({ random, speed })})`);
+
+  let server: ChildProcess;
+  let said = '';
+  const start = async () => {
+    server = spawn(process.execPath, ['--require', preload, 'server.js'], options);
+    for (const stream of [server.stdout!, server.stderr!]) stream.on('data', (text) => (said += text));
+    while (!(await answers(url))) {
+      if (server.exitCode !== null) throw new Error(`server.js has ended: ${said}`);
+    }
+  };
+  const stop = async () => {
+    const ended = new Promise((resolve) => server.once('exit', resolve));
+    server.kill('SIGKILL');
+    await ended;
+  };
+  ends.add(() => {
+    server?.kill('SIGKILL');
+    rmSync(folder, { recursive: true, force: true });
+  });
+  await start();
+
+  return {
+    folder,
+    url,
+    seeded,
+    start,
+    stop,
+    /** What the server has written to its console. */
+    said: () => said,
+    get: async (path: string) => (await fetch(url + path)).json(),
+    async post(path: string, body: unknown = {}, headers: Record<string, string> = {}) {
+      const response = await fetch(url + path, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json', ...headers },
+        body: JSON.stringify(body),
+      });
+      return { status: response.status, ...(await response.json()) };
+    },
+    readFile: (path: string) => readFileSync(join(folder, path), 'utf8'),
+    /** The next messages of the event stream, from a new connection on. */
+    async stream(count: number): Promise<{ event: string; data: Record<string, unknown> }[]> {
+      const ending = new AbortController();
+      const response = await fetch(`${url}/api/stream`, { signal: ending.signal });
+      let text = '';
+      for await (const piece of response.body!.pipeThrough(new TextDecoderStream())) {
+        text += piece;
+        if (text.split('\n\n').length > count) break;
+      }
+      ending.abort();
+      const messages = text.split('\n\n').slice(0, count);
+      return messages.map((message) => ({
+        event: /^event: (.*)$/m.exec(message)?.[1] ?? '',
+        data: JSON.parse(/^data: (.*)$/m.exec(message)![1]!),
+      }));
+    },
+  };
+}
+
+/** Runs inside the server, before anything else. */
+function changeServer({ random, speed }: Pick<ProjectOptions, 'random'> & { speed: number }): void {
+  let draws = 0;
+  if (random) Math.random = () => random[draws++ % random.length]!;
+  if (speed === 1) return;
+  const { setInterval, setTimeout, Date: Clock } = globalThis;
+  const begun = Clock.now();
+  const now = () => begun + (Clock.now() - begun) * speed;
+  const faster = (wait: typeof setTimeout) => (run: () => void, ms?: number) => wait(run, (ms ?? 0) / speed);
+  class FastDate extends Clock {
+    constructor(...given: [number]) {
+      super(...(given.length ? given : ([now()] as [number])));
+    }
+    static override now = now;
+  }
+  Object.assign(globalThis, {
+    setInterval: faster(setInterval as never),
+    setTimeout: faster(setTimeout),
+    Date: FastDate,
+  });
+}
+
+async function answers(url: string): Promise<boolean> {
+  const isThere = await fetch(url).then(
+    () => true,
+    () => false,
+  );
+  if (!isThere) await new Promise((resolve) => setTimeout(resolve, 50));
+  return isThere;
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
