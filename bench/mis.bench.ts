@@ -1,0 +1,48 @@
+/** Many imported datasets come on screen while the page stays smooth. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'vitest';
+import { startApp } from '../test/app.ts';
+import { atMost } from './limit.ts';
+
+const ROWS = Array.from(
+  { length: 10_000 },
+  (_, row) => `Line ${row % 40},${row * 7},${row * 5},${row % 100}\n`,
+).join('');
+
+test('50 datasets of 10,000 rows', async () => {
+  const app = await startApp({ env: { KUV_IDE_USER_UUID: 'ada' } });
+  const { page, home } = app;
+  for (let number = 0; number < 50; number++) {
+    const folder = join(home.folder, 'Documents', 'QAV-Enterprise', 'datasets', `set-${number}`);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'source.csv'), `line,units_actual,units_target,scrap_pct\n${ROWS}`);
+    const manifest = {
+      id: `set-${number}`,
+      name: `output ${number}`,
+      module: 'manufacturing',
+      rowCount: 10_000,
+    };
+    writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
+  }
+  const press = (name: string) => page.getByRole('button', { name }).first().click();
+  for (const name of ['QAV Business', 'Open MIS Reports', 'Launch EV MIS Demo']) await press(name);
+  await page.getByRole('tab', { name: 'Executive' }).waitFor();
+  await page.waitForTimeout(1500);
+  await page.evaluate(() => {
+    const frames: number[] = [];
+    Object.assign(window, { frames });
+    let last = performance.now();
+    const watch = (now: number) => {
+      frames.push(now - last);
+      last = now;
+      requestAnimationFrame(watch);
+    };
+    requestAnimationFrame(watch);
+  });
+  await page.getByRole('tab', { name: 'Imported Analytics' }).click();
+  await page.locator('.mis-imported').nth(49).waitFor();
+  const frames = await page.evaluate(() => (window as unknown as { frames: number[] }).frames);
+  atMost('longest frame while 50 datasets come on screen', Math.max(...frames), 50, 'ms');
+  await app.close();
+});

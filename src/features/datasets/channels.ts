@@ -1,0 +1,110 @@
+/** What the page asks of the host about imported business data. */
+import { push, request } from '../../bridge/channel.ts';
+import type { DatasetFormat } from './analysis.ts';
+
+/** What is kept beside the file of a dataset. */
+export interface EnterpriseDatasetManifest {
+  readonly id: string;
+  readonly name: string;
+  readonly originalName: string;
+  readonly format: string;
+  readonly module: string;
+  /** ISO 8601. */
+  readonly importedAt: string;
+  /** Null where nobody can tell. */
+  readonly rowCount: number | null;
+  readonly columns: readonly string[];
+  readonly sizeBytes: number;
+  readonly storedPath: string;
+  readonly sourceHint: string;
+  readonly parseWarning: string | null;
+}
+
+export interface BridgeInfo {
+  readonly rootPath: string;
+  readonly documentsPath: string;
+  readonly platform: string;
+  /** The newest first. */
+  readonly datasets: readonly EnterpriseDatasetManifest[];
+  readonly supportedFormats: readonly DatasetFormat[];
+  readonly demoPackDir: string;
+  readonly demoPackExists: boolean;
+}
+
+/** A file that the person has chosen and not imported yet. */
+export interface PickedFile {
+  readonly filePath: string;
+  readonly fileName: string;
+  readonly format: DatasetFormat;
+  readonly previewRows: readonly unknown[];
+  /** Why it will show no rows, and what helps. */
+  readonly warning: string;
+}
+
+/** A piece of a file that was dropped on the page. */
+export interface DroppedPiece {
+  readonly name: string;
+  /** Base64. */
+  readonly data: string;
+  readonly isFirst: boolean;
+  readonly isLast: boolean;
+}
+
+export interface ImportRequest {
+  readonly filePath: string;
+  readonly name?: string;
+  readonly module?: string;
+  readonly sourceHint?: string;
+}
+
+export interface DatasetPreview {
+  readonly manifest: EnterpriseDatasetManifest;
+  readonly previewRows: readonly unknown[];
+}
+
+export interface DemoPackResult {
+  readonly packDir: string;
+  readonly company: { readonly name: string; readonly slug: string; readonly periodLabel: string };
+  readonly formats: readonly string[];
+  readonly fileCount: number;
+  readonly importedCount: number;
+  readonly imported: readonly (
+    | EnterpriseDatasetManifest
+    | { readonly name: string; readonly error: string }
+  )[];
+}
+
+export const datasetChannels = {
+  enterpriseBridgeGetInfo: request<void, BridgeInfo>('ide:enterprise-bridge-get-info'),
+  enterpriseBridgePickImportFile: request<void, PickedFile>('ide:enterprise-bridge-pick-import-file'),
+  /** The last piece answers what a pick does. */
+  enterpriseBridgeDropFile: request<DroppedPiece, Partial<PickedFile>>(
+    'ide:enterprise-bridge-drop-file',
+    'as is',
+  ),
+  enterpriseBridgeImportFile: request<ImportRequest, DatasetPreview>(
+    'ide:enterprise-bridge-import-file',
+    'or empty',
+  ),
+  enterpriseBridgeExportDataset: request<{ datasetId: string }, { destinationPath: string }>(
+    'ide:enterprise-bridge-export-dataset',
+    'or empty',
+  ),
+  enterpriseBridgeDeleteDataset: request<{ datasetId: string }>(
+    'ide:enterprise-bridge-delete-dataset',
+    'or empty',
+  ),
+  enterpriseBridgePreviewDataset: request<{ datasetId: string; limit?: number }, DatasetPreview>(
+    'ide:enterprise-bridge-preview-dataset',
+    'or empty',
+  ),
+  enterpriseBridgeGenerateDemoPack: request<
+    { autoImport?: boolean; formats?: readonly string[] },
+    DemoPackResult
+  >('ide:enterprise-bridge-generate-demo-pack', 'or empty'),
+  enterpriseBridgeOpenPath: request<{ path: string }>('ide:enterprise-bridge-open-path', 'or empty'),
+  onEnterpriseBridgeChanged: push<{ reason: string; at: string }>(
+    'ide:enterprise-bridge-changed',
+    'or empty',
+  ),
+};

@@ -1,0 +1,263 @@
+/** Business data from a file to the store and back, through the real host, and what is read out of it. */
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { openHost } from '../../../test/in-process.ts';
+import { buildPlantView } from '../solutions/company.ts';
+import { analyzeText, type DatasetFormat, detectFormat } from './analysis.ts';
+import { type DEMO_FORMATS, getDemoDatasetDefinitions, serializeFormat } from './demo-pack.ts';
+
+describe('what a file holds', () => {
+  const rows: [string, DatasetFormat, string, number | null, string[], unknown[]][] = [
+    [
+      'missing cells',
+      'csv',
+      'a,b\n1,2,3\n4',
+      2,
+      ['a', 'b'],
+      [
+        { a: '1', b: '2' },
+        { a: '4', b: '' },
+      ],
+    ],
+    ['a column without a name', 'csv', 'x,,z\n1,2,3\n', 1, ['x', '', 'z'], [{ x: '1', col_2: '2', z: '3' }]],
+    [
+      'quoted cells',
+      'csv',
+      '\uFEFFname,amount,note\r\n"Smith, John","1,200","two\r\nlines"\r\n\r\nB, 5 ,"a ""b"" c"\r\n6" pipe,7,x\r\n',
+      3,
+      ['name', 'amount', 'note'],
+      [
+        { name: 'Smith, John', amount: '1,200', note: 'two\r\nlines' },
+        { name: 'B', amount: '5', note: 'a "b" c' },
+        { name: '6" pipe', amount: '7', note: 'x' },
+      ],
+    ],
+    ['semicolons', 'csv', 'date;sum\n1.2.26;"3,50"\n', 1, ['date', 'sum'], [{ date: '1.2.26', sum: '3,50' }]],
+    [
+      'a delimiter with a line of its own',
+      'csv',
+      'sep=|\r\na|b\r\n"1,2|3"|x\r\n',
+      1,
+      ['a', 'b'],
+      [{ a: '1,2|3', b: 'x' }],
+    ],
+    [
+      'empty cells around a table',
+      'csv',
+      ',,\na,,b\n1,,2\n,,\n',
+      1,
+      ['a', '', 'b'],
+      [{ a: '1', col_2: '', b: '2' }],
+    ],
+    [
+      'line ends of old',
+      'csv',
+      'a,b\r1,"x\ry"\r2,z\r',
+      2,
+      ['a', 'b'],
+      [
+        { a: '1', b: 'x\ry' },
+        { a: '2', b: 'z' },
+      ],
+    ],
+    ['tabs', 'tsv', 'a\tb\n1\t2,3', 1, ['a', 'b'], [{ a: '1', b: '2,3' }]],
+    ['nothing', 'xlsx', ' \n', 0, [], []],
+    ['a list', 'json', '[{"a":1},2]', 2, ['a'], [{ a: 1 }, 2]],
+    ['half a list', 'json', '[1,', 0, [], []],
+    ['one value', 'json', '7', 1, [], []],
+    [
+      'records',
+      'xml',
+      '<?xml version="1.0"?><all><row id="1">x</row><row>y</row></all>',
+      2,
+      ['all', 'row'],
+      [],
+    ],
+    ['no records', 'xml', '<?xml version="1.0"?>text', null, [], []],
+    ['lines', 'txt', '\none\n\ntwo\n\n', 2, [], []],
+    ['one line', 'txt', 'one', 1, [], []],
+  ];
+  test.each(rows)('%s', (_, format, text, rowCount, columns, previewRows) => {
+    expect(analyzeText(text, format)).toMatchObject({ rowCount, columns, previewRows });
+  });
+
+  test('is known by its name', () => {
+    const names = ['REPORT.CSV', 'notes', 'data.xlsm', '.csv', 'a.tar.json', 'C:\\x.y\\sales'];
+    expect(names.map(detectFormat)).toEqual(['csv', 'txt', 'txt', 'txt', 'json', 'txt']);
+  });
+});
+
+describe('the store', () => {
+  async function open(files: Record<string, string>) {
+    const host = await openHost({ files });
+    const { desktopIDE } = await host.openWindow(async () => ({}));
+    const at = (path: string) => join(host.home.folder, path);
+    const drop = async (name: string, text: string | Buffer) => {
+      const data = Buffer.from(text).toString('base64');
+      const picked = await desktopIDE.enterpriseBridgeDropFile({ name, data, isFirst: true, isLast: true });
+      return picked.filePath!;
+    };
+    return { desktopIDE, at, drop, host };
+  }
+
+  test('keeps each file as it came, shows it, and survives what people do to its folders', async () => {
+    const { desktopIDE, drop } = await open({});
+    const filePath = await drop('Umsätze.csv', Buffer.from('Ort;Summe\nKöln;5\n', 'latin1'));
+    const added = await desktopIDE.enterpriseBridgeImportFile({ filePath, name: ' ', module: 'finance' });
+    expect(added).toMatchObject({
+      ok: true,
+      manifest: { name: 'Umsätze', format: 'csv', module: 'finance', rowCount: 1, columns: ['Ort', 'Summe'] },
+      previewRows: [{ Ort: 'Köln', Summe: '5' }],
+    });
+    const { rootPath = '', datasets } = await desktopIDE.enterpriseBridgeGetInfo();
+    expect(datasets).toEqual([added.manifest]);
+
+    // somebody moves the file, damages another manifest, and puts a file of their own there
+    const store = join(rootPath, 'datasets');
+    mkdirSync(join(store, 'other'));
+    writeFileSync(join(store, 'other', 'manifest.json'), 'null');
+    writeFileSync(join(store, 'notes.txt'), 'mine');
+    renameSync(join(store, added.manifest!.id), join(store, 'moved'));
+    const datasetId = added.manifest!.id;
+    const preview = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId, limit: 8 });
+    expect(preview.previewRows).toEqual([{ Ort: 'Köln', Summe: '5' }]);
+
+    for (const wrong of ['../x', 'other', '0123456789abcdef']) {
+      const answer = await desktopIDE.enterpriseBridgeDeleteDataset({ datasetId: wrong });
+      expect(answer).toMatchObject({ ok: false, message: 'Dataset not found.' });
+    }
+    expect(await desktopIDE.enterpriseBridgeDeleteDataset({ datasetId })).toMatchObject({ ok: true });
+    expect(readdirSync(store).sort()).toEqual(['notes.txt', 'other']);
+    const audit = readFileSync(join(rootPath, 'audit/data-bridge.log.jsonl'), 'utf8').trim().split('\n');
+    expect(audit.map((line) => JSON.parse(line).action)).toEqual(['import', 'delete']);
+  });
+
+  test('takes only the latest pick, and opens only what lies inside it', async () => {
+    const { desktopIDE, at, drop, host } = await open({ 'secret.csv': 'a\n1' });
+    const first = await drop('one.csv', 'a\n1');
+    const second = await drop('../two.xlsx', 'PK');
+    expect(existsSync(first)).toBe(false);
+    for (const filePath of [at('secret.csv'), first]) {
+      const answer = await desktopIDE.enterpriseBridgeImportFile({ filePath });
+      expect(answer).toMatchObject({ ok: false, message: 'No file selected.' });
+    }
+    expect(await desktopIDE.enterpriseBridgeImportFile({ filePath: second })).toMatchObject({ ok: true });
+
+    const { rootPath = '' } = await desktopIDE.enterpriseBridgeGetInfo();
+    symlinkSync(at('.'), join(rootPath, 'exports', 'out'));
+    for (const path of [at('.'), join(rootPath, 'exports', 'out'), join(rootPath, '..')]) {
+      const answer = await desktopIDE.enterpriseBridgeOpenPath({ path });
+      expect(answer).toMatchObject({ ok: false, message: 'Folder not found.' });
+    }
+
+    const last = await drop('three.csv', 'a\n1');
+    host.kill();
+    await expect.poll(() => existsSync(last)).toBe(false);
+  });
+
+  test('says before the import why a file will show no rows', async () => {
+    const { desktopIDE } = await open({});
+    const files = {
+      'workbook.csv': 'PK\x03\x04\x14\0\0\0',
+      'book.xls': '<table>',
+      'empty.csv': '',
+      'headings.csv': 'a,b\n',
+      'all.xml': '<all ><row >x</row></all>',
+      'list.json': '[1,',
+    };
+    const warnings = [];
+    for (const [name, text] of Object.entries(files)) {
+      const piece = { name, data: btoa(text), isFirst: true, isLast: true };
+      warnings.push((await desktopIDE.enterpriseBridgeDropFile(piece)).warning);
+    }
+    expect(warnings.map((warning) => /workbook|nothing|no rows|XML|JSON/.exec(warning!)?.[0])).toEqual([
+      'workbook',
+      'workbook',
+      'nothing',
+      'no rows',
+      'XML',
+      'JSON',
+    ]);
+  });
+
+  test('shows and exports no file from elsewhere, whatever a dataset leads to', async () => {
+    const { desktopIDE, at, drop } = await open({ 'secret.csv': 'a\n1' });
+    const filePath = await drop('one.csv', 'a\n1');
+    const { manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
+    const { rootPath = '' } = await desktopIDE.enterpriseBridgeGetInfo();
+    const stored = join(rootPath, 'datasets', manifest!.id, 'source.csv');
+    rmSync(stored);
+    symlinkSync(at('secret.csv'), stored);
+    const answer = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId: manifest!.id });
+    expect(answer).toMatchObject({ ok: false, message: 'Dataset not found.' });
+  });
+
+  test('is filled with the demo pack, and every window hears of it', async () => {
+    const { desktopIDE, host } = await open({});
+    const other = await host.openWindow(async () => ({}));
+    const heard: string[] = [];
+    other.desktopIDE.onEnterpriseBridgeChanged(({ reason }) => heard.push(reason));
+    const pack = await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true });
+    expect(pack).toMatchObject({ ok: true, fileCount: 67, importedCount: 11 });
+    await expect.poll(() => heard).toEqual(['demo_pack_import']);
+    const { datasets = [], demoPackExists } = await desktopIDE.enterpriseBridgeGetInfo();
+    expect([datasets.length, demoPackExists]).toEqual([11, true]);
+    const none = await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true, formats: ['PDF'] });
+    expect(none).toMatchObject({ fileCount: 1, formats: [], importedCount: 0 });
+  });
+});
+
+test('the demo files hold the figures of the company in every format', () => {
+  const all = getDemoDatasetDefinitions();
+  const text = (name: string, format: (typeof DEMO_FORMATS)[number]) =>
+    serializeFormat(format, all.find((dataset) => dataset.name === name)!);
+  expect(text('production_daily_output', 'tsv')).toBe(
+    'line\tunits_actual\tunits_target\tvariance_pct\nPack Line A\t428\t450\t-4.9\nPack Line B\t391\t420\t-6.9\n' +
+      'Module Line 1\t612\t600\t2\nCharger Assy\t186\t200\t-7',
+  );
+  expect(text('dispatch_tracker', 'csv')).toContain('DSP-8832,GreenRoute Logistics,Delivered,2026-06-28,0\n');
+  expect(text('risk_alerts', 'xml')).toContain('stock is &gt; 90 days old');
+  expect(text('inventory_summary', 'sql')).toMatch(/VALUES \(18\.4, 1\.2, 7, 78\);\n$/);
+  for (const { columns, rows, name } of all) {
+    const read = analyzeText(text(name, 'csv'), 'csv', 9);
+    expect(read).toMatchObject({ columns, rowCount: rows.length });
+    expect(Object.values(rows[0]!).join()).not.toMatch(/["\t\n]|, /);
+  }
+});
+
+test('a plant has its own figures and its rows of each list', () => {
+  const { MANUFACTURING, LOGISTICS, FINANCE, EXECUTIVE, ALERTS, COMPANY } = buildPlantView('chennai');
+  expect(MANUFACTURING.dailyOutput.map(({ line }) => line)).toEqual(['Charger Assy', 'Charger Test Bay']);
+  expect(LOGISTICS.dispatches.map(({ id }) => id)).toEqual(['DSP-8836', 'DSP-8829']);
+  expect([FINANCE.arAgeing.length, EXECUTIVE.revenueMtdCr, ALERTS.length]).toEqual([3, 10.2, 1]);
+  expect(COMPANY.activePlant).toBe('Chennai Charger Assembly');
+  const whole = buildPlantView();
+  const nobody = buildPlantView('all');
+  expect([nobody.MANUFACTURING.dailyOutput, nobody.FINANCE, nobody.activePlantName]).toEqual([
+    [],
+    whole.FINANCE,
+    'all',
+  ]);
+  // What can be added up agrees.
+  const plants = ['bangalore', 'chennai', 'pune'].map(buildPlantView);
+  const sum = (of: (view: typeof whole) => number) => plants.reduce((all, view) => all + of(view), 0);
+  for (const of of [
+    (view: typeof whole) => view.EXECUTIVE.revenueMtdCr,
+    (view: typeof whole) => view.MANUFACTURING.packsMtd,
+    (view: typeof whole) => view.INVENTORY.stockValueCr,
+    (view: typeof whole) => view.LOGISTICS.freightCostLakh,
+    (view: typeof whole) => view.FINANCE.cogsCr,
+  ]) {
+    expect(sum(of)).toBeCloseTo(of(whole));
+  }
+});

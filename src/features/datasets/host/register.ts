@@ -1,0 +1,210 @@
+/** Answers the pages that bring in business data: nothing of it leaves the machine here. */
+import { existsSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { appendFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { documentsFolder } from '../../../shell/folders.ts';
+import type { Shell } from '../../../shell/shell.ts';
+import { isWithin } from '../../workspace/paths.ts';
+import { type Analysis, type DatasetFormat, detectFormat, SUPPORTED_FORMATS } from '../analysis.ts';
+import { type DemoPackResult, datasetChannels, type PickedFile } from '../channels.ts';
+import { demoPackFolder, generateDemoPack } from './demo-pack.ts';
+import { analyzeFile, NO_TEXT, openDatasets } from './store.ts';
+
+interface DatasetsHost {
+  readonly bridge: Bridge;
+  readonly shell: Pick<Shell, 'openPath' | 'showOpenDialog' | 'showSaveDialog'>;
+}
+
+const FILTERS = [
+  { name: 'Data files', extensions: SUPPORTED_FORMATS },
+  { name: 'CSV', extensions: ['csv', 'tsv'] },
+  { name: 'JSON', extensions: ['json'] },
+  { name: 'XML', extensions: ['xml'] },
+  { name: 'Excel', extensions: ['xlsx', 'xls'] },
+  { name: 'All files', extensions: ['*'] },
+];
+
+export function registerDatasets({ bridge, shell }: DatasetsHost): void {
+  const { handle } = bridge;
+  const rootPath = () => join(documentsFolder(), 'QAV-Enterprise');
+  const store = () => openDatasets(rootPath());
+  const tellChange = (reason: string) =>
+    bridge.pushToAll(datasetChannels.onEnterpriseBridgeChanged, { reason, at: new Date().toISOString() });
+
+  /** Only what the person has chosen last in a window can be imported there. */
+  const picks = new WeakMap<PageWindow, string>();
+  async function pick(window: PageWindow, path: string): Promise<PickedFile> {
+    const filePath = resolve(path);
+    const format = detectFormat(filePath);
+    const found = await analyzeFile(filePath, format, MOST_SHOWN);
+    picks.set(window, filePath);
+    return {
+      filePath,
+      format,
+      fileName: basename(filePath),
+      previewRows: found.previewRows,
+      warning: warningOf(format, found),
+    };
+  }
+
+  handle(
+    datasetChannels.enterpriseBridgeGetInfo,
+    () => {
+      const demoPackDir = demoPackFolder(rootPath());
+      return {
+        rootPath: rootPath(),
+        documentsPath: documentsFolder(),
+        platform: process.platform,
+        datasets: store().list(),
+        supportedFormats: SUPPORTED_FORMATS,
+        demoPackDir,
+        demoPackExists: existsSync(demoPackDir),
+      };
+    },
+    'Could not read enterprise data bridge.',
+  );
+
+  handle(
+    datasetChannels.enterpriseBridgePickImportFile,
+    async (_, window) => {
+      const path = await shell.showOpenDialog(window, {
+        title: 'Choose file to import',
+        pick: 'file',
+        startIn: documentsFolder(),
+        filters: FILTERS,
+      });
+      if (!path) throw new Refusal('Import cancelled.');
+      return pick(window, path);
+    },
+    'Could not pick import file.',
+  );
+
+  const dropped = new WeakMap<PageWindow, string>();
+  const forget = (window: PageWindow) => {
+    const path = dropped.get(window);
+    if (path) rmSync(dirname(path), { recursive: true, force: true });
+    dropped.delete(window);
+  };
+  handle(datasetChannels.enterpriseBridgeDropFile, async ({ name, data, isFirst, isLast }, window) => {
+    if (isFirst) {
+      forget(window);
+      const folder = mkdtempSync(join(tmpdir(), 'quorvia-drop-'));
+      dropped.set(window, join(folder, fileName(name) || 'data'));
+      window.onClosed(() => forget(window));
+    }
+    const path = dropped.get(window);
+    if (!path) throw new Refusal('No file selected.');
+    await appendFile(path, Buffer.from(data, 'base64'));
+    return isLast ? pick(window, path) : {};
+  });
+
+  handle(
+    datasetChannels.enterpriseBridgeImportFile,
+    async ({ filePath, ...described }, window) => {
+      const path = filePath?.trim();
+      if (!path || picks.get(window) !== resolve(path)) throw new Refusal('No file selected.');
+      const added = await store().add(path, described);
+      forget(window);
+      tellChange('import');
+      return added;
+    },
+    'Import failed.',
+  );
+
+  const idOf = ({ datasetId }: { datasetId?: string }): string => {
+    const id = datasetId?.trim();
+    if (!id) throw new Refusal('Dataset id required.');
+    return id;
+  };
+
+  handle(
+    datasetChannels.enterpriseBridgeExportDataset,
+    async (request, window) => {
+      const id = idOf(request);
+      const { name, format = 'dat' } = store().manifestOf(id);
+      const path = await shell.showSaveDialog(window, {
+        title: 'Export dataset',
+        startAt: join(documentsFolder(), `${fileName(name) || 'dataset'}.${format}`),
+        filters: [{ name: 'Export', extensions: [format, '*'] }],
+      });
+      if (!path) throw new Refusal('Export cancelled.');
+      return { destinationPath: await store().copyTo(id, path) };
+    },
+    'Export failed.',
+  );
+
+  handle(
+    datasetChannels.enterpriseBridgeDeleteDataset,
+    async (request) => {
+      await store().remove(idOf(request));
+      tellChange('delete');
+      return {};
+    },
+    'Delete failed.',
+  );
+
+  handle(
+    datasetChannels.enterpriseBridgePreviewDataset,
+    (request) => store().preview(idOf(request), request.limit),
+    'Preview failed.',
+  );
+
+  handle(
+    datasetChannels.enterpriseBridgeGenerateDemoPack,
+    async ({ autoImport = false, formats }) => {
+      const { files, ...pack } = await generateDemoPack(rootPath(), formats);
+      const imported: DemoPackResult['imported'][number][] = [];
+      const tables = files.filter(({ format, name }) => autoImport && format === 'csv' && name !== 'README');
+      for (const { filePath, name, module } of tables) {
+        const described = { name, module, sourceHint: 'demo_pack_generated' };
+        const added = store().add(filePath, described);
+        imported.push(
+          await added.then(
+            ({ manifest }) => manifest,
+            (error: Error) => ({ name, error: error.message || 'Import failed' }),
+          ),
+        );
+      }
+      if (imported.length) tellChange('demo_pack_import');
+      const importedCount = imported.filter((one) => 'id' in one).length;
+      return { ...pack, fileCount: files.length, importedCount, imported };
+    },
+    'Could not generate demo pack.',
+  );
+
+  handle(
+    datasetChannels.enterpriseBridgeOpenPath,
+    async ({ path = '' }) => {
+      if (!path.trim()) throw new Refusal('Path is required.');
+      const there = resolve(path.trim());
+      // A link may lead out of the store.
+      if (!existsSync(there) || !isWithin(realpathSync(rootPath()), realpathSync(there))) {
+        throw new Refusal('Folder not found.');
+      }
+      await shell.openPath(there);
+      return {};
+    },
+    'Could not open folder.',
+  );
+}
+
+const MOST_SHOWN = 5;
+
+/** Whoever imports a file that will show no rows knows it beforehand. */
+function warningOf(format: DatasetFormat, { previewRows, columns, parseWarning }: Analysis): string {
+  if (/^xlsx?$/.test(format)) return NO_TEXT;
+  if (parseWarning || previewRows.length) return parseWarning ?? '';
+  if (!columns.length) return 'There is nothing in this file.';
+  return format === 'xml'
+    ? 'Rows of an XML file cannot be shown yet: for charts, import the same data as CSV.'
+    : 'There are headings in this file, but no rows below them.';
+}
+
+/** Some systems allow none of these in a name. */
+const fileName = (name: unknown): string =>
+  String(name ?? '')
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is meant
+    .replace(/[\0-\x1f<>:"/\\|?*]/g, '-')
+    .replace(/^[.\s]+|[.\s]+$/g, '');

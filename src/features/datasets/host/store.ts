@@ -1,0 +1,182 @@
+/**
+ * Imported business data: each dataset has a folder of its own with a copy of the file, `source.*`, and a manifest that
+ * describes it. Nothing is kept in memory: people may look into these folders, and change them.
+ */
+import { randomBytes } from 'node:crypto';
+import {
+  createReadStream,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  type Stats,
+  statSync,
+} from 'node:fs';
+import { appendFile, copyFile, mkdir, rm } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import { isWithin } from '../../workspace/paths.ts';
+import { type Analysis, type DatasetFormat, detectFormat, readerOf } from '../analysis.ts';
+import type { DatasetPreview, EnterpriseDatasetManifest } from '../channels.ts';
+
+const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
+const MOST_ROWS = 5;
+
+export interface Described {
+  readonly name?: string | undefined;
+  readonly module?: string | undefined;
+  readonly sourceHint?: string | undefined;
+}
+
+export function openDatasets(root: string) {
+  for (const folder of FOLDERS) mkdirSync(join(root, folder), { recursive: true });
+  const folderOf = (name: string) => join(root, 'datasets', name);
+
+  /** One that cannot be read costs no other. */
+  function read(name: string): EnterpriseDatasetManifest | undefined {
+    try {
+      const manifest: unknown = JSON.parse(readFileSync(join(folderOf(name), 'manifest.json'), 'utf8'));
+      const isOne = typeof manifest === 'object' && manifest !== null && 'id' in manifest;
+      return isOne ? (manifest as EnterpriseDatasetManifest) : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  function find(id: string) {
+    const names = readdirSync(join(root, 'datasets'));
+    // Unless somebody has renamed its folder, the first is the one.
+    for (const name of names.includes(id) ? [id, ...names] : names) {
+      const manifest = read(name);
+      if (manifest?.id === id) return { name, manifest };
+    }
+    throw new Refusal('Dataset not found.');
+  }
+
+  /** Wherever the whole store lies by now, and whatever a manifest says. */
+  function fileOf(name: string): string {
+    const file = readdirSync(folderOf(name)).find((entry) => entry.startsWith('source.'));
+    const path = file && realpathSync(join(folderOf(name), file));
+    // A link may lead out of the store.
+    if (!path || !isWithin(realpathSync(root), path) || !statSync(path).isFile()) {
+      throw new Refusal('Dataset not found.');
+    }
+    return path;
+  }
+
+  const log = (event: object) =>
+    appendFile(
+      join(root, 'audit', 'data-bridge.log.jsonl'),
+      `${JSON.stringify({ ts: new Date().toISOString(), ...event })}\n`,
+    );
+
+  return {
+    /** The newest first. */
+    list: (): EnterpriseDatasetManifest[] =>
+      readdirSync(join(root, 'datasets'))
+        .flatMap((name) => read(name) ?? [])
+        .sort((a, b) => String(b.importedAt ?? '').localeCompare(String(a.importedAt ?? ''))),
+
+    async add(path: string, { name = '', module = '', sourceHint = '' }: Described): Promise<DatasetPreview> {
+      const source = resolve(path);
+      if (!stat(source)?.isFile()) throw new Refusal('Source file not found.');
+      const format = detectFormat(source);
+      const originalName = basename(source);
+      const id = randomBytes(8).toString('hex');
+      const storedPath = join(folderOf(id), `source.${format}`);
+      try {
+        await mkdir(folderOf(id));
+        await copyFile(source, storedPath);
+        const { previewRows, ...found } = await analyzeFile(storedPath, format, MOST_ROWS);
+        const manifest: EnterpriseDatasetManifest = {
+          id,
+          name: name.trim() || originalName.replace(/(?<=.)\.[^.]*$/, ''),
+          originalName,
+          format,
+          module: module.trim() || 'general',
+          importedAt: new Date().toISOString(),
+          rowCount: found.rowCount,
+          columns: found.columns,
+          sizeBytes: statSync(storedPath).size,
+          storedPath,
+          sourceHint: sourceHint.trim() || 'file_import',
+          parseWarning: found.parseWarning,
+        };
+        writeJsonFile(join(folderOf(id), 'manifest.json'), manifest);
+        await log({ action: 'import', datasetId: id, format, module: manifest.module, originalName });
+        return { manifest, previewRows };
+      } catch (error) {
+        await rm(folderOf(id), { recursive: true, force: true }).catch(() => {});
+        throw error;
+      }
+    },
+
+    manifestOf: (id: string): EnterpriseDatasetManifest => find(id).manifest,
+
+    async copyTo(id: string, path: string): Promise<string> {
+      const destinationPath = resolve(path);
+      await copyFile(fileOf(find(id).name), destinationPath);
+      await log({ action: 'export', datasetId: id, destinationPath });
+      return destinationPath;
+    },
+
+    async remove(id: string): Promise<void> {
+      await rm(folderOf(find(id).name), { recursive: true });
+      await log({ action: 'delete', datasetId: id });
+    },
+
+    async preview(id: string, limit = 0): Promise<DatasetPreview> {
+      const { name, manifest } = find(id);
+      const file = fileOf(name);
+      const mostRows = Math.max(1, Math.trunc(Number(limit) || MOST_ROWS));
+      const { previewRows } = await analyzeFile(file, detectFormat(file), mostRows, { rowsOnly: true });
+      return { manifest, previewRows };
+    },
+  };
+}
+
+const stat = (path: string): Stats | undefined => statSync(path, { throwIfNoEntry: false });
+
+/** Read piece by piece, so that a long file neither fills the memory nor holds up the host. */
+export async function analyzeFile(
+  path: string,
+  format: DatasetFormat,
+  mostRows: number,
+  { rowsOnly = false } = {},
+): Promise<Analysis> {
+  const start = await firstBytes(path);
+  const [first, second] = start;
+  const isWide = (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff);
+  // A workbook that somebody has only renamed.
+  if (!isWide && start.includes(0) && /^(csv|tsv|json|xml)$/.test(format)) {
+    return { rowCount: 0, columns: [], previewRows: [], parseWarning: NO_TEXT };
+  }
+  const encodings = isWide ? [first === 0xff ? 'utf-16le' : 'utf-16be'] : ['utf-8', 'windows-1252'];
+  for (const encoding of encodings) {
+    const isLast = encoding === encodings.at(-1);
+    const decoder = new TextDecoder(encoding, { fatal: !isLast });
+    const reader = readerOf(format, mostRows);
+    try {
+      for await (const bytes of createReadStream(path)) {
+        reader.take(decoder.decode(bytes, { stream: true }));
+        if (rowsOnly && reader.hasRows) return reader.end();
+      }
+      reader.take(decoder.decode());
+      return reader.end();
+    } catch (error) {
+      // Spreadsheets of some systems write their own letters: what is no UTF-8 is read again as those.
+      if (isLast || !(error instanceof TypeError)) throw error;
+    }
+  }
+  throw new Error('No encoding is left.');
+}
+
+/** What holds tables but is no text. */
+export const NO_TEXT =
+  'Rows of a workbook cannot be read yet: save it as CSV in your spreadsheet program first.';
+
+async function firstBytes(path: string): Promise<Buffer> {
+  for await (const bytes of createReadStream(path, { end: 511 })) return bytes;
+  return Buffer.alloc(0);
+}

@@ -1,0 +1,24 @@
+/** The imported datasets, kept fresh while a page shows them. */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { newest } from '../../../bridge/page/newest.ts';
+import { showStatus } from '../../status/page/status.ts';
+import type { BridgeInfo } from '../channels.ts';
+
+const known = signal<BridgeInfo | undefined>();
+/** Undefined until the host has answered once. */
+export const bridgeInfo: ReadonlySignal<BridgeInfo | undefined> = known;
+
+const ask = newest((signal) => desktopIDE.enterpriseBridgeGetInfo(undefined, signal));
+
+export async function refreshDatasets(): Promise<void> {
+  const answer = await ask();
+  if (answer?.ok) known.value = answer;
+  else if (answer) showStatus(answer.message || 'Could not load datasets.');
+}
+
+/** Until what it gives back is called. */
+export function followDatasets(): () => void {
+  void refreshDatasets();
+  return desktopIDE.onEnterpriseBridgeChanged(() => void refreshDatasets());
+}

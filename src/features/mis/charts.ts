@@ -1,0 +1,178 @@
+/** Which charts the rows of a dataset get: decided from the names of its columns and what stands in their cells. */
+
+export type Row = Readonly<Record<string, unknown>>;
+
+export interface ChartSeries {
+  readonly key: string;
+  readonly label: string;
+  readonly color: string;
+}
+
+/** One value for each series. */
+interface Point {
+  readonly label: string;
+  readonly values: readonly number[];
+}
+
+export interface ChartSegment {
+  readonly label: string;
+  readonly value: number;
+  readonly color: string;
+}
+
+export interface SeriesChart {
+  readonly kind: 'grouped' | 'trend';
+  readonly series: readonly ChartSeries[];
+  readonly points: readonly Point[];
+}
+
+export interface SegmentChart {
+  readonly kind: 'stacked' | 'donut' | 'bars';
+  readonly segments: readonly ChartSegment[];
+}
+
+/** A chart under its caption. */
+export type ChartBlock = (SeriesChart | SegmentChart) & { readonly caption: string };
+
+/** In this order: sky, green, amber, red, violet, orange, teal, pink. */
+const DONUT_COLORS = ['#38bdf8', '#34d399', '#fbbf24', '#f87171', '#a78bfa', '#fb923c', '#2dd4bf', '#e879f9'];
+const colorAt = (index: number): string => DONUT_COLORS[index % DONUT_COLORS.length]!;
+
+// A column is meant when its name holds one of these anywhere.
+const hint = (words: string) => new RegExp(words.replaceAll(' ', '|'), 'i');
+const NUM_COL_HINT = hint(
+  'amount pct percent qty units hours count value cr rs rate yield otif revenue cogs variance actual target plan margin',
+);
+const LABEL_COL_HINT = hint(
+  'bucket name label line vendor sku reason shift status severity module alert customer id dispatch',
+);
+const X_AXIS_HINT = hint('date day week month period shift eta time seq order bucket');
+
+/** The number that a cell begins with, whatever stands around it; a date counts as its year. */
+export function parseNumeric(value: unknown): number | undefined {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : undefined;
+  // The point of "Rs." is no decimal point.
+  const text = String(value ?? '').replace(/(?<=\p{L})\./gu, '');
+  const [found] = /^-?(?:\d+\.?\d*|\.\d+)/.exec(text.replace(/[^\d.-]/g, '')) ?? [];
+  return found === undefined ? undefined : Number.parseFloat(found);
+}
+
+// Where a comma divides, "1.234,50" is what others write as "1234.50". One such cell tells it for the whole table.
+const HAS_DECIMAL_COMMA = /^\D*(?:\d{1,3}(?:\.\d{3})+|\d+),\d{1,2}\D*$/;
+const MAY_HAVE_ONE = /^\D*(?:\d{1,3}(?:\.\d{3})+|\d+)(?:,\d+)?\D*$/;
+
+function withDecimalPoints(rows: readonly Row[]): readonly Row[] {
+  const fits = (form: RegExp, cell: unknown) => typeof cell === 'string' && form.test(cell);
+  if (!rows.some((row) => Object.values(row).some((cell) => fits(HAS_DECIMAL_COMMA, cell)))) return rows;
+  const changed = (cell: unknown) =>
+    fits(MAY_HAVE_ONE, cell)
+      ? String(cell).replace(/\d[\d.,]*/, (number) => number.replaceAll('.', '').replace(',', '.'))
+      : cell;
+  return rows.map((row) =>
+    Object.fromEntries(Object.entries(row).map(([column, cell]) => [column, changed(cell)])),
+  );
+}
+
+/** By the names that the rows have for them; what is empty in every row says nothing. */
+export function columnsOf(headings: readonly string[] | undefined, rows: readonly Row[]): readonly string[] {
+  const named = headings?.length
+    ? headings.map((heading, at) => heading || `col_${at + 1}`)
+    : Object.keys(rows[0] ?? {});
+  const isFilled = (column: string) => rows.some((row) => (row[column] ?? '') !== '');
+  return [...new Set(named)].filter((column) => !rows.length || isFilled(column));
+}
+
+const textOf = (value: unknown, otherwise: string): string =>
+  value === undefined || value === null ? otherwise : String(value);
+
+const isNumeric = (rows: readonly Row[], column: string): boolean =>
+  rows.some((row) => parseNumeric(row[column]) !== undefined);
+
+const numericColumns = (rows: readonly Row[], columns: readonly string[], without: readonly string[] = []) =>
+  columns.filter((column) => !without.includes(column) && isNumeric(rows, column));
+
+function pickLabelColumn(rows: readonly Row[], columns: readonly string[], without: readonly string[] = []) {
+  const left = columns.filter((column) => !without.includes(column));
+  return (
+    left.find((column) => LABEL_COL_HINT.test(column) || !isNumeric(rows, column)) ??
+    left.find((column) => typeof rows[0]?.[column] === 'string')
+  );
+}
+
+const seriesOf = (columns: readonly string[]): ChartSeries[] =>
+  columns.map((key, at) => ({ key, label: key.replaceAll('_', ' '), color: colorAt(at) }));
+
+const pointsOf = (rows: readonly Row[], column: string, series: readonly ChartSeries[], nameless: string) =>
+  rows.map((row, at) => ({
+    label: textOf(row[column], `${nameless}${at + 1}`),
+    values: series.map(({ key }) => parseNumeric(row[key]) ?? 0),
+  }));
+
+function pickGroupedBarChart(rows: readonly Row[], columns: readonly string[]): SeriesChart | undefined {
+  const label = columns.length < 3 ? undefined : pickLabelColumn(rows, columns);
+  if (label === undefined || rows.length < 2) return undefined;
+  const numeric = numericColumns(rows, columns, [label]);
+  if (numeric.length < 2) return undefined;
+  const actual = numeric.find((column) => /actual/i.test(column));
+  const target = numeric.find((column) => /target|plan|budget/i.test(column));
+  const ordered = [...new Set([actual, target, ...numeric])].filter((column) => column !== undefined);
+  const series = seriesOf(ordered.slice(0, 3));
+  return { kind: 'grouped', series, points: pointsOf(rows, label, series, 'Row ') };
+}
+
+function pickLineTrendChart(rows: readonly Row[], columns: readonly string[]): SeriesChart | undefined {
+  if (rows.length < 2) return undefined;
+  const numeric = numericColumns(rows, columns);
+  const axis =
+    columns.find((column) => X_AXIS_HINT.test(column) && !numeric.includes(column)) ??
+    pickLabelColumn(rows, columns, numeric);
+  if (!numeric.length || axis === undefined) return undefined;
+  const series = seriesOf(numeric.slice(0, 2));
+  const points = pointsOf(rows, axis, series, '');
+  const isSomething = points.filter(({ values }) => values.some((value) => value > 0)).length >= 2;
+  return isSomething ? { kind: 'trend', series, points } : undefined;
+}
+
+/** The figures of a single row, side by side. */
+function pickStackedBarChart(rows: readonly Row[], columns: readonly string[]): SegmentChart | undefined {
+  const [row] = rows;
+  if (!row || rows.length > 1) return undefined;
+  const segments = seriesOf(numericColumns(rows, columns))
+    .map(({ key, label, color }) => ({ label, color, value: parseNumeric(row[key]) ?? 0 }))
+    .filter(({ value }) => value > 0);
+  return segments.length > 1 ? { kind: 'stacked', segments } : undefined;
+}
+
+function pickSegments(rows: readonly Row[], columns: readonly string[]): ChartSegment[] {
+  const numeric = numericColumns(rows, columns);
+  const value = numeric.find((column) => NUM_COL_HINT.test(column)) ?? numeric[0];
+  const others = columns.filter((column) => column !== value);
+  const label =
+    others.find((column) => LABEL_COL_HINT.test(column) || !numeric.includes(column)) ?? others[0];
+  if (value === undefined || label === undefined) return [];
+  return rows
+    .map((row, at) => ({
+      label: textOf(row[label], `Row ${at + 1}`),
+      value: parseNumeric(row[value]) ?? 0,
+      color: colorAt(at),
+    }))
+    .filter((segment) => segment.value > 0);
+}
+
+/** At most three; none where a table says more. */
+export function buildChartBlocks(given: readonly Row[], columns: readonly string[]): readonly ChartBlock[] {
+  const rows = withDecimalPoints(given);
+  const blocks: ChartBlock[] = [];
+  const grouped = pickGroupedBarChart(rows, columns);
+  const trend = grouped ? undefined : pickLineTrendChart(rows, columns);
+  const stacked = pickStackedBarChart(rows, columns);
+  const segments = pickSegments(rows, columns);
+  if (grouped) blocks.push({ ...grouped, caption: 'Actual vs target' });
+  if (trend) blocks.push({ ...trend, caption: 'Trend' });
+  if (stacked) blocks.push({ ...stacked, caption: 'Composition' });
+  if (segments.length) {
+    blocks.push({ kind: 'donut', segments, caption: 'Distribution' });
+    if (!grouped && !trend) blocks.push({ kind: 'bars', segments, caption: 'Comparison' });
+  }
+  return blocks;
+}

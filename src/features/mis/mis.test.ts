@@ -1,0 +1,100 @@
+/** The dashboard's figures, and a question about them on its way to the platform. */
+import { expect, test } from 'vitest';
+import { json } from '../../../dev/platform/answers.ts';
+import { startPlatform } from '../../../dev/platform/platform.ts';
+import { openWorkbench } from '../../../test/workbench.ts';
+import { buildPlantView } from '../solutions/company.ts';
+import { misChannels } from './channels.ts';
+import { cardsOf, type TabId } from './figures.ts';
+import { buildBridgeFingerprint, datasetsOf, dedupeDatasets } from './imported.ts';
+
+test('cards say what a plant has reached, and against what', () => {
+  const cards = (tab: TabId, plant = '') =>
+    cardsOf(tab, buildPlantView(plant)).map(({ label, value, sub, trend }) =>
+      [label, value, sub, trend && `${trend.positive ? 'up' : 'down'} ${trend.text}`]
+        .filter(Boolean)
+        .join(' | '),
+    );
+  expect(cards('executive')).toEqual([
+    'Revenue MTD | ₹42.8 Cr | Plan ₹45 Cr · All plants | down -4.9% vs plan',
+    'Production OEE | 87.2% | All plants | up On target',
+    'On-time dispatch | 94.1% | Outbound SLA | up Last 30 days',
+    'Gross margin | 18.6% | June 2026 MTD | up All plants',
+  ]);
+  expect(cards('executive', 'pune').slice(0, 2)).toEqual([
+    'Revenue MTD | ₹4.2 Cr | Plan ₹4 Cr · Pune R&D Pilot Line | up +5.0% vs plan',
+    'Production OEE | 79.8% | Pune R&D Pilot Line | down Below target',
+  ]);
+  expect(cards('finance', 'pune').at(-1)).toBe('Budget variance | 5% | Revenue vs plan | up Ahead');
+});
+
+test('of imports with one name in a module the newest shows', () => {
+  const dataset = (id: string, name: string, module: string) =>
+    ({ id, name, module, importedAt: id, rowCount: 1 }) as Parameters<typeof dedupeDatasets>[0][number];
+  const all = [
+    dataset('4', 'Sales', 'finance'),
+    dataset('3', 'sales', 'finance'),
+    dataset('2', 'sales', 'general'),
+    dataset('1', 'x', 'inventory'),
+  ];
+  const ids = (datasets: typeof all) => datasets.map(({ id }) => id);
+  expect(ids(dedupeDatasets(all))).toEqual(['4', '2', '1']);
+  expect(ids(datasetsOf('executive', all))).toEqual(['2']);
+  expect(buildBridgeFingerprint(all.toReversed())).not.toBe(buildBridgeFingerprint(all));
+  expect(buildBridgeFingerprint([all[3]!, all[0]!])).toBe(buildBridgeFingerprint([all[0]!, all[3]!]));
+});
+
+test('a question takes along what is on show, and its answer shows as text', async () => {
+  const platform = await startPlatform();
+  const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' };
+  const { page, desktopIDE, close } = await openWorkbench({ env });
+  await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true });
+  for (const name of ['QAV Business', 'Open MIS Reports', 'Launch EV MIS Demo', 'Chennai Charger Assembly']) {
+    await page.getByRole('button', { name }).click();
+  }
+  await page.getByText('Viewing: Chennai Charger Assembly · Revenue MTD ₹10.2 Cr').waitFor();
+  const path = 'sorvik/enterprise/mis/chat';
+  const ask = async (question: string) => {
+    await page.getByLabel('Business question').fill(question);
+    await page.getByRole('button', { name: 'Ask' }).click();
+  };
+  const answer = { success: true, text: '## Late\n* **DSP-8836** <b>18</b> h' };
+  platform.script(path, json({}, 503), json(answer));
+  await ask('What is late?');
+  await expect.poll(() => document.querySelectorAll('.mis-answer').length).toBe(2);
+  await page.getByRole('button', { name: 'Retry' }).click();
+  await page.getByText('DSP-8836 <b>18</b> h').waitFor();
+  const [first, second] = platform.requests(path).map(({ body }) => body as MisBody);
+  expect(first!.context).toMatchObject({
+    active_module: 'executive',
+    active_plant: 'Chennai Charger Assembly',
+    mis_snapshot: { alerts: [{ plant: 'chennai' }] },
+  });
+  expect(first!.context.imported_datasets).toHaveLength(10);
+  expect(first!.history.map(({ role }) => role)).toEqual(['model']);
+  expect(second!.message).toBe('What is late?');
+  expect(second!.history.map(({ role }) => role)).toEqual(['model', 'user', 'model']);
+  await close();
+  await platform.close();
+});
+
+test('where nothing draws files, the buttons for them are off and say why', async () => {
+  const { page, desktopIDE, bridge, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
+  bridge.handle(misChannels.enterpriseWhyNoExport, () => ({ reason: 'This needs a browser.' }));
+  await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true });
+  for (const name of ['QAV Business', 'Open MIS Reports', 'Launch EV MIS Demo']) {
+    await page.getByRole('button', { name }).click();
+  }
+  await page.getByRole('tab', { name: 'Imported Analytics' }).click();
+  const report = page.getByRole('button', { name: 'Export full report' });
+  await expect.poll(() => report.evaluate((button) => button.getAttribute('aria-disabled'))).toBe('true');
+  await report.click();
+  await page.getByText('This needs a browser.').waitFor();
+  await close();
+});
+
+interface MisBody {
+  readonly message: string;
+  readonly context: Readonly<Record<string, unknown>>;
+  readonly history: readonly { readonly role: string }[];
+}

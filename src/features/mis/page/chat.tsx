@@ -1,0 +1,219 @@
+/** Business questions in plain English, answered from the figures on show and what was imported. */
+import { useSignal } from '@preact/signals';
+import { Sparkles } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
+import { useEffect, useRef } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { dedupeDatasets, nameOf } from '../imported.ts';
+import { activeModule, view } from './dashboard.ts';
+
+interface Message {
+  readonly role: 'user' | 'model';
+  readonly text: string;
+  /** The question that could not be answered. */
+  readonly failed?: string;
+}
+
+const GREETING: Message = {
+  role: 'model',
+  text: "Ask about production, inventory, logistics, supply chain, or finance. Answers use the live MIS snapshot and any Data Bridge imports you've added locally.",
+};
+
+export function Chat() {
+  const messages = useSignal<readonly Message[]>([GREETING]);
+  const question = useSignal('');
+  const isPending = useSignal(false);
+  const log = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLInputElement>(null);
+  const left = useRef<AbortController>(undefined);
+  useEffect(() => {
+    left.current = new AbortController();
+    return () => left.current?.abort();
+  }, []);
+  useEffect(() => log.current?.scrollTo(0, log.current.scrollHeight), [messages.value, isPending.value]);
+
+  async function askTyped(): Promise<void> {
+    if (isPending.peek()) return;
+    const message = question.peek().trim();
+    if (!message) return showStatus('Enter a business question for QAV Enterprise AI.');
+    question.value = '';
+    await ask(message);
+  }
+
+  async function ask(message: string): Promise<void> {
+    const history = messages.peek().map(({ role, text }) => ({ role, text }));
+    messages.value = [...messages.peek(), { role: 'user', text: message }];
+    isPending.value = true;
+    const answer = await answerTo(message, history, left.current!.signal);
+    // Whoever has left the page gets a new chat when they come back.
+    if (!answer) return;
+    messages.value = [...messages.peek(), answer];
+    isPending.value = false;
+    queueMicrotask(() => field.current?.focus());
+  }
+
+  const failed = messages.value.at(-1)?.failed;
+  return (
+    <aside class="mis-chat" aria-label="QAV Enterprise AI">
+      <header>
+        <h2>
+          <Sparkles size={16} strokeWidth={1.7} aria-hidden="true" />
+          QAV Enterprise AI
+        </h2>
+        <span class="business-chip">Powered by Gemini</span>
+        <p>Ask about production, inventory, logistics, supply chain, or finance in plain English.</p>
+      </header>
+      <div ref={log} id="evMisAiLog" class="mis-log" role="log" aria-live="polite">
+        {messages.value.map(({ role, text }, at) =>
+          role === 'user' ? (
+            <p key={at} class="mis-asked">
+              {text}
+            </p>
+          ) : (
+            <div key={at} class="mis-answer">
+              {formatEnterpriseAiMarkdown(text)}
+            </div>
+          ),
+        )}
+        {failed !== undefined && !isPending.value && (
+          <button type="button" class="button mis-retry" onClick={() => ask(failed)}>
+            Retry
+          </button>
+        )}
+        {isPending.value && <p class="mis-thinking">Thinking…</p>}
+      </div>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          void askTyped();
+        }}
+      >
+        <input
+          ref={field}
+          id="evMisAiInput"
+          type="text"
+          autocomplete="off"
+          aria-label="Business question"
+          placeholder="e.g. Why is Pack Line B below target? Show inventory ageing risks."
+          value={question.value}
+          disabled={isPending.value}
+          onInput={(event) => {
+            question.value = event.currentTarget.value;
+          }}
+        />
+        <button id="evMisAiAskBtn" type="submit" class="primary" disabled={isPending.value}>
+          Ask
+        </button>
+      </form>
+    </aside>
+  );
+}
+
+/** Undefined once nobody waits for it any more. */
+async function answerTo(
+  message: string,
+  history: readonly Message[],
+  signal: AbortSignal,
+): Promise<Message | undefined> {
+  try {
+    const context = await buildEnterpriseAiContext();
+    const asked = { message, context, history, agent: 'gemini3_flash' };
+    const answer = await desktopIDE.enterpriseMisAiChat(asked, signal);
+    if (!answer.ok) throw new Error(answer.message);
+    if (answer.latency_notice) showStatus(answer.latency_notice);
+    return { role: 'model', text: answer.text.trim() || 'No answer returned.' };
+  } catch (error) {
+    if (signal.aborted) return undefined;
+    const text = (error as Error).message.trim() || 'Enterprise AI request failed.';
+    showStatus(text);
+    return { role: 'model', text, failed: message };
+  }
+}
+
+const MOST_DATASETS = 10;
+const MOST_COLUMNS = 24;
+const MOST_ROWS = 12;
+
+async function buildEnterpriseAiContext(): Promise<object> {
+  const { COMPANY, PLANTS, activePlantName, ...figures } = view.peek();
+  const imported = await describeImports().catch(() => []);
+  return {
+    company_name: COMPANY.name,
+    period_label: COMPANY.periodLabel,
+    active_module: activeModule.peek(),
+    active_plant: activePlantName,
+    plants: PLANTS.map(({ name }) => name),
+    mis_snapshot: {
+      active_plant: activePlantName,
+      executive: figures.EXECUTIVE,
+      manufacturing: figures.MANUFACTURING,
+      inventory: figures.INVENTORY,
+      logistics: figures.LOGISTICS,
+      supply_chain: figures.SUPPLY_CHAIN,
+      finance: figures.FINANCE,
+      alerts: figures.ALERTS,
+      ai_insights: figures.AI_INSIGHTS,
+    },
+    ...(imported.length && { imported_datasets: imported }),
+  };
+}
+
+async function describeImports(): Promise<object[]> {
+  const info = await desktopIDE.enterpriseBridgeGetInfo();
+  const datasets = info.ok ? dedupeDatasets(info.datasets).slice(0, MOST_DATASETS) : [];
+  return Promise.all(
+    datasets.map(async (dataset) => {
+      const { id, module, format, rowCount, importedAt, columns = [] } = dataset;
+      const limit = MOST_ROWS;
+      const rows = await desktopIDE
+        .enterpriseBridgePreviewDataset({ datasetId: id, limit })
+        .catch(() => null);
+      return {
+        id,
+        name: nameOf(dataset),
+        module,
+        format,
+        rowCount,
+        importedAt,
+        columns: columns.slice(0, MOST_COLUMNS),
+        ...(rows?.ok && rows.previewRows.length && { preview_rows: rows.previewRows }),
+      };
+    }),
+  );
+}
+
+/** Headings, lists, rules, bold and code; everything else shows as it stands. */
+function formatEnterpriseAiMarkdown(text: string): ComponentChildren {
+  const blocks: ComponentChildren[] = [];
+  let items: ComponentChildren[] = [];
+  const endList = () => {
+    if (items.length) blocks.push(<ul key={blocks.length}>{items}</ul>);
+    items = [];
+  };
+  for (const line of text.split('\n').map((line) => line.trim())) {
+    const [, mark = '', rest = line] = /^(###|##|\*)\s+(.*)$/.exec(line) ?? [];
+    if (mark === '*') {
+      items.push(<li key={items.length}>{formatInline(rest)}</li>);
+      continue;
+    }
+    endList();
+    const key = blocks.length;
+    if (line === '---') blocks.push(<hr key={key} />);
+    else if (mark === '##') blocks.push(<h3 key={key}>{formatInline(rest)}</h3>);
+    else if (mark === '###') blocks.push(<h4 key={key}>{formatInline(rest)}</h4>);
+    else if (line) blocks.push(<p key={key}>{formatInline(line)}</p>);
+  }
+  endList();
+  return blocks;
+}
+
+const formatInline = (line: string): ComponentChildren =>
+  line.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((part, at) => {
+    if (at % 2 === 0) return part;
+    return part.startsWith('`') ? (
+      <code key={at}>{part.slice(1, -1)}</code>
+    ) : (
+      <strong key={at}>{part.slice(2, -2)}</strong>
+    );
+  });

@@ -1,0 +1,145 @@
+/** What the dashboard shows: a module of a plant, and beside it the charts of what was imported. */
+import { computed, effect, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { readText, writeText } from '../../../ui/storage.ts';
+import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
+import { buildPlantView } from '../../solutions/company.ts';
+import { showStatus } from '../../status/page/status.ts';
+import type { Row } from '../charts.ts';
+import type { TabId } from '../figures.ts';
+import { buildBridgeFingerprint, datasetsOf, dedupeDatasets } from '../imported.ts';
+
+export const activeModule = signal<TabId>('executive');
+/** Empty for all of them. */
+export const activePlant = signal('');
+export const view = computed(() => buildPlantView(activePlant.value));
+
+/** A dataset with its first rows. */
+export interface ImportedDatasetPack {
+  readonly dataset: EnterpriseDatasetManifest;
+  readonly rows: readonly Row[];
+}
+
+export const packs = signal<readonly ImportedDatasetPack[] | undefined>(undefined);
+/** Why the imported data could not be read. */
+export const problem = signal('');
+export const refreshedAt = signal('');
+
+const MOST_ON_TAB = 6;
+const ROWS_ON_TAB = 24;
+const ROWS_OF_ALL = 50;
+
+async function readPacks(tab: TabId): Promise<ImportedDatasetPack[]> {
+  const info = await desktopIDE.enterpriseBridgeGetInfo();
+  if (!info.ok) throw new Error(info.message);
+  const isAll = tab === 'imported_analytics';
+  const datasets = isAll
+    ? dedupeDatasets(info.datasets)
+    : dedupeDatasets(datasetsOf(tab, info.datasets)).slice(0, MOST_ON_TAB);
+  const limit = isAll ? ROWS_OF_ALL : ROWS_ON_TAB;
+  return Promise.all(
+    datasets.map(async (dataset) => {
+      const answer = await desktopIDE
+        .enterpriseBridgePreviewDataset({ datasetId: dataset.id, limit })
+        .catch(() => undefined);
+      // A list may hold anything, and only what has columns is a row.
+      const rows = (answer?.ok ? answer.previewRows : []).filter(
+        (row): row is Row => typeof row === 'object' && row !== null,
+      );
+      const pack: ImportedDatasetPack = { dataset, rows };
+      // What has not changed need not be drawn again.
+      const old = packs.peek()?.find((one) => one.dataset.id === dataset.id);
+      return old && JSON.stringify(old) === JSON.stringify(pack) ? old : pack;
+    }),
+  );
+}
+
+let lastLoad = 0;
+/** Only the newest load shows. */
+async function load(tab = activeModule.peek()): Promise<void> {
+  const number = ++lastLoad;
+  const read = readPacks(tab).then(
+    (found) => ({ found, failed: '' }),
+    (error: Error) => ({ found: [], failed: error.message || 'Load failed.' }),
+  );
+  const { found, failed } = await read;
+  if (number !== lastLoad) return;
+  problem.value = failed;
+  packs.value = found;
+}
+
+export async function refreshImportedViews(notice = ''): Promise<void> {
+  refreshedAt.value = new Date().toLocaleString();
+  await load();
+  if (notice) showStatus(notice);
+}
+
+// ---- following the imports
+
+const AUTO_REFRESH_MS = 30_000;
+const AUTO_REFRESH_KEY = 'qav_ev_mis_auto_refresh_v1';
+const isWatching = signal(readText(AUTO_REFRESH_KEY) !== '0');
+export const autoRefresh = {
+  get value(): boolean {
+    return isWatching.value;
+  },
+  set value(isOn: boolean) {
+    isWatching.value = isOn;
+    writeText(AUTO_REFRESH_KEY, isOn ? '1' : '0');
+  },
+};
+export const refreshState = signal('');
+
+const CHANGED = 'Charts refreshed — Data Bridge datasets updated.';
+let fingerprint = '';
+
+async function readFingerprint(): Promise<string | undefined> {
+  const info = await desktopIDE.enterpriseBridgeGetInfo();
+  return info.ok ? buildBridgeFingerprint(info.datasets) : undefined;
+}
+
+async function check(): Promise<void> {
+  const time = () => new Date().toLocaleTimeString();
+  try {
+    const now = await readFingerprint();
+    if (now === undefined) return;
+    const isNew = fingerprint !== '' && now !== fingerprint;
+    fingerprint = now;
+    if (isNew) await refreshImportedViews(CHANGED);
+    refreshState.value = isNew
+      ? `Updated ${time()} — new Data Bridge data detected.`
+      : `Last checked ${time()} — no changes.`;
+  } catch {
+    refreshState.value = 'Auto-refresh check failed — will retry.';
+  }
+}
+
+/** While the page is open; what it gives back closes it. */
+export function openDashboard(): () => void {
+  activeModule.value = 'executive';
+  activePlant.value = '';
+  fingerprint = '';
+  const ends = [
+    effect(() => {
+      const tab = activeModule.value;
+      packs.value = undefined;
+      void load(tab);
+    }),
+    effect(() => {
+      refreshState.value = isWatching.value ? 'Watching for new imports…' : 'Auto-refresh paused.';
+      if (!isWatching.value) return;
+      void check();
+      const timer = setInterval(check, AUTO_REFRESH_MS);
+      return () => clearInterval(timer);
+    }),
+    desktopIDE.onEnterpriseBridgeChanged(async () => {
+      await refreshImportedViews(CHANGED);
+      // The next check has nothing new to tell.
+      fingerprint = (await readFingerprint().catch(() => undefined)) ?? fingerprint;
+    }),
+  ];
+  return () => {
+    lastLoad++;
+    for (const end of ends) end();
+  };
+}

@@ -1,0 +1,177 @@
+/** Charts of what was imported: some beside each module, all of them on a page of their own. */
+import { FileDown, RefreshCw } from 'lucide-preact';
+import { useEffect, useMemo, useState } from 'preact/hooks';
+import { showStatus } from '../../status/page/status.ts';
+import { grouped, moduleLabel } from '../figures.ts';
+import { nameOf } from '../imported.ts';
+import { type ImportedDatasetPack, packs, problem, refreshedAt, refreshImportedViews } from './dashboard.ts';
+import { DatasetCharts } from './dataset-charts.tsx';
+import { ExportButton, exportCard, exportReport } from './export.tsx';
+
+type CardProps = Parameters<typeof DatasetCharts>[0];
+
+/** The cards that come after it cost it nothing. */
+const DatasetCard = ({ pack, most }: CardProps) =>
+  useMemo(() => <Card pack={pack} {...(most && { most })} />, [pack, most]);
+
+function Card({ pack, most }: CardProps) {
+  const title = nameOf(pack.dataset, 'Imported dataset');
+  return (
+    <article class="business-card mis-imported" aria-label={title}>
+      <header>
+        <h3>{title}</h3>
+        <span class="business-chip">Data Bridge</span>
+        {(['png', 'pdf'] as const).map((format) => (
+          <ExportButton
+            key={format}
+            class="mis-export"
+            tip={`Export chart as ${format.toUpperCase()}`}
+            run={() => exportCard(pack, format)}
+          >
+            {format.toUpperCase()}
+          </ExportButton>
+        ))}
+      </header>
+      <DatasetCharts pack={pack} {...(most && { most })} />
+    </article>
+  );
+}
+
+/** Under the figures of a module. */
+export function ImportedStrip() {
+  if (!packs.value) return <p class="mis-waiting">Loading imported charts…</p>;
+  const filled = packs.value.filter(({ rows }) => rows.length);
+  if (!filled.length) return null;
+  return (
+    <section class="mis-strip" aria-labelledby="mis-your-data">
+      <h2 id="mis-your-data">Your imported data</h2>
+      <p>
+        Charts below are built from files you imported in Data Bridge. Ask QAV Enterprise AI to explain trends
+        or risks.
+      </p>
+      <div class="mis-grid">
+        {filled.map((pack) => (
+          <DatasetCard key={pack.dataset.id} pack={pack} />
+        ))}
+      </div>
+    </section>
+  );
+}
+
+export function ImportedAnalytics() {
+  const all = packs.value;
+  // One chart between two frames; most cards have two.
+  const [drawn, setDrawn] = useState(1);
+  useEffect(() => {
+    if (!all || drawn > 2 * all.length) return;
+    const next = requestAnimationFrame(() => setDrawn(drawn + 1));
+    return () => cancelAnimationFrame(next);
+  }, [all, drawn]);
+
+  if (!all) return <p class="mis-waiting">Loading imported analytics…</p>;
+  if (problem.value) return <Failed />;
+  if (!all.length) {
+    return (
+      <section class="business-card mis-panel">
+        <h2>Imported Analytics</h2>
+        <p>
+          No imported datasets yet. Open <b>Data Bridge</b> to import CSV, Excel, or JSON files from your
+          ERP/MES exports.
+        </p>
+      </section>
+    );
+  }
+  const moduleOf = ({ dataset }: ImportedDatasetPack) => dataset.module || 'general';
+  const modules = [...new Set(all.map(moduleOf))].sort();
+  const ofModule = (module: string) => all.filter((pack) => moduleOf(pack) === module);
+  const totalRows = all.reduce(
+    (sum, { dataset, rows }) => sum + (Number(dataset.rowCount) || rows.length),
+    0,
+  );
+  const facts = [
+    [all.length, 'Datasets', 'Imported files'],
+    [grouped(totalRows), 'Total rows', 'Across all files'],
+    [modules.length, 'MIS modules', 'With imported data'],
+    [5, 'Chart types', 'Line · Grouped · Stacked · Pie · Bar'],
+  ];
+  let left = drawn;
+  return (
+    <>
+      <header class="mis-analytics-head">
+        <div>
+          <h2>Imported Analytics</h2>
+          <p>
+            Visual analytics across all Data Bridge imports — auto-refreshes when you import or delete
+            datasets.
+          </p>
+          {refreshedAt.value && <p id="evMisBridgeRefreshNote">Last refreshed {refreshedAt.value}</p>}
+        </div>
+        <button
+          id="evMisRefreshImportsBtn"
+          type="button"
+          data-tip="Reload charts from Data Bridge"
+          onClick={reload}
+        >
+          <RefreshCw size={14} strokeWidth={1.7} aria-hidden="true" />
+          Refresh
+        </button>
+        <ExportButton
+          id="evMisExportReportPdfBtn"
+          tip="Export all charts into one PDF report"
+          run={() => exportReport(modules.flatMap(ofModule))}
+        >
+          <FileDown size={14} strokeWidth={1.7} aria-hidden="true" />
+          Export full report (PDF)
+        </ExportButton>
+      </header>
+      <dl class="business-card mis-facts">
+        {facts.map(([value, label, sub]) => (
+          <div key={label}>
+            <dd>{value}</dd>
+            <dt>
+              {label}
+              <small>{sub}</small>
+            </dt>
+          </div>
+        ))}
+      </dl>
+      {modules.map((module) => {
+        const own = ofModule(module);
+        const shown = own.slice(0, Math.max(0, Math.ceil(left / 2)));
+        const before = left;
+        left -= 2 * own.length;
+        return (
+          <section key={module} class="mis-module" aria-labelledby={`evMisAnalyticsMod-${module}`}>
+            <header>
+              <h2 id={`evMisAnalyticsMod-${module}`}>{moduleLabel(module)}</h2>
+              <span class="business-chip">
+                {own.length} {own.length === 1 ? 'dataset' : 'datasets'}
+              </span>
+            </header>
+            <div class="mis-grid">
+              {shown.map((pack, at) => {
+                const most = before - 2 * at;
+                return <DatasetCard key={pack.dataset.id} pack={pack} {...(most < 3 && { most })} />;
+              })}
+            </div>
+          </section>
+        );
+      })}
+    </>
+  );
+}
+
+async function reload(): Promise<void> {
+  await refreshImportedViews();
+  showStatus('Reloaded imported charts from Data Bridge.');
+}
+
+const Failed = () => (
+  <section class="business-card mis-panel">
+    <h2>Could not load imported analytics</h2>
+    <p>{problem.value}</p>
+    <button id="evMisRefreshImportsBtn" type="button" onClick={reload}>
+      Try again
+    </button>
+  </section>
+);

@@ -1,0 +1,70 @@
+/** What all business pages have in common: the way back, one sentence, and dark or light. */
+import './business.css';
+import { ArrowLeft, Lock, Moon, Sun } from 'lucide-preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { theme } from '../../../ui/theme.ts';
+import { BrandLogo } from '../../workbench/page/brand.tsx';
+import { runCommand } from '../../workbench/page/commands.ts';
+import { Part } from '../../workbench/page/part.tsx';
+import { businessPage, leaveBusinessPage } from './pages.ts';
+
+export function BusinessFrame() {
+  const page = businessPage.value;
+  const content = useRef<HTMLElement>(null);
+  // Each page begins at its top, and the keyboard there.
+  useLayoutEffect(() => {
+    content.current?.scrollTo(0, 0);
+    content.current?.focus();
+  }, [page?.id]);
+  if (!page) return null;
+  return (
+    <div class="business">
+      <header class="business-strip">
+        <BrandLogo size={19} />
+        <button type="button" class="business-back" onClick={leaveBusinessPage}>
+          <ArrowLeft size={15} aria-hidden="true" />
+          {page.back.label}
+        </button>
+        {page.banner && (
+          <p class="business-banner">
+            {page.id === 'data-bridge' && <Lock size={15} strokeWidth={1.6} aria-hidden="true" />}
+            {page.banner}
+          </p>
+        )}
+        <ThemeSwitch />
+      </header>
+      <section key={page.id} ref={content} class="business-content" aria-label={page.label} tabIndex={-1}>
+        <Part view={page.view} label={page.label} />
+      </section>
+    </div>
+  );
+}
+
+const THEMES = [
+  ['vs-dark', 'Dark', Moon],
+  ['vs', 'Light', Sun],
+] as const;
+
+function ThemeSwitch() {
+  return (
+    <div class="business-theme" role="toolbar" aria-label="QAV Business Solutions appearance">
+      <span>Theme</span>
+      <div role="group" aria-label="Color theme">
+        {THEMES.map(([name, label, Icon]) => (
+          <button
+            key={name}
+            type="button"
+            class="business-theme-choice"
+            aria-label={label}
+            aria-pressed={theme.value === name}
+            data-tip={`${label} theme`}
+            onClick={() => runCommand('prefs-set-theme', { theme: name })}
+          >
+            <Icon size={14} strokeWidth={1.6} aria-hidden="true" />
+            <span>{label}</span>
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}
