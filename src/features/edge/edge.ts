@@ -1,0 +1,75 @@
+/** What an edge gateway tells of itself, as far as somebody here reads it. Older ones leave fields out. */
+import { isJsonObject, type JsonObject, recordOf } from '../../json.ts';
+import { counted, textOf } from '../inspection/words.ts';
+import { EDGE_PORT } from '../inspection-projects/channels.ts';
+
+/** The gateway of this machine. */
+export const OWN_GATEWAY = `http://127.0.0.1:${EDGE_PORT}`;
+
+/** How one gateway of a fleet has answered. */
+export interface RoboticsErGatewayPoll {
+  readonly url: string;
+  readonly ok: boolean;
+  /** 0 when no answer came. */
+  readonly status: number;
+  /** Why it did not answer, else empty. */
+  readonly message: string;
+  readonly health: JsonObject | null;
+  readonly fleet: JsonObject | null;
+  readonly kpi: JsonObject | null;
+  readonly deploy_version: unknown;
+  readonly gateway_id: unknown;
+  readonly uptime_sec: unknown;
+  readonly camera_count: unknown;
+}
+
+const listOf = (value: unknown): readonly JsonObject[] =>
+  Array.isArray(value) ? value.filter(isJsonObject) : [];
+
+/** One line, and one more for each camera that does not work. */
+export function describeCameras(status: JsonObject): string {
+  const cameras = listOf(status.cameras);
+  if (cameras.length === 0) {
+    return 'Edge cameras: none scheduled — copy edge/cameras.example.json → edge/cameras.json, set GEMINI_API_KEY, restart gateway';
+  }
+  const rows = cameras.map(({ name, id, lastSafety, tickCount, lastError }) => {
+    const ticks = `${textOf(tickCount) || 0} ticks`;
+    return `${textOf(name) || textOf(id) || 'cam'}: ${textOf(lastSafety) || '—'} (${ticks})${lastError ? ' ⚠' : ''}`;
+  });
+  const problems = cameras
+    .filter(({ lastError }) => lastError)
+    .map(({ name, id, lastError }) => `\n⚠ ${textOf(name) || textOf(id)}: ${textOf(lastError)}`);
+  return `Edge cameras (${cameras.length}): ${rows.join(' · ')}${problems.join('')}`;
+}
+
+export function describeFleet(gateways: readonly RoboticsErGatewayPoll[], online: number): string {
+  const rows = gateways.map(({ gateway_id, url, deploy_version, ok, camera_count, kpi }) => {
+    const version = textOf(deploy_version) && ` v${textOf(deploy_version)}`;
+    const hazards = Number(recordOf(kpi?.metrics).safety_hazard) || 0;
+    return [
+      `${textOf(gateway_id) || url || 'gateway'}${version}: ${ok ? 'online' : 'offline'}`,
+      textOf(camera_count) && `${textOf(camera_count)} cam`,
+      hazards > 0 && `${hazards} hazard`,
+    ]
+      .filter(Boolean)
+      .join(' · ');
+  });
+  return `Fleet ${online}/${gateways.length} online — ${rows.join(' · ')}`;
+}
+
+export function describeReleases(deploy: JsonObject): string {
+  const { current_version, active_release_id, release_count } = deploy;
+  const releases = counted(textOf(release_count) || 0, 'release');
+  return `Deploy v${textOf(current_version) || '?'} · active ${textOf(active_release_id) || 'none'} · ${releases} in releases/`;
+}
+
+/** Where a rollback leads; empty when there is no earlier release. */
+export function previousRelease(deploy: JsonObject): string {
+  // Older gateways do not say it.
+  return textOf(deploy.previous_release_id) || textOf(listOf(deploy.releases)[1]?.id);
+}
+
+export const describeWidgets = (dashboard: JsonObject): string =>
+  `OPV KPI — ${listOf(dashboard.widgets)
+    .map(({ label, value }) => `${textOf(label)}: ${textOf(value) || 0}`)
+    .join(' · ')}`;

@@ -1,0 +1,54 @@
+/** The one gateway of this machine. It runs on when the workbench ends, and is found again by its port. */
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { freePort, type LocalServer, startServer } from '../../processes/host/local-server.ts';
+
+let server: LocalServer | undefined;
+let last: Promise<unknown> = Promise.resolve();
+let newest = 0;
+
+/** The newest wish wins: a start that still waits gives up at once, and answers so. */
+function next<T>(step: (isNewest: () => boolean) => Promise<T>): Promise<T> {
+  const mine = ++newest;
+  server?.end();
+  const done = last.then(async () => {
+    await server?.ended;
+    server = undefined;
+    return step(() => mine === newest);
+  });
+  last = done.catch(() => {});
+  return done;
+}
+
+const OVERTAKEN = 'Another start or stop of the gateway came in between.';
+
+/** Resolves once it answers. What listens at the port is ended first, whoever has started it. */
+export const startGateway = (folder: string, port: number): Promise<void> =>
+  next(async (isNewest) => {
+    const refuseIfOvertaken = () => {
+      if (!isNewest()) throw new Refusal(OVERTAKEN);
+    };
+    refuseIfOvertaken();
+    await emptyPort(port, folder);
+    const own = await startServer('server.js', { folder, port, owner: 'nobody' });
+    server = own;
+    void own.ended.then(() => {
+      if (server === own) server = undefined;
+    });
+    if (isNewest() && (await own.isUp)) return;
+    own.end();
+    refuseIfOvertaken();
+    throw new Refusal(own.said() || silentEnd(own.code()));
+  });
+
+export const stopGateway = (port: number, folder: string): Promise<void> =>
+  next(() => emptyPort(port, folder));
+
+async function emptyPort(port: number, folder: string): Promise<void> {
+  if (await freePort(port, folder)) return;
+  throw new Refusal(`Port ${port} is in use by another program. Close it, then try again.`);
+}
+
+const silentEnd = (code: number | null | undefined): string =>
+  code === undefined
+    ? 'Edge gateway did not become reachable on /api/health.'
+    : `Edge gateway exited before becoming ready (code ${code}).`;

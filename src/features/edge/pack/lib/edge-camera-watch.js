@@ -1,0 +1,258 @@
+/** Looks at each camera in its own time, and hands over what was found. One camera is never looked at twice at once. */
+const { existsSync } = require('node:fs');
+const { join } = require('node:path');
+const { analyzeFrame, DEFAULT_MODEL } = require('./edge-analyze.js');
+const { periodOf } = require('./edge-config.js');
+const { readJson } = require('./edge-files.js');
+const { captureFrame } = require('./edge-frame-capture.js');
+const { beginningOf, detectMotion } = require('./edge-motion.js');
+
+const idOf = (camera) => String(camera.id || camera.name || 'camera');
+const modeOf = (camera) => String(camera.triggerMode || 'interval').toLowerCase();
+const followsMotion = (camera) => ['motion', 'motion_or_interval'].includes(modeOf(camera));
+
+/** Two results with the same fingerprint tell an operator the same about safety. */
+function resultFingerprint(result) {
+  const { status, hazards } = result?.safety ?? {};
+  return `${status || 'watch'}::${Array.isArray(hazards) ? hazards.map(String).join('|') : ''}`;
+}
+
+/** The higher, the worse. */
+function safetyRank(status) {
+  const word = String(status).toLowerCase();
+  if (word === 'hazard') return 2;
+  return word === 'watch' ? 1 : 0;
+}
+
+class EdgeCameraWatch {
+  /** By the camera's id; they outlast a reload. */
+  states = new Map();
+  timers = new Map();
+  isRunning = false;
+
+  constructor({
+    rootDir = process.cwd(),
+    plantName = '',
+    getConfig = () => ({}),
+    onResult = () => {},
+    onEvent = () => {},
+  }) {
+    Object.assign(this, { rootDir, plantName, getConfig, onResult, onEvent });
+  }
+
+  loadCamerasConfig() {
+    const own = join(this.rootDir, 'edge', 'cameras.json');
+    const file = existsSync(own) ? own : join(this.rootDir, 'edge', 'cameras.example.json');
+    const fileCfg = readJson(file) ?? {};
+    const isOn = this.getConfig().cameraWatchEnabled !== false && fileCfg.enabled !== false;
+    const enabled = isOn && Array.isArray(fileCfg.cameras);
+    const cameras = enabled
+      ? fileCfg.cameras.filter((camera) => camera?.enabled !== false && String(camera?.source ?? '').trim())
+      : [];
+    return { enabled, cameras, fileCfg };
+  }
+
+  getStatus() {
+    const { enabled, cameras } = this.loadCamerasConfig();
+    return {
+      enabled: enabled && this.isRunning,
+      workerRunning: this.isRunning,
+      cameraCount: cameras.length,
+      cameras: cameras.map((camera) => {
+        const state = this.states.get(idOf(camera)) ?? newState();
+        return {
+          id: idOf(camera),
+          name: camera.name || idOf(camera),
+          sourceType: camera.sourceType || 'auto',
+          triggerMode: camera.triggerMode || 'interval',
+          roi: camera.roi ?? null,
+          intervalSec: camera.intervalSec || 15,
+          motionPollSec: camera.motionPollSec || 3,
+          playbook: camera.playbook || 'safety',
+          enabled: true,
+          running: state.running,
+          ...state.shown,
+        };
+      }),
+    };
+  }
+
+  /** Waits for a look that is under way, then takes another one; who asks meanwhile shares it. */
+  tickCamera(camera) {
+    const state = this.stateOf(camera);
+    state.next ??= state.current.then(() => {
+      state.next = undefined;
+      state.current = this.look(camera, state);
+      return state.current;
+    });
+    return state.next;
+  }
+
+  scheduleCamera(camera) {
+    const id = idOf(camera);
+    const state = this.stateOf(camera);
+    const tick = () => {
+      // One that takes longer than its period misses a turn.
+      if (this.isRunning && !state.running && !state.next) void this.tickCamera(camera);
+    };
+    clearInterval(this.timers.get(id));
+    const period = followsMotion(camera)
+      ? periodOf(camera.motionPollSec, 3, 2)
+      : periodOf(camera.intervalSec, 15, 5);
+    this.timers.set(id, setInterval(tick, period));
+    tick();
+  }
+
+  start() {
+    if (this.isRunning) return this.getStatus();
+    this.isRunning = true;
+    const { cameras } = this.loadCamerasConfig();
+    for (const camera of cameras) this.scheduleCamera(camera);
+    const own = join(this.rootDir, 'edge', 'cameras.json');
+    if (cameras.length) this.onEvent('camera_watch_start', `${cameras.length} camera(s) scheduled`);
+    else if (existsSync(own) && !readJson(own)) {
+      this.onEvent('camera_watch', 'No cameras configured — edge/cameras.json is no valid JSON');
+    } else {
+      this.onEvent(
+        'camera_watch',
+        'No cameras configured — copy edge/cameras.example.json → edge/cameras.json',
+      );
+    }
+    return this.getStatus();
+  }
+
+  stop() {
+    this.isRunning = false;
+    for (const timer of this.timers.values()) clearInterval(timer);
+    this.timers.clear();
+    this.onEvent('camera_watch_stop', 'stopped');
+    return this.getStatus();
+  }
+
+  reload() {
+    this.stop();
+    return this.start();
+  }
+
+  stateOf(camera) {
+    const id = idOf(camera);
+    if (!this.states.has(id)) this.states.set(id, newState());
+    return this.states.get(id);
+  }
+
+  /** Never fails: a camera, a model or a full disk has another chance at the next look. */
+  async look(camera, state) {
+    state.running = true;
+    try {
+      await this.inspect(camera, state);
+    } catch (error) {
+      state.shown.lastError = error.message;
+    } finally {
+      state.running = false;
+    }
+  }
+
+  async inspect(camera, state) {
+    const id = idOf(camera);
+    const { shown } = state;
+    const startedAt = new Date().toISOString();
+    shown.lastTickAt = startedAt;
+    shown.tickCount++;
+    const fail = (kind, message) => {
+      shown.lastError = message;
+      this.onEvent(kind, `${id}: ${message}`);
+    };
+
+    const config = this.getConfig();
+    const frame = await captureFrame(camera, this.rootDir);
+    if (!frame.ok) return fail('camera_capture_fail', frame.message || 'Capture failed');
+    if (!this.isWorthALook(camera, state, frame)) return;
+
+    const answer = await analyzeFrame({
+      imageBase64: frame.dataBase64,
+      mimeType: frame.mimeType,
+      playbook: String(camera.playbook || 'safety'),
+      prompt: camera.prompt,
+      plantName: this.plantName,
+      geminiApiKey: process.env[config.geminiApiKeyEnv] || process.env.GEMINI_API_KEY,
+      qavAnalyzeUrl: config.qavAnalyzeUrl || process.env.QAV_ANALYZE_URL,
+      model: config.roboticsErModel || DEFAULT_MODEL,
+    });
+    if (!answer.ok) return fail('camera_analyze_fail', answer.message || 'Analyze failed');
+
+    const result = {
+      ...answer.result,
+      camera_id: id,
+      camera_name: camera.name || id,
+      captured_at: startedAt,
+      model: answer.model,
+      trigger_mode: modeOf(camera),
+    };
+    const status = result.safety?.status;
+    state.okAt = performance.now();
+    Object.assign(shown, {
+      lastOkAt: new Date().toISOString(),
+      lastError: null,
+      lastModel: answer.model,
+      lastSafety: status ?? null,
+    });
+    const before = shown.lastFingerprint;
+    const fingerprint = resultFingerprint(result);
+    const safetyChanged = before !== '' && fingerprint !== before;
+    shown.lastFingerprint = fingerprint;
+    await this.onResult(result, {
+      camera,
+      cameraId: id,
+      escalated: safetyChanged && safetyRank(status || 'watch') > safetyRank(before.split('::')[0]),
+      safetyChanged,
+      forwardOnHazard: camera.forwardOnHazard !== false,
+      analyze: answer,
+    });
+    this.onEvent('camera_tick_ok', `${id} · ${status || 'watch'}`);
+  }
+
+  /** A camera that follows motion lets a still scene pass, until the last result is too old. */
+  isWorthALook(camera, state, frame) {
+    const { shown } = state;
+    const before = state.frame;
+    state.frame = beginningOf(frame.dataBase64);
+    if (!followsMotion(camera)) return true;
+    const { motion, score } = detectMotion(before, state.frame, camera.motionThreshold ?? undefined);
+    shown.lastMotionScore = score;
+    if (motion) {
+      shown.lastMotionAt = new Date().toISOString();
+      return true;
+    }
+    const longest = periodOf(camera.maxIntervalSec, Number(camera.intervalSec) || 120, 30);
+    if (performance.now() - state.okAt >= longest) return true;
+    shown.motionSkips++;
+    this.onEvent('camera_motion_skip', `${idOf(camera)}: static (${score.toFixed(4)})`);
+    return false;
+  }
+}
+
+const newState = () => ({
+  running: false,
+  /** The look that is under way, or the last one. */
+  current: Promise.resolve(),
+  /** One that waits for it. */
+  next: undefined,
+  /** Of the last result, on a clock that never jumps. */
+  okAt: Number.NEGATIVE_INFINITY,
+  /** What is compared of the picture before. */
+  frame: '',
+  shown: {
+    lastTickAt: null,
+    lastOkAt: null,
+    lastMotionAt: null,
+    lastError: null,
+    lastModel: null,
+    lastSafety: null,
+    tickCount: 0,
+    motionSkips: 0,
+    lastMotionScore: null,
+    lastFingerprint: '',
+  },
+});
+
+module.exports = { EdgeCameraWatch, idOf, resultFingerprint, safetyRank };

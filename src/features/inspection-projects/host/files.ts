@@ -1,0 +1,98 @@
+/** The files of a project that is made from an inspection. */
+import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
+import { packedFiles } from '../../demos/host/packed.ts';
+import { readSafety } from '../../inspection/analysis.ts';
+import { PLAYBOOKS, type Playbook, sanitizePlantName, textOf } from '../../inspection/words.ts';
+import type { Template } from '../channels.ts';
+import { fill, type Values } from '../fill.ts';
+
+export interface ScaffoldOptions {
+  /** As a model has written them. */
+  readonly result?: JsonObject;
+  readonly taskPlan?: JsonObject | null;
+  readonly playbook?: string;
+  readonly folderName?: string;
+  readonly plantName?: string;
+  /** A picture is saved beside the files. */
+  readonly hasFrame?: boolean;
+  readonly frameExt?: string;
+  readonly template?: string;
+}
+
+export interface ScaffoldFileEntry {
+  readonly path: string;
+  readonly content: string;
+}
+
+/** What each template adds to the dashboard; its README takes the place of the dashboard's. */
+const PACKS: Readonly<Record<Template, string | undefined>> = {
+  dashboard: undefined,
+  ros2: 'inspection-ros2',
+  edge: 'inspection-edge',
+};
+
+export function buildScaffoldFiles(options: ScaffoldOptions): ScaffoldFileEntry[] {
+  const result = recordOf(options.result);
+  const plan = isJsonObject(options.taskPlan) ? options.taskPlan : null;
+  const playbook = textOf(options.playbook) || textOf(result.playbook) || 'custom';
+  const plant = sanitizePlantName(options.plantName);
+  const envelope: JsonObject = {
+    schema_version: '1.1',
+    ...result,
+    playbook: textOf(result.playbook) || playbook,
+    plant_name: plant,
+  };
+  const folder = textOf(options.folderName) || 'dadazere-zi-inspection';
+  const values: Values = {
+    plant,
+    playbook,
+    label: playbookLabel(playbook),
+    folder,
+    summary: textOf(result.summary) || 'Inspection result',
+    status: readSafety(result.safety).status,
+    frame: options.hasFrame ? `./assets/frame.${options.frameExt?.replace(/[^A-Za-z\d]/g, '') || 'jpg'}` : '',
+    result,
+    plan,
+    // For languages that know no JSON.
+    envelopeJson: JSON.stringify(envelope),
+    planJson: JSON.stringify(plan),
+    packageName: packageName(folder),
+    gatewayTitle: `${plant} inspection edge gateway`,
+  };
+
+  const dashboard = inOrder(packedFiles('inspection-dashboard'));
+  const pack = PACKS[normalizeTemplate(options.template)];
+  const own = pack ? packedFiles(pack) : [];
+  const replaced = new Set(own.map(({ path }) => path));
+  const readme = own.filter(({ path }) => path === 'README.md');
+  const rest = own.filter(({ path }) => path !== 'README.md');
+  return [...readme, ...dashboard.filter(({ path }) => !replaced.has(path)), ...rest]
+    .filter(({ path }) => plan || path !== 'data/task_plan.json')
+    .map(({ path, text = '' }) => ({ path, content: fill(path, text, values) }));
+}
+
+/** What a reader wants to see first. */
+const FIRST = ['README.md', 'index.html', 'styles.css', 'data.js', 'app.js'];
+
+function inOrder<T extends { readonly path: string }>(files: readonly T[]): readonly T[] {
+  const isFirst = ({ path }: T) => FIRST.includes(path);
+  const first = FIRST.flatMap((name) => files.filter(({ path }) => path === name));
+  return [...first, ...files.filter((file) => !isFirst(file))];
+}
+
+const packageName = (folder: string) =>
+  folder
+    .toLowerCase()
+    .replace(/[^a-z\d._-]+/g, '-')
+    .replace(/^-+|-+$/g, '') || 'plant-inspection-edge';
+
+export function normalizeTemplate(given: unknown): Template {
+  const word = textOf(given).toLowerCase();
+  if (['ros2', 'ros', 'robot'].includes(word)) return 'ros2';
+  return ['edge', 'gateway', 'deploy'].includes(word) ? 'edge' : 'dashboard';
+}
+
+export function playbookLabel(word: unknown): string {
+  const known = textOf(word).toLowerCase();
+  return Object.hasOwn(PLAYBOOKS, known) ? PLAYBOOKS[known as Playbook].title : 'Inspection';
+}

@@ -1,0 +1,117 @@
+/** Writes what was found as a new project below Documents. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { isJsonObject } from '../../../json.ts';
+import { documentsFolder } from '../../../shell/folders.ts';
+import { utcStamp } from '../../../stamp.ts';
+import { textOf } from '../../inspection/words.ts';
+import type { Telemetry } from '../../reports/host/telemetry.ts';
+import { openWorkspace } from '../../workspace/host/active.ts';
+import { freeName } from '../../workspace/host/projects.ts';
+import { refusalFor } from '../../workspace/host/text.ts';
+import { sanitizeProjectFolderName } from '../../workspace/project-name.ts';
+import {
+  EDGE_PORT,
+  inspectionProjectChannels,
+  type RoboticsErScaffoldRequest,
+  type Template,
+} from '../channels.ts';
+import { buildScaffoldFiles, normalizeTemplate, playbookLabel } from './files.ts';
+
+const PREFIXES: Readonly<Record<Template, string>> = {
+  dashboard: 'dadazere-zi',
+  ros2: 'dadazere-zi-ros2',
+  edge: 'dadazere-zi-edge',
+};
+
+interface ProjectsHost {
+  readonly bridge: Bridge;
+  readonly telemetry: Pick<Telemetry, 'track'>;
+}
+
+export function registerInspectionProjects({ bridge, telemetry }: ProjectsHost): void {
+  bridge.handle(
+    inspectionProjectChannels.roboticsErScaffold,
+    (request) => {
+      const { result } = request;
+      if (!isJsonObject(result)) {
+        throw new Refusal('Analyze a frame first, then create a project from that result.');
+      }
+      const playbook = textOf(request.playbook) || textOf(result.playbook) || 'custom';
+      const template = normalizeTemplate(request.template);
+      const frame = frameOf(request);
+      const parent = join(documentsFolder(), 'QAV-Projects');
+      try {
+        const { folderName, folderPath } = makeFolder(
+          parent,
+          `${PREFIXES[template]}-${playbook}-${utcStamp()}`,
+        );
+        const files = buildScaffoldFiles({
+          result,
+          playbook,
+          folderName,
+          template,
+          hasFrame: frame !== undefined,
+          frameExt: frame?.extension,
+          plantName: request.plant_name || request.plantName,
+          taskPlan: request.task_plan,
+        });
+        for (const { path, content } of files) write(join(folderPath, path), content);
+        const written = files.map(({ path }) => path);
+        const framePath = frame ? `assets/frame.${frame.extension}` : '';
+        if (frame) {
+          write(join(folderPath, framePath), frame.bytes);
+          written.push(framePath);
+        }
+        openWorkspace(folderPath);
+        void telemetry.track('robotics_er.scaffold', {
+          playbook,
+          template,
+          files: written.length,
+          has_frame: frame !== undefined,
+        });
+        return {
+          folderPath,
+          folderName,
+          template,
+          indexHtmlPath: join(folderPath, 'index.html'),
+          framePath: framePath && join(folderPath, framePath),
+          written,
+          playbookLabel: playbookLabel(playbook),
+          edgePort: template === 'edge' ? EDGE_PORT : null,
+        };
+      } catch (error) {
+        throw refusalFor(error, parent);
+      }
+    },
+    'Could not create Dadazere-ZI project.',
+  );
+}
+
+const MOST_OF_ONE_NAME = 49;
+
+function makeFolder(parent: string, name: string) {
+  mkdirSync(parent, { recursive: true });
+  const folderName = freeName(parent, sanitizeProjectFolderName(name), MOST_OF_ONE_NAME);
+  if (!folderName) throw new Refusal('Could not allocate a unique project folder name.');
+  const folderPath = join(parent, folderName);
+  mkdirSync(folderPath);
+  return { folderName, folderPath };
+}
+
+function write(file: string, content: string | Uint8Array): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content, { mode: file.endsWith('.sh') ? 0o755 : 0o644 });
+}
+
+/** Shorter base64 texts hold no picture. */
+const MIN_FRAME_LENGTH = 32;
+
+function frameOf({ image_base64, image_mime_type }: RoboticsErScaffoldRequest) {
+  const text = textOf(image_base64).replace(/\s+/g, '');
+  if (text.length < MIN_FRAME_LENGTH) return undefined;
+  const type = textOf(image_mime_type).toLowerCase();
+  const extension = ['png', 'webp', 'gif'].find((kind) => type.includes(kind)) ?? 'jpg';
+  return { extension, bytes: Buffer.from(text, 'base64') };
+}

@@ -1,0 +1,2 @@
+# -*- coding: utf-8 -*-
+# {{plant}} ROS 2 inspection package

@@ -1,0 +1,163 @@
+/** Asks the platform's models about pictures and goals, with the person's own key where one is stored. */
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
+import type { Config } from '../../config/host/config.ts';
+import { DEFAULT_SERVER, DEFAULT_TIMEOUT, sanitizeUserFacingMessage } from '../../messages/messages.ts';
+import { type BackendRequestError, isTimeoutLikeError } from '../../platform/failures.ts';
+import type { PlatformClient } from '../../platform/host/client.ts';
+import type { Reports } from '../../reports/host/reports.ts';
+import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Secrets } from '../../secrets/host/secrets.ts';
+import { inspectionChannels, type RoboticsErAnalyzeRequest, type SentFrame } from '../channels.ts';
+import { MAX_FRAME_LENGTH, MAX_FRAMES, MIN_GOAL_LENGTH } from '../limits.ts';
+import { cutPlantName, textOf } from '../words.ts';
+
+interface InspectionHost {
+  readonly bridge: Bridge;
+  readonly config: Pick<Config, 'endpoints'>;
+  readonly platform: Pick<PlatformClient, 'postJson' | 'getJson'>;
+  readonly secrets: Pick<Secrets, 'get'>;
+  readonly telemetry: Pick<Telemetry, 'track'>;
+  readonly reports: Pick<Reports, 'reportError'>;
+}
+
+export function registerInspection(host: InspectionHost): void {
+  const { bridge, config, platform, telemetry } = host;
+  const ownKey = async () => (await host.secrets.get('robotics.er.gemini_api_key')).trim();
+
+  async function askModel(url: string, question: JsonObject, key: string, words: Words, signal: AbortSignal) {
+    const body = { ...question, ...(key && { gemini_api_key: key }) };
+    // Who refuses a key likes to repeat it.
+    const withoutKey = (text: string) => (key ? text.replaceAll(key, '…') : text);
+    const reply = await platform.postJson(url, body, signal).catch((error: BackendRequestError) => {
+      if (isTimeoutLikeError(error.message)) {
+        const report = new Error(withoutKey(error.message));
+        host.reports.reportError(report, { scope: `ipc.${words.channel}`, kind: 'ai_timeout' });
+      }
+      throw new Refusal(withoutKey(whyNoAnswer(error, words.failed)));
+    });
+    const answer = recordOf(JSON.parse(withoutKey(JSON.stringify(reply))));
+    if (answer.ok === false || answer.success === false) {
+      throw new Refusal(textOf(answer.message) || textOf(answer.error) || words.refused);
+    }
+    const about = {
+      model: textOf(answer.model),
+      raw_text: textOf(answer.raw_text),
+      key_source: textOf(answer.key_source) || (key ? 'user' : 'platform'),
+    };
+    return { answer, about };
+  }
+
+  bridge.handle(inspectionChannels.roboticsErAnalyze, async (request, _, signal) => {
+    const frames = framesOf(request);
+    const key = await ownKey();
+    void telemetry.track('robotics_er.analyze', {
+      playbook: request.playbook || 'gauges',
+      image_chars: frames.reduce((sum, { image_base64 }) => sum + image_base64.length, 0),
+      frame_count: frames.length,
+      byok: key !== '',
+    });
+    const question = {
+      ...frames[0],
+      playbook: textOf(request.playbook) || 'gauges',
+      prompt: textOf(request.prompt),
+      plant_name: cutPlantName(request.plant_name),
+      ...(frames.length > 1 && { images: frames }),
+    };
+    const { answer, about } = await askModel(
+      config.endpoints.roboticsAnalyze,
+      question,
+      key,
+      ANALYZE,
+      signal,
+    );
+    return { result: isJsonObject(answer.result) ? answer.result : null, ...about };
+  });
+
+  bridge.handle(inspectionChannels.roboticsErTaskPlan, async (request, _, signal) => {
+    const goal = textOf(request.goal);
+    if (goal.length < MIN_GOAL_LENGTH) throw new Refusal('Describe the task goal first.');
+    const scene = frameOf(request);
+    if (scene.image_base64.length > MAX_FRAME_LENGTH) {
+      throw new Refusal('Optional scene image is too large (under ~2 MB).');
+    }
+    const context = isJsonObject(request.inspection_context) ? request.inspection_context : null;
+    const key = await ownKey();
+    void telemetry.track('robotics_er.task_plan', {
+      goal_chars: goal.length,
+      has_image: scene.image_base64 !== '',
+      has_inspection: context !== null,
+      byok: key !== '',
+    });
+    const question = {
+      goal,
+      plant_name: cutPlantName(request.plant_name),
+      inspection_context: context,
+      ...(scene.image_base64 && scene),
+    };
+    const { answer, about } = await askModel(config.endpoints.roboticsTaskPlan, question, key, PLAN, signal);
+    return { plan: isJsonObject(answer.plan) ? answer.plan : null, ...about };
+  });
+
+  bridge.handle(
+    inspectionChannels.roboticsErKpiDashboard,
+    async () => {
+      const answer = recordOf(await platform.getJson(config.endpoints.roboticsKpiDashboard));
+      if (answer.ok === false) throw new Refusal(textOf(answer.message) || 'KPI dashboard unavailable.');
+      return { dashboard: isJsonObject(answer.dashboard) ? answer.dashboard : null };
+    },
+    'Could not load KPI dashboard.',
+  );
+}
+
+function whyNoAnswer({ message, payload, status, devDetail }: BackendRequestError, fallback: string): string {
+  if (payload) return sanitizeUserFacingMessage(message, { fallback });
+  if (isTimeoutLikeError(message)) return DEFAULT_TIMEOUT;
+  if (status === 413) return 'The pictures are too large for the platform. Use fewer or smaller ones.';
+  if (status === 429) return 'Too many requests right now. Try again in a moment.';
+  return devDetail ? 'The platform cannot be reached. Check your connection and try again.' : DEFAULT_SERVER;
+}
+
+/** What a person reads when the platform says no more itself. */
+interface Words {
+  readonly channel: string;
+  readonly refused: string;
+  readonly failed: string;
+}
+const ANALYZE: Words = {
+  channel: inspectionChannels.roboticsErAnalyze.name,
+  refused: 'Analyze failed.',
+  failed: 'Dadazere-ZI analyze failed.',
+};
+const PLAN: Words = {
+  channel: inspectionChannels.roboticsErTaskPlan.name,
+  refused: 'Task planning failed.',
+  failed: 'Dadazere-ZI task planning failed.',
+};
+
+/** Shorter base64 texts hold no picture. */
+const MIN_FRAME_LENGTH = 32;
+
+/** The pictures of a request, at least one; a list counts before the picture beside it. */
+function framesOf(request: RoboticsErAnalyzeRequest): readonly SentFrame[] {
+  const isPicture = ({ image_base64 }: SentFrame) => image_base64.length >= MIN_FRAME_LENGTH;
+  const isTooLarge = ({ image_base64 }: SentFrame) => image_base64.length > MAX_FRAME_LENGTH;
+
+  const images = Array.isArray(request.images) ? request.images.slice(0, MAX_FRAMES).map(frameOf) : [];
+  if (images.some(isTooLarge)) throw new Refusal('One image is too large. Use frames under ~2 MB each.');
+  const frames = images.filter(isPicture);
+  if (frames.length) return frames;
+
+  const single = frameOf(request);
+  if (isTooLarge(single)) throw new Refusal('Image is too large. Use a smaller frame (under ~2 MB).');
+  if (!isPicture(single)) throw new Refusal('Image data is required.');
+  return [single];
+}
+
+function frameOf(given: unknown): SentFrame {
+  const { image_base64, data_base64, image_mime_type, mime_type } = recordOf(given);
+  return {
+    image_base64: textOf(image_base64 || data_base64).replace(/\s+/g, ''),
+    image_mime_type: textOf(image_mime_type || mime_type) || 'image/jpeg',
+  };
+}

@@ -1,0 +1,6 @@
+/** What one request may hold. */
+
+export const MAX_FRAMES = 4;
+/** The longest base64 text of one picture, some 2 MB of it. */
+export const MAX_FRAME_LENGTH = 2_800_000;
+export const MIN_GOAL_LENGTH = 4;

@@ -1,0 +1,119 @@
+/** The camera: its picture as it moves, and stills of it. */
+import { computed, signal } from '@preact/signals';
+import { utcStamp } from '../../../stamp.ts';
+import { analyze, front, isAnalyzing, isWatching, say, showFrames } from './inspection.ts';
+import { drawPicture, type RoboticsErFrame } from './picture.ts';
+
+const stream = signal<MediaStream | undefined>(undefined);
+/** What the camera sees; undefined while it is off. */
+export const cameraStream = computed(() => stream.value);
+export const isBursting = signal(false);
+
+/** Stills are taken from here, whether or not the panel shows the camera. */
+const view = document.createElement('video');
+view.muted = true;
+
+/** A start that the person has called off meanwhile counts no more. */
+let lastStart = 0;
+
+async function startCamera(): Promise<void> {
+  if (stream.peek()) return;
+  if (!navigator.mediaDevices?.getUserMedia) return say('Camera API is not available in this build.');
+  const start = ++lastStart;
+  say('Starting the camera…');
+  try {
+    const taken = await navigator.mediaDevices.getUserMedia({
+      video: { facingMode: 'environment', width: { ideal: 1280 }, height: { ideal: 720 } },
+      audio: false,
+    });
+    if (start !== lastStart) return release(taken);
+    for (const track of taken.getTracks()) {
+      track.addEventListener('ended', () => {
+        if (stream.peek() !== taken) return;
+        stopCamera();
+        say('The camera was disconnected. Plug it in and open it again.');
+      });
+    }
+    view.srcObject = taken;
+    view.play().catch(() => {});
+    stream.value = taken;
+    front.value = 'live';
+    say('Camera live — Capture, Burst×3, Analyze, or Watch');
+  } catch (error) {
+    if (start === lastStart) say(whyNoCamera(error as Error));
+  }
+}
+
+/** Also calls off a start that still waits, for a permission for example. */
+export function stopCamera(): void {
+  lastStart++;
+  const running = stream.peek();
+  if (!running) return;
+  stream.value = undefined;
+  view.srcObject = null;
+  release(running);
+}
+
+const release = (from: MediaStream): void => {
+  for (const track of from.getTracks()) track.stop();
+};
+
+export async function toggleCamera(): Promise<void> {
+  if (!stream.peek()) return startCamera();
+  stopCamera();
+  say('Camera stopped');
+}
+
+function whyNoCamera({ name, message }: Error): string {
+  const kind = name || message || 'Camera failed';
+  if (/NotAllowed|Permission/i.test(kind)) {
+    return 'Camera permission denied. Allow camera access and try again.';
+  }
+  if (/NotFound|DevicesNotFound/i.test(kind)) return 'No camera found. Plug in a webcam/USB camera.';
+  if (/NotReadable|TrackStart/i.test(kind)) {
+    return 'The camera is in use by another program. Close it there and try again.';
+  }
+  return `Camera error: ${message || kind}`;
+}
+
+/** What the camera sees now; undefined before its first picture and while it is off. */
+export async function takeStill(name: string, quality?: number): Promise<RoboticsErFrame | undefined> {
+  const { videoWidth: width, videoHeight: height } = view;
+  if (!stream.peek() || width < 2 || height < 2) return undefined;
+  return drawPicture(view, { width, height }, name, quality);
+}
+
+/** The live view stays: the person keeps watching the camera. */
+export async function captureStill(): Promise<void> {
+  if (!stream.peek()) return say('Open Camera first.');
+  const still = await takeStill(`camera-${utcStamp()}.jpg`);
+  if (!still) return say('Camera is not ready yet — wait a moment.');
+  showFrames([still]);
+  say('Frame captured — Analyze, Burst×3, or Watch');
+}
+
+const BURST_COUNT = 3;
+/** Between two stills, in ms. */
+const BURST_GAP_MS = 280;
+
+/** A moving scene is told better by three stills. */
+export async function burstAndAnalyze(): Promise<void> {
+  if (isBursting.peek() || isAnalyzing.peek() || isWatching.peek()) return;
+  if (!stream.peek()) return say('Open Camera first.');
+  isBursting.value = true;
+  try {
+    const stills: RoboticsErFrame[] = [];
+    while (stills.length < BURST_COUNT) {
+      if (stills.length) await new Promise((resolve) => setTimeout(resolve, BURST_GAP_MS));
+      const which = `${stills.length + 1}`;
+      say(`Burst ${which}/${BURST_COUNT}…`);
+      const still = await takeStill(`burst-${which}-of-${BURST_COUNT}-${utcStamp()}.jpg`);
+      if (!still) return say('Burst failed — camera frame not ready.');
+      stills.push(still);
+    }
+    showFrames(stills, BURST_COUNT - 1);
+    await analyze();
+  } finally {
+    isBursting.value = false;
+  }
+}

@@ -1,0 +1,35 @@
+/** Takes in pictures that the person chose or dropped. */
+
+import { MAX_FRAMES } from '../limits.ts';
+import { counted } from '../words.ts';
+import { stopCamera } from './camera.ts';
+import { front, say, showFrames } from './inspection.ts';
+import { type RoboticsErFrame, readPicture } from './picture.ts';
+
+/** Of two choices the newer counts, though the older may take longer to read. */
+let lastChoice = 0;
+
+export async function loadFiles(files: readonly File[]): Promise<void> {
+  const pictures = files.filter(({ type }) => type.startsWith('image/'));
+  if (pictures.length === 0) return say('Please choose PNG, JPEG, GIF, or WebP image(s).');
+  const choice = ++lastChoice;
+  stopCamera();
+  say(`Reading ${counted(pictures.length, 'image')}…`);
+  const frames: RoboticsErFrame[] = [];
+  const unreadable: string[] = [];
+  for (const file of pictures.slice(0, MAX_FRAMES)) {
+    const frame = await readPicture(file).catch(() => undefined);
+    if (choice !== lastChoice) return;
+    if (frame) frames.push(frame);
+    else unreadable.push(file.name);
+  }
+  if (frames.length === 0) return say('Could not read those images.');
+  front.value = 'still';
+  showFrames(frames);
+  const ready =
+    frames.length > 1
+      ? `${frames.length} images ready — Analyze sends all frames`
+      : 'Image ready — click Analyze';
+  const rest = pictures.length > MAX_FRAMES ? ` (max ${MAX_FRAMES})` : '';
+  say(ready + rest + (unreadable.length ? ` · could not read ${unreadable.join(', ')}` : ''));
+}

@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { json } from '../../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
+import { type Host, openHost } from '../../../../test/in-process.ts';
+import type { RoboticsErFrame } from './picture.ts';
+
+// A machine without a desktop has no keychain.
+vi.mock('@napi-rs/keyring', () => ({
+  AsyncEntry: class {
+    #secret: string | null = null;
+    getPassword = async () => this.#secret;
+    setPassword = async (secret: string) => void (this.#secret = secret);
+  },
+}));
+
+const ANALYZE = 'sorvik/dadazere-zi/analyze';
+const PLAN = 'sorvik/dadazere-zi/task-plan';
+
+let platform: Platform;
+let host: Host;
+beforeAll(async () => {
+  platform = await startPlatform();
+  host = await openHost({ env: { KUV_IDE_APP_URL: platform.url } });
+});
+beforeEach(() => platform.reset());
+afterAll(async () => {
+  host.kill();
+  await platform.close();
+});
+
+const open = () =>
+  host.openWindow(async () => ({ ...(await import('./inspection.ts')), key: await import('./own-key.ts') }));
+type Page = Awaited<ReturnType<typeof open>>;
+
+const picture = (letter: string): RoboticsErFrame => {
+  const image_base64 = letter.repeat(40);
+  const dataUrl = `data:image/png;base64,${image_base64}`;
+  return { image_base64, image_mime_type: 'image/png', dataUrl, name: `${letter}.png`, width: 4, height: 3 };
+};
+const result = (summary: string) => json({ result: { summary } });
+/** What the panel shows: on the picture, below it, and in its last line. */
+const shown = ({ shownResult, shownRecord, statusLine }: Page) => [
+  shownResult.value?.summary,
+  shownRecord.value?.record.summary,
+  statusLine.value,
+];
+
+test('result and plan take turns below the picture, and neither is lost to the other', async () => {
+  const page = await open();
+  page.goal.value = 'Check the valve';
+  page.showFrames([picture('A')]);
+  platform.script(ANALYZE, result('fine'), json({ ok: false, message: 'No credit left' }), result('good'));
+  platform.script(PLAN, json({ plan: { summary: 'look', steps: [{}] }, model: 'm-1' }));
+
+  await page.analyze();
+  expect(shown(page)).toEqual(['fine', 'fine', 'Done · platform key']);
+  await page.planTasks();
+  expect(shown(page)).toEqual(['fine', 'look', 'Plan ready · 1 step · m-1 · execution not included']);
+  await page.analyze();
+  expect(shown(page)).toEqual([undefined, 'look', 'No credit left']);
+  expect(page.heldResult.value).toEqual({ summary: 'fine' });
+  await page.analyze();
+  expect(shown(page)).toEqual(['good', 'good', 'Done · platform key']);
+  page.showFrames([picture('B')]);
+  expect(shown(page).slice(0, 2)).toEqual([undefined, 'look']);
+  expect(page.heldResult.value).toBeNull();
+});
+
+test('an answer for pictures that were replaced meanwhile is dropped, and the new ones need not wait for it', async () => {
+  const page = await open();
+  page.showFrames([picture('A')]);
+  platform.script(ANALYZE, { ...result('old'), delay: 5_000 }, result('new'));
+  const first = page.analyze();
+  await expect.poll(() => platform.requests(ANALYZE).length).toBe(1);
+  page.showFrames([picture('B'), picture('C')]);
+  expect(await first).toBe(false);
+  expect(page.statusLine.value).toBe('Answer dropped: the pictures were replaced. Analyze again.');
+  expect(await page.analyze()).toBe(true);
+  expect(page.shownResult.value).toEqual({ summary: 'new' });
+  const images = [picture('B'), picture('C')].map(({ image_base64 }) => ({ image_base64 }));
+  expect(platform.requests(ANALYZE)[1]!.body).toMatchObject({ ...images[0], images });
+});
+
+test('nothing is asked without a picture or a goal', async () => {
+  const page = await open();
+  expect(await page.analyze()).toBe(false);
+  expect(page.statusLine.value).toBe('Choose an image or capture a camera frame first.');
+  page.goal.value = ' abc ';
+  await page.planTasks();
+  expect(page.statusLine.value).toBe('Enter a task goal (e.g. inspect bay 3 and alert if blocked).');
+  expect(platform.requests()).toEqual([]);
+});
+
+test('the line about the key says whose is used', async () => {
+  const { key } = await open();
+  const say = () => key.keySource.value.text;
+  await key.refreshKeyState();
+  expect(say()).toBe('Using platform key');
+  expect(await key.saveUserApiKey('x'.repeat(19))).toBe('That key looks too short.');
+  expect(await key.saveUserApiKey(` ${'x'.repeat(20)} `)).toBe('');
+  expect(say()).toBe('Using your Gemini key (OS secure storage)');
+  key.showKeySource('platform');
+  expect(say()).toBe('Your key is saved — will be used on Analyze / Watch');
+  expect(await key.clearUserApiKey()).toBe('');
+  expect(say()).toBe('Using platform key');
+});

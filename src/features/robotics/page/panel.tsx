@@ -1,0 +1,260 @@
+/** The inspection panel: pictures in, findings and a plan out. */
+import './panel.css';
+import { Copy, ImagePlus, X } from 'lucide-preact';
+import type { ComponentChildren, JSX, TargetedDragEvent } from 'preact';
+import { useRef, useState } from 'preact/hooks';
+import { copyText } from '../../../ui/clipboard.ts';
+import { Field, IconButton } from '../../../ui/controls.tsx';
+import { EdgeRow } from '../../edge/page/row.tsx';
+import {
+  burstAndAnalyze,
+  cameraStream,
+  captureStill,
+  isBursting,
+  stopCamera,
+  toggleCamera,
+} from '../../inspection/page/camera.ts';
+import { loadFiles } from '../../inspection/page/files.ts';
+import {
+  analyze,
+  goal,
+  isAnalyzing,
+  isPlanning,
+  isWatching,
+  planTasks,
+  plantName,
+  playbook,
+  prompt,
+  say,
+  shownRecord,
+  statusLine,
+} from '../../inspection/page/inspection.ts';
+import { refreshKeyState } from '../../inspection/page/own-key.ts';
+import { PLAYBOOKS, type Playbook } from '../../inspection/words.ts';
+import { ExportButtons } from '../../inspection-projects/page/export.tsx';
+import { AlertStrip, WatchControls } from '../../inspection-watch/page/controls.tsx';
+import { Details } from './details.tsx';
+import { OwnKey } from './key.tsx';
+import { closePanel, isPanelOpen } from './open.ts';
+import { Scene } from './scene.tsx';
+
+isPanelOpen.subscribe((isOpen) => {
+  if (!isOpen) return stopCamera();
+  void refreshKeyState();
+  if (!isAnalyzing.peek() && !isPlanning.peek())
+    say('Ready — image(s) / Camera → Analyze · Plan tasks · Watch · Export');
+});
+
+export function RoboticsPanel() {
+  const { isOver, ...drop } = useFileDrop((files) => void loadFiles(files));
+  return (
+    <div class="inspection" data-over={isOver || undefined} {...drop}>
+      <header class="inspection-head">
+        <h2>Dadazere-ZI</h2>
+        <p>Inspect · Plan · Watch · Export</p>
+        <IconButton
+          id="roboticsErCloseBtn"
+          icon={X}
+          label="Close Dadazere-ZI"
+          tip="Close"
+          onClick={closePanel}
+        />
+      </header>
+      <div class="inspection-body">
+        <Inputs />
+        <OwnKey />
+        <Capture />
+        <div class="inspection-tools">
+          <Step class="primary" isBusy={isAnalyzing.value} onClick={() => analyze()}>
+            Analyze
+          </Step>
+          <Step
+            isBusy={isPlanning.value || isAnalyzing.value}
+            tip="Software task plan from goal (+ optional scene/inspection). No motor control."
+            onClick={planTasks}
+          >
+            Plan tasks
+          </Step>
+          <WatchControls />
+        </div>
+        <div class="inspection-tools inspection-exports">
+          <ExportButtons />
+          <button
+            id="roboticsErCopyBtn"
+            type="button"
+            class="quiet"
+            disabled={!shownRecord.value}
+            onClick={copyRecord}
+          >
+            <Copy size={14} strokeWidth={1.75} aria-hidden="true" />
+            Copy JSON
+          </button>
+        </div>
+        <EdgeRow />
+        <AlertStrip />
+        <Scene />
+        <Details />
+      </div>
+      <footer class="inspection-foot">
+        <output>{statusLine.value}</output>
+      </footer>
+    </div>
+  );
+}
+
+async function copyRecord(): Promise<void> {
+  const shown = shownRecord.peek();
+  if (shown) say((await copyText(JSON.stringify(shown.record, null, 2))) ? 'JSON copied' : 'Could not copy');
+}
+
+function Inputs() {
+  return (
+    <div class="inspection-inputs">
+      <Field label="Playbook">
+        {(ids) => (
+          <select
+            {...ids}
+            value={playbook.value}
+            onChange={(event) => (playbook.value = event.currentTarget.value as Playbook)}
+          >
+            {Object.entries(PLAYBOOKS).map(([word, { label }]) => (
+              <option key={word} value={word}>
+                {label}
+              </option>
+            ))}
+          </select>
+        )}
+      </Field>
+      <Field label="Plant name">
+        {(ids) => (
+          <input
+            {...ids}
+            maxLength={80}
+            placeholder="e.g. Volt Energy Bangalore Plant"
+            value={plantName.value}
+            onInput={(event) => (plantName.value = event.currentTarget.value)}
+          />
+        )}
+      </Field>
+      <Field label="Prompt (optional)">
+        {(ids) => (
+          <textarea
+            {...ids}
+            rows={2}
+            placeholder="e.g. Read all PSI gauges and flag anything above 150"
+            value={prompt.value}
+            onInput={(event) => (prompt.value = event.currentTarget.value)}
+          />
+        )}
+      </Field>
+      <Field label="Task goal (software planner)">
+        {(ids) => (
+          <textarea
+            {...ids}
+            rows={2}
+            placeholder="e.g. Inspect dock bay 3, verify labels, alert supervisor if blocked — plan only, no motor commands"
+            value={goal.value}
+            onInput={(event) => (goal.value = event.currentTarget.value)}
+          />
+        )}
+      </Field>
+    </div>
+  );
+}
+
+function Capture() {
+  const chooser = useRef<HTMLInputElement>(null);
+  const isOn = cameraStream.value !== undefined;
+  const isBusy = isBursting.value || isAnalyzing.value;
+  const isFree = isOn && !isWatching.value;
+  return (
+    <div class="inspection-tools">
+      <input
+        ref={chooser}
+        id="roboticsErFileInput"
+        type="file"
+        accept="image/png,image/jpeg,image/gif,image/webp"
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          const files = [...(currentTarget.files ?? [])];
+          // The same file can be chosen again.
+          currentTarget.value = '';
+          if (files.length) void loadFiles(files);
+        }}
+      />
+      <button
+        type="button"
+        data-tip="One image or up to 4 for batch"
+        onClick={() => chooser.current!.click()}
+      >
+        <ImagePlus size={15} strokeWidth={1.75} aria-hidden="true" />
+        Choose image(s)
+      </button>
+      <button
+        type="button"
+        data-live={isOn || undefined}
+        data-tip="Use webcam / USB camera"
+        onClick={toggleCamera}
+      >
+        {isOn ? 'Stop camera' : 'Camera'}
+      </button>
+      <Step isBusy={isBusy} disabled={!isFree} tip="Capture one frame" onClick={captureStill}>
+        Capture
+      </Step>
+      <Step
+        isBusy={isBusy}
+        disabled={!isFree}
+        tip="Capture 3 frames and analyze all"
+        onClick={burstAndAnalyze}
+      >
+        Burst×3
+      </Step>
+    </div>
+  );
+}
+
+interface StepProps {
+  readonly class?: string;
+  /** It does nothing for now, and keeps the keyboard. */
+  readonly isBusy: boolean;
+  readonly disabled?: boolean;
+  readonly tip?: string;
+  readonly onClick: () => unknown;
+  readonly children: ComponentChildren;
+}
+
+const Step = ({ isBusy, tip, onClick, ...props }: StepProps) => (
+  <button
+    type="button"
+    {...props}
+    aria-disabled={isBusy || undefined}
+    data-tip={tip}
+    onClick={() => isBusy || void onClick()}
+  />
+);
+
+type DropProps = Pick<JSX.IntrinsicElements['div'], 'onDragOver' | 'onDragLeave' | 'onDrop'>;
+
+/** Takes files that are dropped anywhere on an element. */
+function useFileDrop(take: (files: readonly File[]) => void): DropProps & { isOver: boolean } {
+  const [isOver, setIsOver] = useState(false);
+  return {
+    isOver,
+    onDragOver(event: TargetedDragEvent<HTMLDivElement>) {
+      if (!event.dataTransfer?.types.includes('Files')) return;
+      event.preventDefault();
+      setIsOver(true);
+    },
+    onDragLeave(event: TargetedDragEvent<HTMLDivElement>) {
+      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setIsOver(false);
+    },
+    onDrop(event: TargetedDragEvent<HTMLDivElement>) {
+      setIsOver(false);
+      const files = [...(event.dataTransfer?.files ?? [])];
+      if (files.length === 0) return;
+      event.preventDefault();
+      take(files);
+    },
+  };
+}
