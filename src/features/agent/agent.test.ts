@@ -116,7 +116,7 @@ describe('a turn', { retry: 1 }, () => {
     const change = { type: 'create_file', path: 'other.txt', content: 'unasked\n' };
     platform.script(TURN, stream(final('I created other.txt.', change)));
     await ask('only create wanted.txt');
-    await says('No file changes · other.txt left alone: you asked for that');
+    await says('Changed 1 file · not verified · other.txt left alone: you asked for that');
     expect(existsSync(join(project, 'other.txt'))).toBe(false);
   });
 
@@ -166,17 +166,18 @@ describe('a turn', { retry: 1 }, () => {
     await expect.poll(() => read('check.js')).toContain('all 3 passed');
   });
 
-  test('asks for the changes that a reply only talks of, once somebody wants to review them', async () => {
-    platform.script(TURN, stream(final('{"files_to_create":[],"files_to_modify":["check.js"]}')));
+  test('asks for the changes that a reply may only talk of once somebody wants them', async () => {
+    platform.script(TURN, stream(final('The count is wrong.')));
     const change = { type: 'write_full_file', path: 'check.js', content: 'new\n' };
     platform.script('sorvik/ai-chat', json({ success: true, actions: [change] }));
-    await ask('tidy check.js');
-    await says('1 file change proposed.');
-    await button('Review').last().click();
+    await ask('the count in check.js is off');
+    await button('Ask for the changes').click();
     await button('Apply').click();
     await expect.poll(() => read('check.js')).toBe('new\n');
     expect(platform.requests('sorvik/ai-chat')[0]!.body).toMatchObject({
-      message: expect.stringMatching(/^tidy check\.js\n\nReturn structured file actions only\./),
+      message: expect.stringMatching(
+        /^the count in check\.js is off\n\nReturn structured file actions only\./,
+      ),
       context: { composer_mode: 'agent' },
     });
   });
@@ -193,10 +194,9 @@ describe('a turn', { retry: 1 }, () => {
     expect(platform.requests(TURN)).toHaveLength(1);
   });
 
-  test('says why an approved command did not run', async () => {
+  test('asks nobody about a command that must not run, and says why', async () => {
     platform.script(TURN, stream(...asksToRun('node check.js | sort')));
     await ask('sort the output of check.js');
-    await button('OK').click();
     await says('node check.js | sort did not run: Shell chaining/operators are not allowed');
   });
 
@@ -329,6 +329,17 @@ describe('a turn', { retry: 1 }, () => {
     await button('Review & Apply').click();
     await button('Apply').click();
     await expect.poll(() => read('other.js')).toBe('two\n');
+  });
+
+  test('shows a file once in the review, with a choice for each of its changes', async () => {
+    const second = { ...change, original_snippet: 'exitCode = 3', new_snippet: 'exitCode = 0' };
+    platform.script(TURN, stream(final('All pass now.', change, second)));
+    await ask('fix check.js');
+    await button('Review & Apply').click();
+    await says('Expanded 1/1');
+    await app.page.getByLabel('Edit check.js').last().click();
+    await button('Apply Selected').click();
+    await expect.poll(() => read('check.js')).toContain('3 of 3 passed");\nprocess.exitCode = 3');
   });
 
   test('offers no change that changes nothing', async () => {

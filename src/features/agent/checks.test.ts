@@ -1,5 +1,30 @@
 import { expect, test } from 'vitest';
-import { formatLintDiagnosticPreviewLine, preferredVerificationCommandsForPaths } from './checks.ts';
+import {
+  asksForCheck,
+  formatLintDiagnosticPreviewLine,
+  preferredVerificationCommandsForPaths,
+} from './checks.ts';
+
+test('who wants proof is told from who wants a test or a check written', () => {
+  const yes = [
+    'fix app.py and verify it',
+    'Fix app.py & test.',
+    'fix the null check, then check the syntax',
+    'add a login page. Verify that it works',
+    'fix it, verification is a must',
+    'please test the change',
+  ];
+  const no = [
+    'add a test',
+    'write tests for the cart',
+    'fix the null check in app.py',
+    'validate the email field in the form',
+    'verify the email address on sign-up',
+    'create test.py and check.py',
+    'make the check boxes bigger',
+  ];
+  expect([...yes, ...no].filter(asksForCheck)).toEqual(yes);
+});
 
 test('checks are chosen by the kind of file, three at most', () => {
   expect(

@@ -21,22 +21,32 @@ export function wordsOf(event: AgentFinalEvent, before: string): string {
 const chatTextOf = (actions: readonly FileActionRecord[]): string =>
   actions.flatMap(({ type, text = '' }) => (type === 'chat' && text.trim() ? text.trim() : [])).join('\n\n');
 
-export const NO_REPLY = 'No response text was returned. Please try again.';
+const NO_REPLY = 'No response text was returned. Please try again.';
 const NO_DESCRIPTION =
   'I could not extract a clear description from this run. Please try again — keep the image under 2 MB (PNG, JPEG, GIF, or WebP) and ask a direct question like “What UI elements are in this screenshot?”';
 
-interface Wordless {
+export interface Outcome {
   /** Names of files. */
   readonly changed: readonly string[];
   readonly proposed: readonly string[];
+  /** Made, but still empty. */
+  readonly begun: readonly string[];
+  /** The model had words, but none that are true. The files that the prompt asks for, if it names any. */
+  readonly wanted: readonly string[] | null;
   readonly hadImages: boolean;
   readonly isAskMode: boolean;
 }
 
-/** What a turn without any words says: plain facts, or that there is nothing. */
-export function insteadOfWords({ changed, proposed, hadImages, isAskMode }: Wordless): string {
+/** What a turn says that has no words, or none that hold: plain facts, or that there is nothing. */
+export function insteadOfWords(outcome: Outcome): string {
+  const { changed, proposed, begun, wanted, hadImages, isAskMode } = outcome;
   if (changed.length) return `Changed ${changed.join(', ')}.`;
   if (proposed.length) return `Proposed changes to ${proposed.join(', ')}.`;
+  if (begun.length) return `I began ${begun.join(', ')}, empty: the model sent no text for it.`;
+  if (wanted && !isAskMode) {
+    const files = wanted.length ? ` (${wanted.slice(0, 3).join(', ')}${wanted.length > 3 ? '…' : ''})` : '';
+    return `No file changes were applied to your workspace${files}. The model returned text only — retry with a single-file prompt, or use **Review & Apply** if a diff appears below.`;
+  }
   if (isAskMode) return "I can explain and suggest code in Ask mode, but I can't modify your files.";
   return hadImages ? NO_DESCRIPTION : NO_REPLY;
 }

@@ -39,12 +39,19 @@ describe('what leaves for the agent', () => {
 });
 
 describe('a reply is followed', () => {
-  const turn = { hadImages: false, isOffered: false, hasProjectRules: false, activeFile: 'a.py' };
+  const turn = {
+    hadImages: false,
+    wasRefused: false,
+    isOffered: false,
+    hasProjectRules: false,
+    activeFile: 'a.py',
+  };
   it.each<[string, string, Partial<typeof turn>, RegExp]>([
     ['fix the total', 'Done.', {}, /go deeper on `a.py` or the next change you have in mind\.$/],
     ['fix the total', 'Done.', { isOffered: true }, /explain the chosen edits before you apply them\.$/],
     ['fix the total', 'If you want, I go on.', {}, /^$/],
     ['fix the total', 'Done.', { hasProjectRules: true }, /^$/],
+    ['fix the total', 'The tests did not run.', { wasRefused: true }, /^$/],
     ['thanks', 'Anytime.', {}, /^$/],
   ])('after "%s" and "%s" with %j', (prompt, reply, change, expected) => {
     const asked = { ...turn, ...change, prompt, wish: readWish(prompt) };

@@ -1,5 +1,6 @@
 /** How the modes that change no files say so, and the one line that follows a reply, about what could come next. */
 
+import { actionTarget, type FileActionRecord, firstNonEmpty, normalizeActions } from '../changes/actions.ts';
 import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
 import type { Wish } from '../prompt/wish.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from './ask-output.ts';
@@ -30,12 +31,28 @@ export function appendAskModeGuidanceFooter(reply: string, mode: ComposerMode): 
   return `${text}\n---\n\n**${label} mode** — I can ${purpose}, but I **${refusal}**.\n\nTo apply these suggestions, switch to **Agent** mode in the composer below and send your message again.`;
 }
 
+/** Where no file can be changed, the texts that the agent has for them stand in its reply, to be copied. */
+export function appendFileTexts(reply: string, actions: readonly FileActionRecord[]): string {
+  const files = normalizeActions(actions).map((action) => {
+    const name = actionTarget(action);
+    const text = firstNonEmpty(action, ['content', 'new_snippet', 'new_code_block']);
+    const longest = Math.max(2, ...[...text.matchAll(/`+/g)].map(([ticks]) => ticks.length));
+    const fence = '`'.repeat(longest + 1);
+    const language = /\.(\w+)$/.exec(name)?.[1] ?? '';
+    return text ? `**${name}**\n\n${fence}${language}\n${text}\n${fence}` : `**${name}**`;
+  });
+  if (!files.length) return reply;
+  return [reply.trim(), 'Only the desktop app changes files, so nothing was written:', ...files].join('\n\n');
+}
+
 // ---- what could come next
 
 export interface OfferedTurn {
   readonly prompt: string;
   readonly wish: Wish;
   readonly hadImages: boolean;
+  /** A command did not run: the person or a rule did not let it. */
+  readonly wasRefused: boolean;
   /** Changes wait for the person's review. */
   readonly isOffered: boolean;
   /** The workspace has rules of its own for replies. */
@@ -47,9 +64,9 @@ export interface OfferedTurn {
 /** One line about what the agent could do next; empty where the reply offers something itself or none is due. */
 export function followUpOffer(
   reply: string,
-  { prompt, wish, hadImages, isOffered, hasProjectRules, activeFile }: OfferedTurn,
+  { prompt, wish, hadImages, wasRefused, isOffered, hasProjectRules, activeFile }: OfferedTurn,
 ): string {
-  if (!reply.trim() || !wish.isWork || hadImages || hasProjectRules) return '';
+  if (!reply.trim() || !wish.isWork || hadImages || wasRefused || hasProjectRules) return '';
   if (/if you want|i can also/i.test(reply)) return '';
   if (isAskQavRunFailurePrompt(prompt)) {
     if (isOffered) return 'Apply the fix, then press F5 again.';

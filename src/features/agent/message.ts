@@ -10,6 +10,8 @@ export interface MessageRules {
   readonly mode: ComposerMode;
   /** Whether the run may change files. */
   readonly canChangeFiles: boolean;
+  /** In a tab of the platform's website no mode could. */
+  readonly inBrowser?: boolean;
   readonly hadImages: boolean;
   /** The workspace holds an `index.html` or a `style.css`. */
   readonly hasWebPage: boolean;
@@ -23,12 +25,13 @@ export function messageFor(prompt: string, rules: MessageRules): string {
   return rules.hasWebPage && mayChangeFiles ? withWebRules(text) : text;
 }
 
-function ruleFor(text: string, { wish, mode, canChangeFiles, hadImages }: MessageRules): string {
+function ruleFor(text: string, { wish, mode, canChangeFiles, inBrowser, hadImages }: MessageRules): string {
   if (isAskQavRunPrompt(text) || promptWantsWebSearch(text) || wish.isSmallTalk) return '';
   if (canChangeFiles && mode === 'agent') return '';
   if (!canChangeFiles) {
     if (!wish.isWork) return '';
-    return `[${getComposerModeMeta(mode).label} mode] Answer with explanations and suggested code in markdown only. Do NOT create, edit, or apply file changes. If the user wants implementation, tell them to switch to Agent mode to apply changes to their workspace. Stay on the user's topic — do not bring up unrelated auth, sellers, or ecommerce features.`;
+    const way = inBrowser ? 'use the Quorvia desktop app' : 'switch to Agent mode';
+    return `[${getComposerModeMeta(mode).label} mode] Answer with explanations and suggested code in markdown only. Do NOT create, edit, or apply file changes. If the user wants implementation, tell them to ${way} to apply changes to their workspace. Stay on the user's topic — do not bring up unrelated auth, sellers, or ecommerce features.`;
   }
   if (hadImages) {
     return 'The user attached image(s). Analyze the visual content directly (UI, text, layout, errors, labels). Describe what you see and answer their question. Do not reply with generic guidance about code changes unless they explicitly asked for implementation help.';

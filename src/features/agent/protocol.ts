@@ -97,6 +97,8 @@ export interface AgentFinalEvent {
   /** "tool" when the agent's tools produced the turn. */
   readonly agent_mode: string;
   readonly latency_notice: string;
+  /** No stream gets through, so that the answer came without tools. */
+  readonly is_blocked?: boolean;
 }
 
 export interface AgentErrorEvent {
@@ -200,6 +202,7 @@ export function readAgentEvent(event: unknown): AgentStreamEvent | null {
         response_text: trimmed(event.response_text),
         agent_mode: trimmed(event.agent_mode),
         latency_notice: trimmed(event.latency_notice),
+        is_blocked: event.is_blocked === true,
       };
     case 'error':
       return {

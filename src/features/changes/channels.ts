@@ -11,8 +11,6 @@ export interface AgentChange {
   readonly base?: string;
   /** The file's new text; without one it is deleted, whatever it holds. */
   readonly content?: string | undefined;
-  /** Leaves the search index as it is. */
-  readonly skipRagIndex?: boolean | undefined;
 }
 
 export interface AgentChangeResult {

@@ -9,6 +9,7 @@
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import { isSensitiveEnvPath } from '../prompt/paths.ts';
 import { ALL, type Limit, type Wish } from '../prompt/wish.ts';
+import { basename } from '../workspace/paths.ts';
 import { actionTarget, type FileActionRecord, isAiFileMutationAction, normalizeActions } from './actions.ts';
 import { extractAiCreateFileActionsFromResponse, isFileBlock } from './file-blocks.ts';
 import { newTextIfItFits } from './new-text.ts';
@@ -75,7 +76,7 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   const left = changes.filter((_, at) => decisions[at]!.outcome !== 'refused');
   const isLimited = wish.limits.some((limit) => limit.kind === 'only' && limit.files.length > 0);
   const isWritten =
-    (gate.mode === 'agent' || !!gate.guidedDemo) &&
+    gate.mode === 'agent' &&
     wish.isWork &&
     !decisions.some(({ outcome, why }) => outcome !== 'refused' && why) &&
     !left.some(({ action, place }) => isFileBlock(action) && !wish.created.includes(place!)) &&
@@ -85,6 +86,17 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   return decisions.map((decision) =>
     decision.outcome === 'refused' || isWritten ? decision : { ...decision, outcome: 'offered' },
   );
+}
+
+/** What is told of the changes that were refused, a line for each reason. */
+export function refusalsIn(decisions: readonly Decision[]): string[] {
+  const refused = decisions.filter(({ outcome }) => outcome === 'refused');
+  return [...new Set(refused.map(({ why }) => why))].map((reason) => {
+    const files = refused.flatMap(({ action, why }) =>
+      why === reason ? basename(actionTarget(action)) : [],
+    );
+    return `${[...new Set(files)].join(', ')} left alone: ${reason}`;
+  });
 }
 
 const writesWhole = ({ type }: FileActionRecord): boolean => /^(?:create_file|write_full_file)$/.test(type);
@@ -206,17 +218,28 @@ export const filesInReply = (reply: string, { wish, project }: Asked): FileActio
     return wish.isWork && place !== null && !project.exists(place) && !project.hasFile(path);
   });
 
-/** Whether the action makes a file and leaves it empty. That never counts as a change, nor replaces what is there. */
-export const isBegun = ({ type, content = '' }: FileActionRecord): boolean =>
+/** Whether the action makes a file and leaves it empty. That never replaces what is there. */
+export const isEmptyFile = ({ type, content = '' }: FileActionRecord): boolean =>
   type === 'create_file' && !content.trim();
 
-/** An empty page, style sheet or script for each that the prompt asks to create and that is nowhere in sight. */
+const MEANT_EMPTY = /(?:^|[\\/])(?:__init__\.pyi?|py\.typed|\.(?:git)?keep|\.nojekyll)$/;
+
+/** Whether the file still waits for its text. Making it so never counts as a change. */
+export const isBegun = (action: FileActionRecord): boolean =>
+  isEmptyFile(action) && !MEANT_EMPTY.test(actionTarget(action).trim());
+
+/** Whether one of the changes writes the file that a path, as typed, means. */
+export const isAmong = (path: string, changes: readonly FileActionRecord[], project: Project): boolean =>
+  changes.some((change) => means(path, project.placeOf(actionTarget(change)) ?? '', project));
+
+/** Files that may well be empty at first, where an empty JSON or Go file, for example, is a fault. */
+const MAY_BEGIN_EMPTY = /\.(?:html?|css|[mc]?js|[jt]sx?|py|md|txt|sh)$/i;
+
+/** An empty file for each that the prompt asks to create and that is nowhere in sight. */
 export function beginMissing(sent: readonly FileActionRecord[], { wish, gate, project }: Asked): Decision[] {
   if (!canApplyAiFileMutations(gate) || !wish.isWork) return [];
-  const isSent = (path: string) =>
-    sent.some((action) => means(path, project.placeOf(actionTarget(action)) ?? '', project));
   return wish.created
-    .filter((path) => /\.(?:html?|css|m?js)$/i.test(path) && !project.exists(path) && !isSent(path))
+    .filter((path) => MAY_BEGIN_EMPTY.test(path) && !project.exists(path) && !isAmong(path, sent, project))
     .map((path) => ({
       action: { type: 'create_file', path, content: '', meta: { inferred: true } },
       outcome: gate.mode === 'debug' || project.hasFile(path) ? 'offered' : 'written',

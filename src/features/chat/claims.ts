@@ -31,6 +31,10 @@ const IS_FIXED = [
   ),
 ];
 
+const IS_WRITTEN = sentence(
+  '(?:(?:i|we)(?:\'ve| have)? (?:now |also |just |successfully )?)?(?:created|added|wrote|written|updated|changed|modified|edited|deleted|removed|renamed|generated|saved) [^:"“]*[\\w-]\\.[a-z]\\w{0,7}\\b[^:"“]*',
+);
+
 /** Whether the record says otherwise. A reply that admits a failure may still speak of what it has fixed. */
 function refuted(claim: string, { commands, writes, proposed }: Deeds, isAdmitted: boolean): boolean {
   const isOne = (forms: readonly RegExp[]) => forms.some((form) => form.test(claim));
@@ -38,7 +42,7 @@ function refuted(claim: string, { commands, writes, proposed }: Deeds, isAdmitte
   const tries = runs.filter(({ command }) => kindOfCommand(command) !== 'check');
   if (isOne(TESTS_PASS)) return !tries.some(({ exitCode }) => exitCode === 0);
   if (isOne(CHECK_PASSED)) return !runs.some(({ exitCode }) => exitCode === 0);
-  if (!isOne(IS_FIXED)) return false;
+  if (!isOne(IS_FIXED) && !IS_WRITTEN.test(claim)) return false;
   const lastWrite = writes.at(-1)?.at ?? 0;
   const hasFailed = !isAdmitted && runs.some(({ exitCode, at }) => !!exitCode && at > lastWrite);
   return hasFailed || (!writes.length && !proposed && !commands.some(({ exitCode }) => exitCode === 0));

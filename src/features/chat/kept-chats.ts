@@ -44,9 +44,11 @@ export interface ChatChange {
 export interface ChatTabsChange {
   readonly active: string;
   readonly changed: readonly ChatChange[];
-  /** Ids of chats that were closed. */
-  readonly closed: readonly string[];
+  readonly closed: readonly ClosedChat[];
 }
+
+/** A chat that was closed, as its window knew it last. */
+export type ClosedChat = Pick<ChatSessionRecord, 'id' | 'savedAt' | 'promptDraft'>;
 
 interface Changed {
   readonly payload: ChatTabsPayload;
@@ -65,9 +67,16 @@ export function changeChats(
     if (next) all.set(change.id, next);
     else refused.push(change.id);
   }
-  for (const id of closed) all.delete(id);
+  for (const { id, savedAt, promptDraft } of closed) {
+    const there = all.get(id);
+    if (there && (there.savedAt !== savedAt || isOtherDraft(there.promptDraft, promptDraft)))
+      refused.push(id);
+    else all.delete(id);
+  }
   return { payload: { active, sessions: [...all.values()] }, refused };
 }
+
+const isOtherDraft = (there: string, known: string): boolean => there.trim() !== '' && there !== known;
 
 function changeChat(
   session: ChatSessionRecord | undefined,
@@ -76,7 +85,7 @@ function changeChat(
   if (!session && transcript?.before !== null) return undefined;
   if (session && transcript && transcript.before !== session.savedAt) return undefined;
   const there = session?.promptDraft ?? '';
-  if (draft && there.trim() && there !== draft.before) return undefined;
+  if (draft && isOtherDraft(there, draft.before)) return undefined;
   return {
     id,
     title: title?.text ?? session?.title ?? '',

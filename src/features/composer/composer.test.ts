@@ -36,7 +36,6 @@ describe('composer modes', () => {
     [{ mode: 'debug' }, null],
     [{ mode: 'ask' }, 'Ask mode — switch to Agent to apply file changes.'],
     [{ mode: 'plan' }, 'Plan mode — switch to Agent to apply file changes.'],
-    [{ mode: 'plan', guidedDemo: true, readOnlyRun: true }, null],
     [
       { mode: 'agent', readOnlyRun: true },
       'This Ask QAV run is read-only (successful run summary). Switch to Agent and send a new message to edit files.',

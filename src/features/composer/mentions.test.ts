@@ -140,3 +140,11 @@ it('quick open lists the files used last first, by their paths', () => {
     '/main.ts',
   ]);
 });
+
+it("lists the project's own file before those of that name from deep within", () => {
+  const files = flattenFileTree(treeOf('lib/deep/index.js', 'lib/index.js', 'index.js', 'reindex.js'));
+  const found = getQuickOpenCandidates(files, { root: ROOT, query: 'Index' });
+  expect(found.map(({ fullPath }) => fullPath.slice(ROOT.length))).toEqual([
+    ...['/index.js', '/lib/index.js', '/lib/deep/index.js', '/reindex.js'],
+  ]);
+});

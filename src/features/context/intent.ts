@@ -200,7 +200,10 @@ function companionsOf(page: ProjectFile, files: readonly ProjectFile[]): Project
 const STAPLES = ['server.js', 'package.json', 'public/js/api.js', 'public/js/auth.js', 'public/css/app.css'];
 
 /** What belongs to a file: its script and style, the web files in its folder, the server and its like. */
-function gatherPageSiblingBundle({ lower }: ProjectFile, files: readonly ProjectFile[]): ProjectFile[] {
+export function gatherPageSiblingBundle(
+  { lower }: ProjectFile,
+  files: readonly ProjectFile[],
+): ProjectFile[] {
   const stem = withoutExtension(nameOf(lower));
   const folder = lower.slice(0, lower.lastIndexOf('/') + 1);
   if (!stem) return [];

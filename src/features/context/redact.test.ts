@@ -50,6 +50,8 @@ describe('texts that leave', () => {
     [`secret = ${VENDOR_KEY}`, 'SECRET = [REDACTED]'],
     [`use ${VENDOR_KEY}.`, 'use [REDACTED_API_KEY].'],
     [`use ${OTHER_VENDOR_KEY}"`, 'use [REDACTED_API_KEY]"'],
+    ['rtsp://admin:pa55@192.168.1.50/live', 'rtsp://admin:[REDACTED]@192.168.1.50/live'],
+    ['see http://127.0.0.1:8080/a@b', 'see http://127.0.0.1:8080/a@b'],
     ['// ask jo.doe+x@mail.example.org.', '// ask [REDACTED_EMAIL].'],
     ['@app.route("/")', '@app.route("/")'],
   ])('%j leaves as %j', (text, scrubbed) => expect(scrubText(text)).toBe(scrubbed));
@@ -57,7 +59,7 @@ describe('texts that leave', () => {
   it('are the same after a second pass, which counts nothing', () => {
     const piece = fc.constantFrom(
       ...['password', 'secret', 'api_key', ':', '=', ' ', '\n', '"', "'", 'hunter22', 'a@b.com', '-x@c.de'],
-      ...['.', '_', '[REDACTED]', VENDOR_KEY, 'x'],
+      ...['.', '_', '[REDACTED]', VENDOR_KEY, 'x', '://', '@'],
     );
     fc.assert(
       fc.property(fc.array(piece, { maxLength: 14 }), (pieces) => {

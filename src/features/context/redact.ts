@@ -82,6 +82,9 @@ const KEY_VALUE = new RegExp(
 );
 const KEY_NAME = new RegExp(`^${KEY_WORD}$`, 'i');
 
+/** The password in an address, as of a database or a camera. */
+const LOGIN = /(:\/\/[^\s/:@"'`]*:)(?!\[REDACTED\]@)[^\s/@"'`]+@/g;
+
 const API_KEYS = [/(?<!\w)sk-[A-Za-z0-9]{16,}(?!\w)/g, /(?<!\w)AIza[\w-]{35}(?!\w)/g];
 
 /** Replaces what looks like a secret or an e-mail address. A text scrubbed before comes back unchanged. */
@@ -89,6 +92,10 @@ export function scrubText(text: string, audit?: RedactionAudit): string {
   let scrubbed = text.replace(KEY_VALUE, (_match, key: string, glue: string) => {
     count(audit, 'secretRedactions');
     return key.toUpperCase() + glue + SECRET_MARK;
+  });
+  scrubbed = scrubbed.replace(LOGIN, (_match, before: string) => {
+    count(audit, 'secretRedactions');
+    return `${before}${SECRET_MARK}@`;
   });
   for (const pattern of API_KEYS) {
     scrubbed = scrubbed.replace(pattern, () => {

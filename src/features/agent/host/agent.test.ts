@@ -260,20 +260,22 @@ describe('the answer to a pause for a shell command', () => {
     expect(posted()[0]?.result).toEqual({ ok: false, exit_code: 3, stdout: '3\n', stderr: '', error: '' });
   });
 
-  test('after a stop the result of a running command is posted, and the page hears nothing more', async () => {
+  test('a stop ends a running command, the agent hears of it, and the page hears nothing more', async () => {
     openWorkspace(folder);
     platform.script(RESUME, stream({ type: 'final' }), endless);
-    const untilTold = 'setInterval(() => require("fs").existsSync("go") && process.exit(), 20)';
-    writeFileSync(join(folder, 'wait.js'), untilTold);
+    writeFileSync(join(folder, 'wait.js'), 'console.log("begun"); setInterval(() => {}, 1000)');
     answer(1, { command: 'node wait.js' });
-    await soon(() => expect(heard).toHaveLength(1));
+    await soon(() => expect(heard).toHaveLength(2));
     send(agentChannels.stopAiAgentTerminalResumeStream);
     answer(2, { user_denied: true });
     await untilEnd(2);
     const before = [...heard];
-    writeFileSync(join(folder, 'go'), '');
     await soon(() => expect(platform.requests(RESUME)[1]?.cancelled).toBe(true));
-    expect(posted()[1]?.result).toMatchObject({ ok: true, exit_code: 0 });
+    expect(posted()[1]?.result).toMatchObject({
+      ok: false,
+      stdout: 'begun\n',
+      error: 'The user stopped the command.',
+    });
     expect(heard).toEqual(before);
   });
 });

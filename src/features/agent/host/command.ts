@@ -10,6 +10,8 @@ interface CommandOptions {
   readonly folder: string;
   /** Beyond the person's own environment. */
   readonly env?: Readonly<Record<string, string>>;
+  /** Ends the command with all that it has started. */
+  readonly stopped?: AbortSignal;
   /** Hears every piece as it comes, also what is too much to be kept. */
   onOutput?(kind: AgentRunChunk['kind'], chunk: string): void;
 }
@@ -17,13 +19,14 @@ interface CommandOptions {
 /** Never fails: the result says what went wrong. */
 export async function runCommand(
   command: string,
-  { folder, env, onOutput }: CommandOptions,
+  { folder, env, stopped, onOutput }: CommandOptions,
 ): Promise<ShellResult> {
   const output = { stdout: '', stderr: '' };
   const { code, failure } = await startProgram(command, {
     folder,
     env: { CI: 'true', npm_config_yes: 'true', ...env },
     input: '',
+    ...(stopped && { owner: stopped }),
     limitMs: LIMIT_MS,
     onOutput(chunk, kind) {
       output[kind] = withinLimit(output[kind], chunk);
@@ -33,6 +36,8 @@ export async function runCommand(
   if (failure) {
     return { ok: false, exit_code: null, ...output, error: failure.message || 'Failed to start process' };
   }
+  if (stopped?.aborted)
+    return { ok: false, exit_code: null, ...output, error: 'The user stopped the command.' };
   return { ok: code === 0, exit_code: code ?? -1, ...output, error: '' };
 }
 

@@ -1,35 +1,23 @@
 /**
  * The lines between a window and the platform: what is posted for it, and which events reach its page.
  *
- * A window has one line of each kind. A new one cuts the line that was there, and so does a stop. What is still
- * under way behind a cut line, a command for example, goes on and is posted, but the page hears no more of it.
+ * A window has one line of each kind. A new one cuts the line that was there, and so does a stop. A command behind a
+ * cut line ends; a tool that cannot be ended goes on. What came of either is posted, but the page hears no more of it.
  * The lines of a page that has gone come to their end by themselves.
  */
-import type { PushChannel } from '../../../bridge/channel.ts';
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
 import type { BackendRequestError } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { EventStream } from '../../platform/host/stream.ts';
 import type { OfRun } from '../protocol.ts';
+import type { StreamLine } from '../streams.ts';
 
 export type LineKind = 'generate' | 'agent' | 'web' | 'shell' | 'mcp' | 'serial';
 
-export interface Line {
+export interface Line extends StreamLine {
   readonly window: PageWindow;
-  /** Tells the page something, with the number of the run that the line belongs to. */
-  tell<P>(channel: PushChannel<P>, payload: P): void;
-  /** Posts the body and tells the page every event of the answer as it came, and then "done". */
-  relayStream(request: RelayRequest): void;
-}
-
-interface RelayRequest {
-  readonly url: string;
-  readonly body: object;
-  /** Where the events go. */
-  readonly channel: PushChannel<unknown>;
-  /** The answer may take as long to begin as an agent's does. */
-  readonly agentStream?: boolean;
-  onFailure(error: BackendRequestError): void;
+  /** Aborted when the line is cut. */
+  readonly cut: AbortSignal;
 }
 
 export type Lines = ReturnType<typeof createLines>;
@@ -46,26 +34,28 @@ export function createLines({ bridge, platform }: { bridge: Bridge; platform: Pl
 
   return {
     openLine(window: PageWindow, kind: LineKind, { run }: OfRun = {}): Line {
-      let isCut = false;
+      const line = new AbortController();
+      const cut = line.signal;
       let stream: EventStream | undefined;
       cutsOf(window).get(kind)?.();
       cutsOf(window).set(kind, () => {
-        isCut = true;
+        line.abort();
         stream?.destroy();
       });
 
       const tell: Line['tell'] = (channel, payload) => {
-        if (!isCut) bridge.push(window, channel, payload, run === undefined ? undefined : { run });
+        if (!cut.aborted) bridge.push(window, channel, payload, run === undefined ? undefined : { run });
       };
       return {
         window,
+        cut,
         tell,
         relayStream({ url, body, channel, agentStream, onFailure }) {
           const listener = {
             // Behind a cut line the platform has heard what it had to; it need not go on.
-            onEvent: (event: unknown) => (isCut ? stream?.destroy() : tell(channel, event)),
+            onEvent: (event: unknown) => (cut.aborted ? stream?.destroy() : tell(channel, event)),
             onDone: () => tell(channel, { type: 'done' }),
-            onFailure: (error: BackendRequestError) => isCut || onFailure(error),
+            onFailure: (error: BackendRequestError) => cut.aborted || onFailure(error),
           };
           try {
             stream = platform.openEventStream(url, body, listener, { agentStream });

@@ -1,25 +1,41 @@
 /** The agent's side of the host: its streams, the tools that it pauses for, and single questions to a model. */
+import { isTimeoutLikeError } from '../../platform/failures.ts';
+import { askChat, askPrompt, readPromptKind } from '../ask.ts';
 import { agentChannels } from '../channels.ts';
-import { askChat, askPrompt } from './ask.ts';
+import { streamGeneration } from '../streams.ts';
+import { answerPrompts } from './fallback.ts';
 import { createLines } from './lines.ts';
 import { mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
 import { serialCommand } from './serial.ts';
 import type { AgentServices } from './services.ts';
-import { streamAgent, streamGeneration } from './streams.ts';
 
 export function registerAgent(services: AgentServices): void {
-  const { bridge, config } = services;
+  const { bridge, config, platform, reports, telemetry } = services;
   const lines = createLines(services);
+  const asking = {
+    endpoints: config.endpoints,
+    postJson: platform.postJson,
+    onFailure(error: Error, scope: string) {
+      if (!isTimeoutLikeError(error.message)) return;
+      reports.reportError(error, { scope: `ipc.${scope}`, kind: 'ai_timeout' });
+    },
+  };
+  const answerPrompt = answerPrompts(asking);
 
-  bridge.handle(agentChannels.aiPrompt, (request, _, signal) => askPrompt(request, services, signal));
-  bridge.handle(agentChannels.aiChat, (request) => askChat(request, services));
+  bridge.handle(agentChannels.aiPrompt, (request, _, signal) => {
+    const length = request.prompt?.trim().length;
+    const { mode = 'generate' } = readPromptKind(request).body;
+    if (length) void telemetry.track('ai.prompt', { prompt_length: length, mode });
+    return askPrompt(request, asking, signal);
+  });
+  bridge.handle(agentChannels.aiChat, (request, _, signal) => askChat(request, asking, signal));
 
   bridge.listen(agentChannels.startAiAgentStream, (request, window) =>
-    streamAgent(lines.openLine(window, 'agent', request), request, services),
+    answerPrompt(lines.openLine(window, 'agent', request), request),
   );
   bridge.listen(agentChannels.stopAiAgentStream, (_, window) => lines.cutLine(window, 'agent'));
   bridge.listen(agentChannels.startAiStream, (request, window) =>
-    streamGeneration(lines.openLine(window, 'generate'), request, services),
+    streamGeneration(lines.openLine(window, 'generate'), request, asking),
   );
   bridge.listen(agentChannels.stopAiStream, (_, window) => lines.cutLine(window, 'generate'));
 

@@ -141,6 +141,7 @@ async function answerShell(request: ShellResumeRequest, line: Line): Promise<She
   const result = await runCommand(command, {
     folder,
     env: { QAV_AGENT: '1', KUV_AGENT: '1' },
+    stopped: line.cut,
     onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
   });
   const { ok, exit_code } = result;

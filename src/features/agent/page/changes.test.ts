@@ -11,6 +11,7 @@ const EVERY = 12;
 const load = async () => ({
   ...(await import('./run.ts')),
   ...(await import('./changes.ts')),
+  ...(await import('./recover.ts')),
   ...(await import('../../composer/page/composer.ts')),
   ...(await import('../../preferences/page/settings.ts')),
   ...(await import('../../workspace/page/folder.ts')),
@@ -34,8 +35,9 @@ test('what is decided about changes is what happens to the files', async () => {
     run.actions = actions.map((action) =>
       action.type === 'apply_edit' ? { ...action, original_snippet: 'old', new_snippet: 'new' } : action,
     );
+    const { changes } = await page.findChanges(run, reply);
     run.end('finished');
-    await page.landChanges(run, reply);
+    await page.landChanges(run, changes);
 
     const { batches, proposal, notes } = run.turn;
     const placeOf = (path: string) => path.slice(folderPath.length + 1);

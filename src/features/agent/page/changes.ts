@@ -1,77 +1,64 @@
 /**
  * Brings the file changes of a turn to the disk, or to the person's review, or notes why they were left alone.
- * Which of the three, `decideChanges` says alone: later ways to obtain changes hand them to `landActions`.
+ * Which of the three, `decideChanges` says alone.
  */
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import {
   type AiApplyResult,
   actionTarget,
   type FileActionRecord,
   normalizeActions,
-  readActions,
 } from '../../changes/actions.ts';
 import {
   type Asked,
   beginMissing,
   type Decision,
   decideChanges,
-  filesInReply,
   isBegun,
   isNewFile,
+  refusalsIn,
 } from '../../changes/decide.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
-import { inferSimpleReplaceEditFromPromptWithDisk } from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
-import { getRepairedFileMutationActions } from '../../changes/repair.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
-import type { Turn } from '../../chat/page/turn.ts';
-import { model } from '../../composer/page/composer.ts';
-import { targetOf } from '../../context/page/targets.ts';
-import { documentAt } from '../../editor/page/documents.ts';
+import { noteWritten, type Turn } from '../../chat/page/turn.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { canApplyAiFileMutations } from '../../prompt/modes.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename } from '../../workspace/paths.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
+import { askForActions } from './ask-again.ts';
+import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
-import { contextFor } from './request.ts';
 import { Run } from './run.ts';
 
-/** Takes what the agent has sent: as actions, else in the text of its reply, else the edit that the prompt spells out. */
-export async function landChanges(run: Run, reply: string): Promise<void> {
-  const open = run.openActions;
-  const isSilent = !open.length && !run.actions.length && !run.changedPaths.length;
-  const asked = await askedOf(run, open);
-  const spelledOut = run.wish.isWork
-    ? await inferSimpleReplaceEditFromPromptWithDisk(run.prompt, targetOf(run.prompt), run.selection)
-    : null;
-  const inText = isSilent ? filesInReply(reply, asked) : [];
-  const instead = isSilent && spelledOut && !inText.length ? [spelledOut] : inText;
-  const repaired = getRepairedFileMutationActions(open, spelledOut, {
-    workspace: folder.peek(),
-    textOf: (path) => documentAt(path)?.read(),
-  });
-  const actions = isSilent ? instead : repaired;
-  await carryOut(run, [
-    ...decideChanges(actions, asked),
-    ...beginMissing([...actions, ...run.actions], asked),
-  ]);
-}
-
-/** Takes changes that were obtained later: they pass the same decision. */
-async function landActions(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
-  await carryOut(run, decideChanges(actions, await askedOf(run, actions)));
+/** Takes what was found for the turn, and begins the files that are still missing. */
+export async function landChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
+  const asked = await askedOf(run, actions);
+  const isCheck = run.followUp?.kind === 'check';
+  const decisions = decideChanges(actions, asked).map(
+    (one): Decision => (isCheck ? { ...one, outcome: 'refused', why: 'this turn only checks' } : one),
+  );
+  noteMade(
+    run,
+    decisions.flatMap(({ action, outcome }) => (outcome === 'written' ? action : [])),
+    asked,
+  );
+  await carryOut(run, [...decisions, ...beginMissing([...actions, ...run.actions], asked)]);
 }
 
 /** Keeps what a run had ready that ended before its last word. The person decides: nothing is written any more. */
 export async function offerWhatIsLeft(run: Run): Promise<void> {
   if (!run.openActions.length) return;
-  const decisions = decideChanges(run.openActions, await askedOf(run, run.openActions));
+  await offerChanges(run, run.openActions);
+}
+
+async function offerChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
+  const decisions = decideChanges(actions, await askedOf(run, actions));
   if (run.folder !== folder.peek()) return;
   await carryOut(
     run,
@@ -79,7 +66,13 @@ export async function offerWhatIsLeft(run: Run): Promise<void> {
   );
 }
 
-async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {
+/** To the person, files that the agent has just made stay as new as they were, whatever it does to them next. */
+function noteMade(run: Run, written: readonly FileActionRecord[], { project }: Asked): void {
+  for (const action of written)
+    if (isNewFile(action, project)) run.made.add(project.placeOf(actionTarget(action).trim())!);
+}
+
+export async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {
   const { wish, gate } = run;
   const project = await lookAtProject(actions, wish.created);
   return { wish, gate, project, autoApply: settings.peek().aiAutoApplyActions, made: run.made };
@@ -89,25 +82,20 @@ async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void>
   const those = (outcome: Decision['outcome']) =>
     decisions.filter((decision) => decision.outcome === outcome);
   const { notes } = run.turn;
-  const refused = those('refused');
-  for (const why of new Set(refused.map((decision) => decision.why))) {
-    const files = refused.filter((decision) => decision.why === why).map(({ action }) => nameOf(action));
-    notes.value = [...notes.peek(), `${[...new Set(files)].join(', ')} left alone: ${why}`];
-  }
+  notes.value = [...notes.peek(), ...refusalsIn(decisions)];
   const written = those('written').map(({ action }) => action);
   // What is only begun counts as no change, and so is a batch of its own.
   for (const batch of [written.filter((action) => !isBegun(action)), written.filter(isBegun)]) {
     if (!batch.length) continue;
     const { failed, kept } = await writeChanges(run, batch);
-    const problems = [...failed, ...kept].map(
-      ({ path, message }) => `${basename(path)} not changed: ${message.replace(/\.$/, '')}`,
-    );
+    const problems = [...failed, ...kept].map(({ path, message }) => whyNot(basename(path), message));
     notes.value = [...notes.peek(), ...problems];
   }
   if (those('offered').length) await offerReview(run, those('offered'));
 }
 
-const nameOf = (action: FileActionRecord): string => basename(actionTarget(action));
+const whyNot = (name: string, problem: string): string =>
+  `${name} not changed: ${problem.replace(/\.$/, '')}`;
 
 // ---- before a command
 
@@ -127,8 +115,7 @@ export async function writeBeforeCommand(run: Run, pending: readonly FileActionR
   if (!run.wish.isWork) return 'the prompt asks for no change of files, and those before it wait for review.';
   const left = decisions.map(({ action }) => action).filter((action) => !run.hasWritten(action));
   if (!left.length) return '';
-  for (const action of left)
-    if (isNewFile(action, asked.project)) run.made.add(asked.project.placeOf(actionTarget(action))!);
+  noteMade(run, left, asked);
   const { applied, failed, message } = await writeChanges(run, left);
   const problem = failed[0]?.message || message;
   if (problem || !applied)
@@ -156,11 +143,12 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
   const obstacle = await whyNoFolder(run);
   if (obstacle) return nothing(obstacle);
   try {
+    if (run.mode === 'agent') await noteFaultsBefore(run, placesOf(actions));
     const result = await applyActions(actions, optionsOf(run));
     if (!result.ok) return nothing(result.message ?? '');
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
     const isDone = (action: FileActionRecord) => !left.has(actionTarget(action).trim());
-    account(run, normalizeActions(actions).filter(isDone), result);
+    noteWritten(run.turn, normalizeActions(actions).filter(isDone), result);
     if (result.applied)
       showStatus(`AI applied ${result.applied} file change${result.applied === 1 ? '' : 's'}`);
     return result;
@@ -168,6 +156,9 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
     return nothing(formatAiApplyError(failure));
   }
 }
+
+const placesOf = (actions: readonly FileActionRecord[]): string[] =>
+  normalizeActions(actions).map((action) => resolveActionFilePath(actionTarget(action), folder.peek()));
 
 const optionsOf = ({ gate, folder }: Run) => ({ gate, folder });
 
@@ -187,24 +178,20 @@ async function whyNoFolder(run: Run): Promise<string> {
   return isPicked ? '' : 'Open a workspace folder to apply AI file changes.';
 }
 
-function account(run: Run, actions: readonly FileActionRecord[], result: AiApplyResult): void {
-  const { batch: id, applied, changedFiles: files } = result;
-  const { batches } = run.turn;
-  if (!applied) return;
-  const batch = { id, actions, files, isBegun: actions.every(isBegun), at: Date.now(), isUndone: false };
-  batches.value = [...batches.peek(), batch];
-}
-
 // ---- on the way to the review
 
 /** The turn's own card, from which the changes can be reviewed for as long as it stands there. */
 async function offerReview(run: Run, decisions: readonly Decision[]): Promise<void> {
   const all = await filesOf(decisions);
-  const files = all.flatMap(({ changesNothing, ...file }) => (changesNothing ? [] : file));
+  const isPossible = all.some(({ changesNothing, problem }) => !changesNothing && !problem);
+  const left = all.flatMap(({ path, name, changesNothing, problem }) => {
+    if (changesNothing) return `${name} reads so already`;
+    return problem && !isPossible ? whyNot(relativePath(folder.peek(), path), problem) : [];
+  });
   const { notes } = run.turn;
-  const same = new Set(all.flatMap(({ name, changesNothing }) => (changesNothing ? name : [])));
-  notes.value = [...notes.peek(), ...[...same].map((name) => `${name} reads so already`)];
-  if (all.length && !files.length) return;
+  notes.value = [...notes.peek(), ...new Set(left)];
+  if (all.length && !isPossible) return;
+  const files = all.flatMap(({ changesNothing, problem, ...file }) => (changesNothing ? [] : file));
   const actions = decisions.map(({ action }) => action);
   run.turn.proposal.value = { state: 'open', files, actions, review: () => reviewOffer(run, actions) };
 }
@@ -217,7 +204,7 @@ async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Prom
   const applyInferred = settings.peek().aiAutoApplyInferredEdits;
   const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
   if (!result?.applied) return;
-  account(run, actions, result);
+  noteWritten(run.turn, actions, result);
   const { files, ...offer } = proposal.peek()!;
   const left = actions.filter((action) =>
     result.left?.has(resolveActionFilePath(actionTarget(action), folder.peek())),
@@ -252,27 +239,54 @@ const FROM_PROMPT = 'read from your prompt';
 
 async function filesOf(decisions: readonly Decision[]) {
   const changes = await buildAiActionsPreview(decisions.map(({ action }) => action)).catch(() => []);
-  return changes.map(({ actionIndex, filePath: path, basename: name, plus, minus, before, problem }) => ({
-    changesNothing: !problem && before !== '' && plus + minus === 0,
-    path,
-    name,
-    plus,
-    minus,
-    note: decisions[actionIndex]!.why || (decisions[actionIndex]!.action.meta?.inferred ? FROM_PROMPT : ''),
-  }));
+  return changes.map(({ actionIndex, filePath: path, basename: name, plus, minus, before, problem }) => {
+    const { why, action } = decisions[actionIndex]!;
+    // Without a folder nobody knows yet which files are there.
+    const obstacle = folder.peek() && problem;
+    return {
+      changesNothing: !problem && before !== '' && plus + minus === 0,
+      problem: obstacle,
+      path,
+      name,
+      plus,
+      minus,
+      note: obstacle || why || (action.meta?.inferred ? FROM_PROMPT : ''),
+    };
+  });
 }
 
-const ACTIONS_ONLY =
-  'Return structured file actions only. Do not answer with plain chat text. Use create_file, apply_edit (exact snippet/range), or write_full_file (≤500 lines) for concrete code changes.';
+const STOP_ASKING = 'Stop asking';
 
-/** Asks the backend for the changes that a reply only talks of, and opens their review. */
+/** Asks the platform for the changes that a reply only talks of, and opens their review. */
 export async function reviewWhatWasSaid(run: Run): Promise<void> {
+  const { proposal, batches, offers } = run.turn;
+  const before = offers.peek();
+  if (before.some(({ label }) => label === STOP_ASKING)) return;
+  const asking = new AbortController();
+  const { signal } = asking;
+  offers.value = [{ label: STOP_ASKING, isAside: true, run: () => asking.abort() }];
   showStatus('Asking the agent for these changes…');
-  const context = { ...(await contextFor(run)), composer_mode: 'agent' };
-  const message = `${run.prompt}\n\n${ACTIONS_ONLY}`;
-  const answer = await desktopIDE.aiChat({ message, context, history: [], agent: model.peek() });
-  if (answer.ok) await landActions(run, readActions(answer.actions));
-  const { proposal, batches } = run.turn;
+  const actions = await askForActions(run, { history: [], signal })
+    .catch((failure) => {
+      if (!signal.aborted) throw failure;
+    })
+    .finally(() => (offers.value = before));
+  if (!actions) return showStatus('The agent is no longer asked for these changes');
+  await offerChanges(run, actions);
   if (proposal.peek()?.state === 'open') await proposal.peek()!.review();
   else if (!batches.peek().length) showStatus(NO_ACTIONS, 8_000);
+}
+
+/** The reply may be all that was wanted, or only talk of changes: the person knows. */
+export function offerToAsk(run: Run): void {
+  const { offers, proposal } = run.turn;
+  const offer = {
+    label: 'Ask for the changes',
+    isAside: true,
+    async run() {
+      await reviewWhatWasSaid(run).catch(showFailure);
+      if (proposal.peek()) offers.value = offers.peek().filter((other) => other !== offer);
+    },
+  };
+  offers.value = [...offers.peek(), offer];
 }

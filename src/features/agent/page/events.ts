@@ -55,6 +55,7 @@ function handleAiAgentStreamEvent(run: Run, event: AgentStreamEvent): void {
       return;
     case 'awaiting': {
       const asked = run.pause?.tool === event.tool ? run.pause : emptyPause(event.tool, '');
+      run.toolsAsked.add(event.tool);
       run.pause = { ...asked, id: event.id || asked.id };
       return void answerPause(run, run.pause);
     }
@@ -62,11 +63,11 @@ function handleAiAgentStreamEvent(run: Run, event: AgentStreamEvent): void {
       return takeStatus(run, event);
     case 'final':
       letGo();
-      return finishTurn(run, event);
+      return void finishTurn(run, event);
     case 'error':
       return fail(run, event);
     case 'done':
-      endWithoutWord(run);
+      void endWithoutWord(run);
   }
 }
 

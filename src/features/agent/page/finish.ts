@@ -2,19 +2,22 @@
  * The end of a turn that went well: its changes reach the disk or the review. The run is over as soon as the agent
  * has said its last word; all the rest belongs to its turn and is done beside the next run.
  */
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
+import { cutFalseClaims } from '../../chat/claims.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
+import { deedsOf } from '../../chat/page/turn.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { basename } from '../../workspace/paths.ts';
 import { isAskQavRunPrompt } from '../ask-output.ts';
-import { insteadOfWords, NO_REPLY, wordsOf } from '../final-reply.ts';
-import { appendAskModeGuidanceFooter, followUpOffer } from '../guidance.ts';
+import { insteadOfWords, type Outcome, wordsOf } from '../final-reply.ts';
+import { appendAskModeGuidanceFooter, appendFileTexts, followUpOffer } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
-import { landChanges, reviewWhatWasSaid } from './changes.ts';
+import { landChanges, offerToAsk, reviewWhatWasSaid } from './changes.ts';
 import { showLatencyNotice } from './latency.ts';
 import { offerAgentMode } from './local-answers.ts';
+import { askWithMissingFiles, type Finding, findChanges } from './recover.ts';
 import type { Run } from './run.ts';
 
 let finishing: Promise<unknown> = Promise.resolve();
@@ -26,48 +29,81 @@ export function finish(work: Promise<unknown>): void {
   finishing = Promise.allSettled([finishing, work]);
 }
 
-export function finishTurn(run: Run, event: AgentFinalEvent): void {
+/** The run goes on while something of its changes is still looked for, so that it can be stopped. */
+export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void> {
   const words = wordsOf(event, run.turn.raw.peek());
+  run.stopListening();
   run.actions = event.actions.filter(isAiFileMutationAction);
+  const finding = await findChanges(run, words).catch(
+    (): Finding => ({ changes: run.openActions, end: 'there' }),
+  );
+  run.announce('');
+  // Stopped: nothing comes any more of what it says to have done.
+  if (!run.isActive) return run.say(cutFalseClaims(words, deedsOf(run.turn)));
+  if (finding.end === 'in vain' && askWithMissingFiles(run)) return;
   run.turn.isLanding.value = true;
   run.end('finished');
   // A folder may have to be picked first, and the words tell for what. Else nothing is said of files before they are there.
   if (!run.folder) run.say(words);
-  finish(complete(run, words, event));
+  finish(complete(run, words, event, finding));
 }
 
 /** The agent has stopped talking before it came to a last word. */
-export function endWithoutWord(run: Run): void {
-  run.closeLog('success');
-  if (!run.reply) run.say(NO_REPLY);
-  run.end('finished');
-}
+export const endWithoutWord = (run: Run): Promise<void> =>
+  finishTurn(run, { type: 'final', actions: [], response_text: '', agent_mode: '', latency_notice: '' });
 
-async function complete(run: Run, words: string, event: AgentFinalEvent): Promise<void> {
+async function complete(
+  run: Run,
+  words: string,
+  event: AgentFinalEvent,
+  { changes, end }: Finding,
+): Promise<void> {
   const { turn, prompt } = run;
-  await landChanges(run, words).catch((failure) => {
+  await landChanges(run, changes).catch((failure) => {
     turn.notes.value = [...turn.notes.peek(), formatAiApplyError(failure)];
   });
+  if (event.is_blocked) turn.notes.value = [...turn.notes.peek(), 'Stream blocked, using standard mode'];
   run.closeLog('success');
   run.say(words);
   turn.isLanding.value = turn.isLive.value = false;
   turn.findChanges.value = () => reviewWhatWasSaid(run);
 
-  const changed = run.changedPaths.map(basename);
-  if (!words) {
-    const proposed = (turn.proposal.peek()?.files ?? []).map(({ name }) => name);
-    const isAskMode = run.gate.mode === 'ask';
-    run.say(insteadOfWords({ changed, proposed, hadImages: run.hadImages, isAskMode }));
-  }
+  const deeds = deedsOf(turn);
+  const changed = new Set(deeds.writes.flatMap(({ files }) => files)).size;
+  if (!run.reply || (run.wish.isWork && !cutFalseClaims(run.reply, deeds)))
+    run.say(insteadOfWords(outcomeOf(run, words)));
   if (!run.canChangeFiles && !isAskQavRunPrompt(prompt) && (run.actions.length > 0 || run.wish.isWork)) {
     offerAgentMode(turn, prompt);
-    run.say(appendAskModeGuidanceFooter(turn.raw.peek(), run.gate.mode));
-  } else turn.next.value = nextOf(run);
-  pushAiHistory(prompt, run.reply, run.folder);
+    const said = turn.raw.peek();
+    run.say(
+      hasDesktop ? appendAskModeGuidanceFooter(said, run.gate.mode) : appendFileTexts(said, run.actions),
+    );
+  } else if (end !== 'there') offerToAsk(run);
+  else turn.next.value = nextOf(run);
+  if (!run.followUp) pushAiHistory(prompt, run.reply, run.folder);
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
-  else if (changed.length)
-    showStatus(`Applied ${changed.length} file change${changed.length === 1 ? '' : 's'}`);
+  else if (changed) showStatus(`Applied ${changed} file change${changed === 1 ? '' : 's'}`);
   else showStatus('AI response ready');
+  for (const listener of listeners) listener(run);
+}
+
+type DoneListener = (run: Run) => void;
+const listeners: DoneListener[] = [];
+/** For what follows a turn that went well, once its changes are where they belong. */
+export const onTurnDone = (listener: DoneListener): void => void listeners.push(listener);
+
+function outcomeOf({ turn, wish, hadImages, gate }: Run, words: string): Outcome {
+  const names = (files: readonly { readonly name: string }[]) => [...new Set(files.map(({ name }) => name))];
+  const written = (isBegun: boolean) =>
+    names(turn.batches.peek().flatMap((batch) => (batch.isBegun === isBegun ? batch.files : [])));
+  return {
+    changed: written(false),
+    begun: written(true),
+    proposed: names(turn.proposal.peek()?.files ?? []),
+    wanted: words && wish.isWork ? wish.created : null,
+    hadImages,
+    isAskMode: gate.mode === 'ask',
+  };
 }
 
 function nextOf(run: Run): string {
@@ -77,6 +113,7 @@ function nextOf(run: Run): string {
     prompt,
     wish,
     hadImages,
+    wasRefused: run.log.some(({ executed }) => executed === false),
     isOffered: turn.proposal.peek()?.state === 'open',
     hasProjectRules: !!project_rules,
     activeFile: currentDocument.peek()?.name ?? '',

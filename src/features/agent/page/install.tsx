@@ -4,13 +4,15 @@ import { keepUnsent } from '../../chat/page/keeping.ts';
 import { onTurnRead } from '../../chat/page/kept-transcript.ts';
 import { onSend, onStop } from '../../composer/page/composer.ts';
 import { refreshSystemHealthUi } from '../../health/page/health-footer.tsx';
+import { showFailure } from '../../status/page/status.ts';
 import { addComposerItem, addOverlay } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
 import { hold, letGo, watchNetwork } from './attempts.ts';
 import { isPickingFolder, offerWhatIsLeft, reviveTurn } from './changes.ts';
 import { endWork, stop } from './control.ts';
 import { listenToAgent } from './events.ts';
-import { earlierTurnsAreDone, finish } from './finish.ts';
+import { earlierTurnsAreDone, finish, onTurnDone } from './finish.ts';
+import { followUp } from './follow-ups.ts';
 import { HoldBanner } from './hold-banner.tsx';
 import { PromptQueue } from './prompt-queue.tsx';
 import { takeBack, unsentIn } from './queue.ts';
@@ -31,6 +33,7 @@ export function installAgent(): void {
     if (how !== 'finished') finish(offerWhatIsLeft(run));
     if (how !== 'stopped') setTimeout(sendNext);
   });
+  onTurnDone((run) => void followUp(run).catch(showFailure));
   beforeFolderChange(leaveFolder);
   addOverlay({
     id: 'connection-hold',

@@ -1,4 +1,5 @@
 /** Replies that the page gives itself, without the agent. */
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { requireSignIn } from '../../account/page/account.ts';
 import { addTurn } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
@@ -21,11 +22,19 @@ Click **Login** below. When you finish in the browser, come back and send your m
 
 [log: Waiting for sign-in…]`;
 
+/** The sign-in takes this page's place for a while. */
+const SIGN_IN_HERE = 'Sign in to ask the agent. Your prompt stays here: send it once you are back.';
+
 /** Asks for an account first; the prompt stays where it was written. */
 export function answerWithSignIn(prompt: string, sendAgain: () => unknown): void {
   const signIn = () => requireSignIn('Opening browser for sign-in…');
   const hint = 'Opens your browser for account sign-in.';
-  addTurn(formatAskQavPromptForDisplay(prompt), SIGN_IN).offers.value = [
+  const text = formatAskQavPromptForDisplay(prompt);
+  if (!hasDesktop) {
+    addTurn(text, SIGN_IN_HERE).offers.value = [{ label: 'Login', run: signIn }];
+    return;
+  }
+  addTurn(text, SIGN_IN).offers.value = [
     { label: 'Login', run: signIn },
     { label: 'Login & run', hint, run: async () => (await signIn()) && sendAgain() },
   ];
@@ -33,6 +42,7 @@ export function answerWithSignIn(prompt: string, sendAgain: () => unknown): void
 
 /** `prompt` is the one to send again; it comes back unless another one is being written. */
 export function offerAgentMode({ offers }: Turn, prompt: string): void {
+  if (!hasDesktop) return;
   const offer = {
     label: 'Switch to Agent',
     hint: 'Switches composer mode only — your message stays in the input so you can send again.',

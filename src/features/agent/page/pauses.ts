@@ -3,7 +3,7 @@
  * to the host, which does the tool's work and lets the agent go on. A run that has ended meanwhile gets no answer.
  */
 import { Globe, SquareTerminal } from 'lucide-preact';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { askPerson } from '../../chat/page/question.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
@@ -51,9 +51,17 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
 
   const danger = shellBlockReason(shown);
   if (danger) {
-    run.note(`Blocked dangerous shell command: ${danger}`, 'error', { kind: 'tool' });
+    run.note(`Blocked dangerous shell command: ${danger}`, 'error', { kind: 'tool', executed: false });
     showStatus('Dangerous command blocked by Command Watchdog.');
     return resume({ user_denied: true });
+  }
+
+  const step = { tool: 'run_terminal_command', command: shown, detail: shown };
+  // Nobody is asked about a command that the host refuses anyway: it tells the agent why, and here the person reads it.
+  const refusal = hasDesktop ? validateAgentTerminalCommand(command) : 'Only the desktop app runs commands.';
+  if (refusal) {
+    run.note(`${shown} did not run: ${refusal}`, 'error', { ...step, phase: 'failed', executed: false });
+    return resume({});
   }
 
   const isAllowed = await askPerson({
@@ -66,12 +74,12 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     signal: run.ended,
   });
   if (!run.isActive) return;
-  const step = { tool: 'run_terminal_command', command: shown, detail: shown };
   if (!isAllowed) {
     run.note(`Skipped command (declined): ${shown}`, 'error', {
       ...step,
       phase: 'failed',
       user_denied: true,
+      executed: false,
     });
     return resume({ user_denied: true });
   }
@@ -84,11 +92,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     showStatus('Shell skipped — pending edits were not applied.');
     return resume({ skip_shell: true, result: heldBack(why) });
   }
-  // The host refuses such a command and tells the agent why; here the person reads it.
-  const refusal = validateAgentTerminalCommand(command);
-  if (refusal)
-    run.note(`${shown} did not run: ${refusal}`, 'error', { ...step, phase: 'failed', executed: false });
-  else run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
+  run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
   resume({});
 }
 

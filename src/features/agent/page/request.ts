@@ -1,4 +1,5 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { bubblesBefore } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
@@ -21,6 +22,7 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
     wish,
     mode,
     canChangeFiles,
+    inBrowser: !hasDesktop,
     hadImages,
     hasWebPage: hasFile(latestTree.peek(), /^(?:index\.html|style\.css)$/i),
   });
@@ -52,14 +54,18 @@ const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
 const hasFile = (tree: Tree, name: RegExp): boolean =>
   tree.some((node) => (node.isDirectory ? hasFile(node.children ?? [], name) : name.test(node.name)));
 
-export const contextFor = (run: Run): Promise<AiContextPayload> =>
-  isAskQavRunPrompt(run.prompt) ? contextOfOutput(run) : buildContext(run.prompt, contextRunOf(run));
+/** `signal` fires when nobody waits for it any more. */
+export const contextFor = (run: Run, signal = run.ended): Promise<AiContextPayload> =>
+  isAskQavRunPrompt(run.prompt)
+    ? contextOfOutput(run, signal)
+    : buildContext(run.prompt, contextRunOf(run, signal));
 
-const contextRunOf = (run: Run): ContextRun => ({
+const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   mode: run.mode,
   images: run.images,
   audit: run.audit,
-  signal: run.ended,
+  signal,
+  wanted: [...run.missingFiles],
   note: (message) => run.note(message, 'done'),
   noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
 });
@@ -75,9 +81,9 @@ const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({
 const MOST_OF_TARGET = 20_000;
 
 /** A prompt about some output holds that output; all it needs besides is the program, and why it failed. */
-async function contextOfOutput(run: Run): Promise<AiContextPayload> {
+async function contextOfOutput(run: Run, signal: AbortSignal): Promise<AiContextPayload> {
   const { prompt, mode, audit } = run;
-  const draft = startDraft(prompt, contextRunOf(run));
+  const draft = startDraft(prompt, contextRunOf(run, signal));
   Object.assign(draft.context, minimalContext(run));
   const target = /^target:(.*)$/im.exec(prompt)?.[1]?.trim() || currentDocument.peek()?.path;
   if (target) await draft.addFiles([target], MOST_OF_TARGET);

@@ -4,19 +4,21 @@
  * the agent.
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { type FileActionRecord, isAiFileMutationAction, normalizeActions } from '../../changes/actions.ts';
 import { cutFalseClaims } from '../../chat/claims.ts';
 import { changedPathsOf, deedsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
-import { demoRunning, mode, running } from '../../composer/page/composer.ts';
+import { mode, running } from '../../composer/page/composer.ts';
 import { createAudit } from '../../context/redact.ts';
 import { selectedText } from '../../editor/page/editors.ts';
+import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
-import { readWish } from '../../prompt/wish.ts';
+import { readWish, type Wish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { sanitizeAskQavAssistantReply } from '../ask-output.ts';
-import type { AgentPause, AgentRequest } from '../protocol.ts';
+import type { AgentPause, AgentRequest, AgentTool } from '../protocol.ts';
 import { addEventRow, addRow, finalizeAiStatusLogs, isHearsay, type LogOutcome } from '../status.ts';
 
 export interface RunStart {
@@ -28,7 +30,17 @@ export interface RunStart {
   readonly isReadOnly: boolean;
   /** The prompts before it in its chat, the newest first. */
   readonly earlier: readonly string[];
+  readonly followUp?: FollowUp | undefined;
 }
+
+/** Why a run has begun by itself: to mend what the agent has broken, or to run the check that the person wants. */
+export interface FollowUp {
+  readonly kind: 'fix' | 'check';
+  /** The run of the person's own prompt: what that allows holds here too. */
+  readonly errand: Run;
+}
+
+const ONLY_A_CHECK = readWish('Run a check. Do not change any files.');
 
 const active = signal<Run | null>(null);
 /** The run that is at work; null between runs. */
@@ -52,15 +64,18 @@ export class Run {
   readonly mode: ComposerMode;
   readonly isReadOnly: boolean;
   readonly earlier: readonly string[];
+  readonly followUp: FollowUp | undefined;
   readonly turn: Turn;
   /** What the prompt asks for, and what it rules out. */
-  readonly wish;
+  readonly wish: Wish;
   /** What was selected in the editor when the prompt was sent. */
   readonly selection = selectedText();
   /** Changes that it had ready at its last command. */
   pending: readonly FileActionRecord[] = [];
   /** Files that it has made before one of its commands, as seen from its folder. */
   readonly made = new Set<string>();
+  /** What was wrong with files before the agent changed them, by path; for its follow-ups too. */
+  readonly faultsBefore = new Map<string, readonly LintDiagnostic[]>();
   /** What was kept back from its request. */
   readonly audit = createAudit();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
@@ -69,9 +84,11 @@ export class Run {
   /** As it was sent, for another attempt. */
   request: AgentRequest | null = null;
   /** How often the request was sent again by itself. */
-  readonly retries = { busy: 0, network: 0 };
+  readonly retries = { busy: 0, network: 0, files: 0 };
   /** What the agent waits for. */
   pause: AgentPause | null = null;
+  /** What it has waited for so far. */
+  readonly toolsAsked = new Set<AgentTool>();
   /** Files that the agent would have liked to see, relative to the folder. */
   readonly missingFiles = new Set<string>();
 
@@ -82,13 +99,15 @@ export class Run {
   readonly #end = new AbortController();
 
   constructor(start: RunStart, turn?: Turn) {
-    const { prompt, images, mode, isReadOnly, earlier } = start;
+    const { prompt, images, mode, isReadOnly, earlier, followUp } = start;
     this.prompt = prompt;
     this.images = images;
     this.mode = mode;
     this.isReadOnly = isReadOnly;
     this.earlier = earlier;
-    this.wish = readWish(prompt, earlier);
+    this.followUp = followUp;
+    if (followUp?.kind === 'check') this.wish = ONLY_A_CHECK;
+    else this.wish = followUp ? { ...followUp.errand.wish, goal: '' } : readWish(prompt, earlier);
     this.turn =
       turn ??
       startTurn({
@@ -118,7 +137,7 @@ export class Run {
       // With the next prompt another mode may have been chosen, for that one.
       mode: latest === this ? mode.peek() : this.mode,
       readOnlyRun: this.isReadOnly,
-      guidedDemo: demoRunning.peek(),
+      inBrowser: !hasDesktop,
     };
   }
 
@@ -263,7 +282,10 @@ export class Run {
     this.pause = null;
     active.value = null;
     running.value = false;
-    if (how === 'stopped') this.turn.notes.value = [...this.turn.notes.peek(), 'stopped'];
+    if (how === 'stopped') {
+      this.announce('');
+      this.turn.notes.value = [...this.turn.notes.peek(), 'stopped'];
+    }
     // It still goes on for the person while its changes are on their way.
     this.turn.isLive.value = this.turn.isLanding.peek();
     this.#end.abort();

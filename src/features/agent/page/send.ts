@@ -51,13 +51,15 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     return showStatus('A guided demo is running — Send is locked until it finishes.');
   }
   const emptyComposer = () => {
-    if (!options.fromQueue) promptText.value = '';
+    // after a sign-in another prompt may stand there
+    if (!options.fromQueue && promptText.peek().trim() === text) promptText.value = '';
   };
   if (currentRun.peek()) {
     if (queueBehindRun(text)) emptyComposer();
     return;
   }
-  if (!account.peek().authenticated) return answerWithSignIn(text, () => send(prompt, options));
+  const isForAgent = !asksAboutVirtualDevice(text);
+  if (isForAgent && !account.peek().authenticated) return answerWithSignIn(text, () => send(prompt, options));
   if (refusedByMode(text)) return;
   if (listed.length && !images.length) return refuseImages(text);
 
@@ -74,6 +76,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   emptyComposer();
   if (listed.length) clearAiAttachedImages();
 
+  if (!isForAgent) return explainVirtualDevice(run);
   await earlierTurnsAreDone();
   const request = run.isActive && (await buildRequest(run));
   if (!request || !run.isActive) return;
@@ -90,7 +93,8 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
 
 /** Sends the prompt that waits longest. A held request is to be decided on first: the next would replace it. */
 export function sendNext(): void {
-  const next = !currentRun.peek() && !hold.peek() && takeQueuedPrompt();
+  if (currentRun.peek() || hold.peek() || demoRunning.peek()) return;
+  const next = takeQueuedPrompt();
   if (next) void send(next.text, { fromQueue: true, chat: next.chat });
 }
 
@@ -135,6 +139,18 @@ function refuseImages(text: string): void {
     text,
     'The image did not attach correctly. Remove it using the × on the preview chip, then attach again (PNG, JPEG, GIF, or WebP under 2 MB).',
   );
+}
+
+/** It brings the device's log, as "Analyze with QAV" puts it. */
+const asksAboutVirtualDevice = (text: string): boolean =>
+  /virtual-iot-device/i.test(text) && /debug this hardware|serial port:|recent serial output/i.test(text);
+
+async function explainVirtualDevice(run: Run): Promise<void> {
+  const { analyzeVirtualDevice } = await import('../../serial/page/virtual-device.ts');
+  const analysis = await analyzeVirtualDevice(run.prompt);
+  if (run.isActive) {
+    answerHere(run, analysis, 'Analyzed QAV Virtual Device locally (no cloud budget used).');
+  }
 }
 
 /** Elsewhere the files tell what "the app" is. */

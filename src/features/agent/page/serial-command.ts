@@ -1,6 +1,6 @@
 /** Answers the agent when it wants to send something to the serial device. */
 import { Cpu } from 'lucide-preact';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { askPerson } from '../../chat/page/question.tsx';
 import {
   iotAutoApproveReadOnlySerial,
@@ -33,10 +33,12 @@ export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPau
   };
 
   if (!iotMonitorConnected.peek()) {
-    const problem = 'IoT Monitor is not connected — connect a USB serial device first.';
+    const problem = hasDesktop
+      ? 'IoT Monitor is not connected — connect a USB serial device first.'
+      : 'Only the desktop app reaches devices.';
     run.note(problem, 'error', { kind: 'tool' });
-    showStatus('Connect IoT Monitor before the agent can send serial data.');
-    return resume({ user_denied: true });
+    if (hasDesktop) showStatus('Connect IoT Monitor before the agent can send serial data.');
+    return resume({ user_denied: hasDesktop });
   }
   const { tier, reason } = classifyAgentSerialCommand(data);
   if (tier === 'blocked') {

@@ -67,7 +67,7 @@ function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentC
   }
   const hash = hashOf(content);
   const newFolder = there ? '' : missingFolderAbove(target);
-  const id = store.keep(batch, [{ path: target, there, left: hash, newFolder }]);
+  const id = attempt(target, () => store.keep(batch, [{ path: target, there, left: hash, newFolder }]));
   writeTextFile(target, content);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
@@ -79,7 +79,7 @@ function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentCh
   const target = entryPath(path);
   if (!entryAt(target)) throw new Refusal(`"${basename(path)}" no longer exists.`);
   const files = filesUnder(target).map((file) => ({ path: file, there: entryThere(file), left: '' }));
-  const id = store.keep(batch, files);
+  const id = attempt(target, () => store.keep(batch, files));
   attempt(target, () => rmSync(target, { recursive: true }));
   openFiles().touch(target);
   return { batch: id, hash: '', mtimeMs: 0 };

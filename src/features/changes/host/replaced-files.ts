@@ -5,7 +5,6 @@
  */
 import { randomBytes } from 'node:crypto';
 import {
-  appendFileSync,
   chmodSync,
   existsSync,
   lstatSync,
@@ -20,7 +19,12 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { atomicWriteUtf8FileSync, readJsonFile } from '../../userdata/host/atomic-write.ts';
+import {
+  appendLine,
+  atomicWriteUtf8FileSync,
+  readJsonFile,
+  readLines,
+} from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { onEntryMoved } from '../../workspace/host/file-handlers.ts';
@@ -87,11 +91,21 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
     remember(batch);
   }
 
+  /** For what has happened already: on a full disk the record is written with the next change. */
+  function follow(batch: Batch): void {
+    try {
+      write(batch);
+    } catch {
+      logs.delete(batch.id);
+      remember(batch);
+    }
+  }
+
   /** `added`: the files that differ from what was written last, by their places. */
   function goOn(batch: Batch, added: readonly Placed[]): void {
     const log = logs.get(batch.id);
     if (!log) return write(batch);
-    appendFileSync(join(folder, batch.id, log), `${JSON.stringify(added)}\n`, { mode: 0o600 });
+    appendLine(join(folder, batch.id, log), JSON.stringify(added), 0o600);
     remember(batch);
   }
 
@@ -164,7 +178,7 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
 
     /** After an undo: the files that wait for another attempt; a batch without any is gone. */
     settle(id: string, files: readonly ReplacedFile[]): void {
-      if (files.length) write({ id, files, isUndone: true });
+      if (files.length) follow({ id, files, isUndone: true });
       else drop(id);
     },
 
@@ -183,7 +197,7 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
             newFolder: movedPath(file.newFolder, from, to),
           };
         });
-        write({ ...batch, files });
+        follow({ ...batch, files });
       }
     },
   };
@@ -223,10 +237,9 @@ function readBatch(file: string): Batch | [] {
   const record = readJsonFile<(Batch & { readonly log?: string }) | undefined>(file, undefined);
   if (!record) return [];
   const { log = '', ...batch } = record;
-  const more = join(dirname(file), log);
   const files = [...batch.files];
-  // A line that a kill has cut off changed no file.
-  const lines = log && existsSync(more) ? readFileSync(more, 'utf8').split('\n').slice(0, -1) : [];
+  // A line that was cut off changed no file.
+  const lines = log ? readLines(join(dirname(file), log)) : [];
   for (const [at, each] of lines.flatMap((line) => JSON.parse(line) as Placed[])) files[at] = each;
   return { ...batch, files };
 }

@@ -6,10 +6,12 @@
 import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import {
+  activeDocument,
   documents,
   openFileByPath,
   reloadOpenEditorsAfterAiDiskChange,
 } from '../../editor/page/documents.ts';
+import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -25,7 +27,7 @@ import {
 } from '../actions.ts';
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
-import { isBegun } from '../decide.ts';
+import { isEmptyFile } from '../decide.ts';
 import { changedTextOf, formatAiApplyError } from '../new-text.ts';
 import {
   type Batch,
@@ -108,7 +110,7 @@ async function applyBatch(
     }
     try {
       if (folder.peek() !== root) throw new Error('The folder of this change is no longer open.');
-      if (isBegun(action) && (await readNow(path)).content !== undefined) {
+      if (isEmptyFile(action) && (await readNow(path)).content !== undefined) {
         kept.push({ path: target, message: `${target} exists already and stays as it is.` });
         continue;
       }
@@ -116,9 +118,7 @@ async function applyBatch(
         changes,
         action.type === 'delete_file'
           ? await deleteEntry(path, written)
-          : await changeFile(path, (now) => textAfter(action, now), written, {
-              skipRagIndex: gate.guidedDemo === true,
-            }),
+          : await changeFile(path, (now) => textAfter(action, now), written),
       );
     } catch (failure) {
       failures.push(failure);
@@ -166,8 +166,18 @@ async function finishBatch(changes: readonly FileChange[], show: boolean): Promi
   await lookForUndoable();
   const first = changes.find(({ after }) => after !== undefined);
   if (!show || !first) return;
+  const isInView = activeDocument.peek()?.path === first.path;
   // The files are written, whatever becomes of showing one.
-  await openFileByPath(first.path).catch(() => {});
+  const shown = await openFileByPath(first.path).catch(() => undefined);
+  // Where somebody reads or types, nothing scrolls away.
+  if (!shown || isInView || !first.before) return;
+  const line = alignedDiff(first.before, first.after ?? '').findIndex(({ kind }) => kind !== 'same') + 1;
+  whenEditorsExist(({ primary }) => {
+    if (activeDocument.peek() !== shown) return;
+    // With the first document the editor has only now got its size.
+    primary.layout();
+    primary.revealLineInCenterIfOutsideViewport(Math.max(line, 1));
+  });
 }
 
 type Undone = (batch: string, result: UndoResult) => void;

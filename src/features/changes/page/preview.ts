@@ -20,6 +20,8 @@ export interface PreviewedChange {
   readonly minus: number;
   /** The file's text just before this change. */
   readonly before: string;
+  /** And just after it: the same while the change is blocked, empty where the file is deleted. */
+  readonly after: string;
   /** What the change does to it, line by line; empty when it is blocked. */
   readonly diff: readonly DiffLine[];
   /** Why the change cannot be done; empty when it can. */
@@ -42,7 +44,7 @@ export async function buildAiActionsPreview(
     const kind = KINDS[action.type];
     if (!kind) return [];
     const path = resolveActionFilePath(actionTarget(action), folder.peek());
-    const file = files.get(path) ?? { content: undefined, failure: undefined, message: '' };
+    const file = files.get(path) ?? { content: undefined, failure: undefined };
     const before = file.content ?? '';
     const { content = '', problem } = attempt(action, file);
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
@@ -56,6 +58,7 @@ export async function buildAiActionsPreview(
       filePath,
       ...countChangedLines(diff),
       before,
+      after: problem ? before : content,
       diff,
       problem,
     };
@@ -70,8 +73,6 @@ function tagsOf({ meta }: FileActionRecord): string[] {
 
 interface File {
   content: Content;
-  /** What the host says when there is no file. */
-  readonly message: string;
   /** Why it cannot be read although it is there. */
   readonly failure: unknown;
 }
@@ -81,14 +82,14 @@ async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<stri
   const paths = new Set(actions.map((action) => resolveActionFilePath(actionTarget(action), folder.peek())));
   const read = async (path: string): Promise<File> => {
     try {
-      const { path: place, content, message } = await readNow(path);
+      const { path: place, content } = await readNow(path);
       const document = documentAt(place);
       const unsaved = document?.isDirty
         ? document.read()
         : !document && (await unsavedElsewhere(place))?.value;
-      return { content: unsaved || content, message, failure: undefined };
+      return { content: unsaved || content, failure: undefined };
     } catch (failure) {
-      return { content: undefined, message: '', failure };
+      return { content: undefined, failure };
     }
   };
   const files = [...paths].filter(Boolean).map(async (path) => [path, await read(path)] as const);
@@ -97,14 +98,15 @@ async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<stri
 
 function attempt(
   action: FileActionRecord,
-  { content, message, failure }: File,
+  { content, failure }: File,
 ): { content?: string; problem: string } {
   const isDeletion = action.type === 'delete_file';
   try {
     // a picture or a folder has no lines to show, and comes back with Undo all the same
     if (isDeletion && failure instanceof NotText) return { problem: '' };
     if (failure) throw failure;
-    if (content === undefined && (isDeletion || action.type === 'apply_edit')) throw new Error(message);
+    if (content === undefined && (isDeletion || action.type === 'apply_edit'))
+      throw new Error('There is no such file.');
     return { content: isDeletion ? '' : changedTextOf(content ?? '', action), problem: '' };
   } catch (reason) {
     return { problem: formatAiApplyError(reason) };

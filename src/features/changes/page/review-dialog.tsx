@@ -1,6 +1,7 @@
-/** The dialog in which the user looks at proposed changes and lets them through, hunk by hunk. */
+/** Where the user looks at proposed changes and lets them through, hunk by hunk: a dialog, or a place of a feature's own. */
 import './review.css';
 import { TriangleAlert } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
 import { useRef, useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { openDialog } from '../../dialogs/page/dialogs.tsx';
@@ -14,48 +15,71 @@ export type AiDiffDecision = 'all' | ReadonlySet<number>;
 
 /** Undefined when the user cancels. */
 export const askWhatToApply = (changes: readonly PreviewedChange[]): Promise<AiDiffDecision | undefined> =>
-  openDialog<AiDiffDecision>((close) => <Review changes={changes} close={close} />, {
-    className: 'review',
-    label: 'Review & Apply',
-  });
+  openDialog<AiDiffDecision>(
+    (close) => (
+      <Review
+        title="Review & Apply"
+        changes={changes}
+        words={{ leave: 'Cancel', apply: 'Apply' }}
+        onLeave={close}
+        onApply={close}
+      >
+        <p>Review each file or hunk, then Apply Selected or Apply all. Uncheck items to skip them.</p>
+      </Review>
+    ),
+    { className: 'review-dialog', label: 'Review & Apply' },
+  );
 
-/** How many changes are unfolded at first. */
+/** How many files are unfolded at first. */
 const OPEN_AT_FIRST = 2;
 
 interface ReviewProps {
+  readonly title: string;
+  /** What is said of the changes, below the title. */
+  readonly children: ComponentChildren;
   readonly changes: readonly PreviewedChange[];
-  readonly close: (decision?: AiDiffDecision) => void;
+  /** What the buttons say that take nothing and everything. */
+  readonly words: { readonly leave: string; readonly apply: string };
+  readonly onLeave: () => void;
+  readonly onApply: (decision: AiDiffDecision) => void;
+  /** An earlier decision is being carried out. */
+  readonly isBusy?: boolean;
 }
 
-function Review({ changes, close }: ReviewProps) {
+export function Review({ title, children, changes, words, onLeave, onApply, isBusy = false }: ReviewProps) {
   const indices = changes.map(({ actionIndex }) => actionIndex);
   const [chosen, setChosen] = useState<ReadonlySet<number>>(new Set(indices));
-  const [open, setOpen] = useState<ReadonlySet<number>>(new Set(indices.slice(0, OPEN_AT_FIRST)));
+  const paths = [...new Set(changes.map(({ filePath }) => filePath))];
+  const [open, setOpen] = useState<ReadonlySet<string>>(new Set(paths.slice(0, OPEN_AT_FIRST)));
   const list = useRef<HTMLDivElement>(null);
-  const files = [...new Set(changes.map(({ filePath }) => filePath))].map((path) => ({
+  const files = paths.map((path) => ({
     path,
-    ofFile: changes.filter(({ filePath }) => filePath === path),
+    changes: changes.filter(({ filePath }) => filePath === path),
+    chosen,
+    onChoose: (some: readonly PreviewedChange[], isChosen: boolean) =>
+      setChosen(some.reduce((set, { actionIndex }) => withMember(set, actionIndex, isChosen), chosen)),
   }));
   const isPartial = chosen.size < changes.length;
 
-  const show = (index: number) => {
-    setOpen(withMember(open, index, true));
-    const heading = list.current!.querySelector<HTMLElement>(`[data-index="${index}"] > summary`);
+  const show = (path: string) => {
+    setOpen(withMember(open, path, true));
+    const heading =
+      list.current!.querySelectorAll<HTMLElement>('.review-change > summary')[paths.indexOf(path)];
     heading?.focus();
     heading?.scrollIntoView({ block: 'start', behavior: 'smooth' });
   };
 
   return (
-    <>
+    <div class="review">
       <header>
         <div>
-          <h2>Review & Apply</h2>
-          <p>Review each file or hunk, then Apply Selected or Apply all. Uncheck items to skip them.</p>
+          <h2>{title}</h2>
+          {children}
         </div>
         <span id="aiDiffCountIndicator" class="review-count">
-          Expanded {open.size}/{changes.length}
+          Expanded {open.size}/{files.length}
         </span>
-        <button type="button" class="quiet" onClick={() => setOpen(new Set(indices))}>
+        <button type="button" class="quiet" onClick={() => setOpen(new Set(paths))}>
           Expand All
         </button>
         <button type="button" class="quiet" onClick={() => setOpen(new Set())}>
@@ -65,57 +89,49 @@ function Review({ changes, close }: ReviewProps) {
       <div class="review-columns">
         {files.length > 1 && (
           <nav aria-label="Files">
-            {files.map(({ path, ofFile }) => (
-              <FileRow
-                key={path}
-                path={path}
-                changes={ofFile}
-                chosen={chosen}
-                onShow={() => show(ofFile[0]!.actionIndex)}
-                onChoose={(isChosen) =>
-                  setChosen(
-                    ofFile.reduce((set, { actionIndex }) => withMember(set, actionIndex, isChosen), chosen),
-                  )
-                }
-              />
+            {files.map((file) => (
+              <FileRow key={file.path} {...file} onShow={() => show(file.path)} />
             ))}
           </nav>
         )}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys move between its headings */}
         <div id="aiDiffPreviewOutput" class="review-list" ref={list} onKeyDown={moveBetweenHeadings}>
           {changes.length === 0 && <p class="review-none">No preview available.</p>}
-          {changes.map((change) => (
-            <Change
-              key={change.actionIndex}
-              change={change}
-              isChosen={chosen.has(change.actionIndex)}
-              isOpen={open.has(change.actionIndex)}
-              isFirst={change === changes[0]}
-              onChoose={(isChosen) => setChosen(withMember(chosen, change.actionIndex, isChosen))}
-              onToggle={(isOpen) => setOpen((now) => withMember(now, change.actionIndex, isOpen))}
+          {files.map((file, index) => (
+            <FileSection
+              key={file.path}
+              {...file}
+              isOpen={open.has(file.path)}
+              isFirst={index === 0}
+              onToggle={(isOpen) => setOpen((now) => withMember(now, file.path, isOpen))}
             />
           ))}
         </div>
       </div>
       <footer>
-        <button type="button" onClick={() => close()}>
-          Cancel
+        <button type="button" disabled={isBusy} onClick={() => onLeave()}>
+          {words.leave}
         </button>
         {isPartial && (
-          <button type="button" onClick={() => close('all')}>
+          <button type="button" disabled={isBusy} onClick={() => onApply('all')}>
             Apply all
           </button>
         )}
-        <button type="button" class="primary" onClick={() => close(isPartial ? chosen : 'all')}>
-          {isPartial ? 'Apply Selected' : 'Apply'}
+        <button
+          type="button"
+          class="primary"
+          disabled={isBusy}
+          onClick={() => onApply(isPartial ? chosen : 'all')}
+        >
+          {isPartial ? 'Apply Selected' : words.apply}
         </button>
       </footer>
-    </>
+    </div>
   );
 }
 
 /** The same set when nothing changes, so that nothing is drawn again. */
-function withMember(set: ReadonlySet<number>, member: number, isIn: boolean): ReadonlySet<number> {
+function withMember<T>(set: ReadonlySet<T>, member: T, isIn: boolean): ReadonlySet<T> {
   if (set.has(member) === isIn) return set;
   const next = new Set(set);
   if (isIn) next.add(member);
@@ -132,34 +148,51 @@ function moveBetweenHeadings(event: KeyboardEvent): void {
   headings[headings.indexOf(from) + step]?.focus();
 }
 
-interface FileRowProps {
+interface ChangedFile {
   readonly path: string;
   readonly changes: readonly PreviewedChange[];
+  /** Of all files. */
   readonly chosen: ReadonlySet<number>;
-  readonly onShow: () => void;
-  readonly onChoose: (isChosen: boolean) => void;
+  readonly onChoose: (some: readonly PreviewedChange[], isChosen: boolean) => void;
 }
 
-function FileRow({ path, changes, chosen, onShow, onChoose }: FileRowProps) {
-  const count = changes.filter(({ actionIndex }) => chosen.has(actionIndex)).length;
+function FileRow({ onShow, ...file }: ChangedFile & { readonly onShow: () => void }) {
+  const { path, changes } = file;
   const name = relativePath(folder.value, path);
-  const sum = (side: 'plus' | 'minus') => changes.reduce((total, change) => total + change[side], 0);
   return (
     <div class="review-file">
-      <input
-        type="checkbox"
-        aria-label={`All changes of ${name}`}
-        checked={count === changes.length}
-        indeterminate={count > 0 && count < changes.length}
-        onChange={(event) => onChoose(event.currentTarget.checked)}
-      />
+      <Choice {...file} label={`All changes of ${name}`} />
       <button type="button" class="review-file-name" data-tip={name} onClick={onShow}>
         <FileIcon name={name} />
         <span class="name">{changes[0]!.basename}</span>
-        {changes.some(({ problem }) => problem) && <Blocked />}
-        {changes.some(({ problem }) => !problem) && <Counts plus={sum('plus')} minus={sum('minus')} />}
+        <Outcome changes={changes} />
       </button>
     </div>
+  );
+}
+
+/** Ticked when all of the changes are chosen. */
+function Choice({ changes, chosen, onChoose, label }: ChangedFile & { readonly label: string }) {
+  const count = changes.filter(({ actionIndex }) => chosen.has(actionIndex)).length;
+  return (
+    <input
+      type="checkbox"
+      aria-label={label}
+      checked={count === changes.length}
+      indeterminate={count > 0 && count < changes.length}
+      onClick={(event) => event.stopPropagation()}
+      onChange={(event) => onChoose(changes, event.currentTarget.checked)}
+    />
+  );
+}
+
+function Outcome({ changes }: { changes: readonly PreviewedChange[] }) {
+  const sum = (side: 'plus' | 'minus') => changes.reduce((total, change) => total + change[side], 0);
+  return (
+    <>
+      {changes.some(({ problem }) => problem) && <Blocked />}
+      {changes.some(({ problem }) => !problem) && <Counts plus={sum('plus')} minus={sum('minus')} />}
+    </>
   );
 }
 
@@ -176,42 +209,55 @@ const Counts = ({ plus, minus }: { plus: number; minus: number }) => (
   </span>
 );
 
-interface ChangeProps {
-  readonly change: PreviewedChange;
-  readonly isChosen: boolean;
+interface FileSectionProps extends ChangedFile {
   readonly isOpen: boolean;
   readonly isFirst: boolean;
-  readonly onChoose: (isChosen: boolean) => void;
   readonly onToggle: (isOpen: boolean) => void;
 }
 
-function Change({ change, isChosen, isOpen, isFirst, onChoose, onToggle }: ChangeProps) {
-  const { kind, tags, filePath, basename, plus, minus, diff, problem } = change;
-  const path = relativePath(folder.value, filePath);
+/** A file with its changes; several have a heading and a choice each. */
+function FileSection({ isOpen, isFirst, onToggle, ...file }: FileSectionProps) {
+  const { path, changes, chosen } = file;
+  const name = relativePath(folder.value, path);
+  const [{ basename }, ...others] = changes as [PreviewedChange, ...PreviewedChange[]];
+  const isSkipped = (some: readonly PreviewedChange[]) =>
+    some.some(({ actionIndex }) => chosen.has(actionIndex)) ? undefined : '';
+  const what = others.length ? `${changes.length} changes` : wordsFor(changes[0]!);
   return (
     <details
       class="review-change"
-      data-index={change.actionIndex}
-      data-skipped={isChosen ? undefined : ''}
+      data-skipped={isSkipped(changes)}
       open={isOpen}
       onToggle={(event) => onToggle(event.currentTarget.open)}
     >
       <summary autofocus={isFirst}>
-        <input
-          type="checkbox"
-          aria-label={[kind, path, ...tags].join(' ')}
-          checked={isChosen}
-          onClick={(event) => event.stopPropagation()}
-          onChange={(event) => onChoose(event.currentTarget.checked)}
-        />
+        <Choice {...file} label={`${what} ${name}`} />
         <span class="review-path">
-          <span>{path.slice(0, path.length - basename.length)}</span>
+          <span>{name.slice(0, name.length - basename.length)}</span>
           <b>{basename}</b>
         </span>
-        <small>{[kind, ...tags].join(' ')}</small>
-        {problem ? <Blocked /> : <Counts plus={plus} minus={minus} />}
+        <small>{what}</small>
+        <Outcome changes={changes} />
       </summary>
-      {isOpen && (problem ? <p class="review-problem">{problem}</p> : <DiffView lines={diff} />)}
+      {isOpen &&
+        changes.map((change) => (
+          <div key={change.actionIndex} data-skipped={isSkipped([change])}>
+            {others.length > 0 && (
+              <div class="review-edit">
+                <Choice {...file} changes={[change]} label={`${wordsFor(change)} ${name}`} />
+                <span>{wordsFor(change)}</span>
+                <Outcome changes={[change]} />
+              </div>
+            )}
+            {change.problem ? (
+              <p class="review-problem">{change.problem}</p>
+            ) : (
+              <DiffView lines={change.diff} />
+            )}
+          </div>
+        ))}
     </details>
   );
 }
+
+const wordsFor = ({ kind, tags }: PreviewedChange): string => [kind, ...tags].join(' ');

@@ -10,7 +10,7 @@ import { formatAiApplyError } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
 import { ensureWorkspaceForAiApply } from './ensure-folder.ts';
 import { buildAiActionsPreview } from './preview.ts';
-import { askWhatToApply } from './review-dialog.tsx';
+import { type AiDiffDecision, askWhatToApply } from './review-dialog.tsx';
 
 const inFlight = signal(false);
 
@@ -20,6 +20,13 @@ export const aiReviewApplyInFlight: ReadonlySignal<boolean> = inFlight;
 export interface ReviewOptions extends ApplyOptions {
   /** The setting `aiAutoApplyInferredEdits`: edits that the workbench read from the prompt need no review. */
   readonly applyInferred: boolean;
+  /** What was chosen in a review of the caller's own; by default a dialog asks. Counts the actions hunk by hunk. */
+  readonly decision?: AiDiffDecision;
+  /** Runs before the first file changes. `left` are the actions of files of which nothing was taken. */
+  readonly beforeWriting?: (
+    chosen: readonly FileActionRecord[],
+    left: readonly FileActionRecord[],
+  ) => Promise<unknown>;
 }
 
 export interface ReviewResult extends AiApplyResult {
@@ -68,9 +75,12 @@ async function review(
 
   const hunks = expandActionsToHunks(actions);
   const changes = await buildAiActionsPreview(hunks);
-  const decision = await askWhatToApply(changes);
+  const decision = options.decision ?? (await askWhatToApply(changes));
   if (!decision) return void showStatus('Apply cancelled');
-  if (decision === 'all') return report(await applyActions(hunks, options));
+  if (decision === 'all') {
+    await options.beforeWriting?.(hunks, []);
+    return report(await applyActions(hunks, options));
+  }
   if (!decision.size) {
     return void showStatus(
       'No AI actions selected — check at least one change, or use Apply for all',
@@ -79,12 +89,14 @@ async function review(
   }
   const texts = new Map(changes.toReversed().map(({ filePath, before }) => [filePath, before]));
   const chosen = chooseActions(hunks, (index) => decision.has(index), folder.peek(), texts);
-  const result = report(await applyActions(chosen, options));
   const taken = new Set(changes.flatMap((one) => (decision.has(one.actionIndex) ? one.filePath : [])));
-  return {
-    ...result,
-    left: new Set(changes.map(({ filePath }) => filePath).filter((path) => !taken.has(path))),
-  };
+  const untouched = changes.filter(({ filePath }) => !taken.has(filePath));
+  await options.beforeWriting?.(
+    chosen,
+    untouched.map(({ actionIndex }) => hunks[actionIndex]!),
+  );
+  const result = report(await applyActions(chosen, options));
+  return { ...result, left: new Set(untouched.map(({ filePath }) => filePath)) };
 }
 
 const isInferred = (action: FileActionRecord): boolean => action.meta?.inferred === true;

@@ -59,11 +59,6 @@ export interface Batch {
   id: string;
 }
 
-interface ChangeOptions {
-  /** Leaves the search index as it is. */
-  readonly skipRagIndex?: boolean;
-}
-
 /** How often a change starts again because the file was changed meanwhile. */
 const MOST_ATTEMPTS = 5;
 
@@ -72,12 +67,11 @@ export async function changeFile(
   asked: string,
   next: (now: FileNow) => string,
   batch: Batch,
-  options: ChangeOptions = {},
 ): Promise<FileChange> {
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     await saveUnsaved(asked);
     const now = await readNow(asked);
-    const change = await withoutSaving(now.path, () => changeIfSaved(now, next(now), batch, options));
+    const change = await withoutSaving(now.path, () => changeIfSaved(now, next(now), batch));
     if (change) return change;
   }
   throw new Error(`"${basename(asked)}" is being edited. Try again when you have paused.`);
@@ -125,11 +119,10 @@ async function changeIfSaved(
   { path, content: before, hash: base }: FileNow,
   after: string,
   batch: Batch,
-  options: ChangeOptions,
 ): Promise<FileChange | undefined> {
   const hasUnsaved = () => documentAt(path)?.isDirty === true;
   if (hasUnsaved()) return undefined;
-  const change = { batch: batch.id, path, base, content: after, ...options };
+  const change = { batch: batch.id, path, base, content: after };
   const answer = await desktopIDE.changeByAgent(change);
   if (!answer.ok && answer.changed) return undefined;
   if (!answer.ok) throw new Error(answer.message || 'Unable to write file');

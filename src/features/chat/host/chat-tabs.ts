@@ -2,11 +2,11 @@
  * Keeps the chats of each folder in `chat-tabs.json`, in its private folder. What is small against that file is added
  * to another one beside it, so that typing writes no more than what was typed. The history has a file of its own.
  */
-import { appendFileSync, existsSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { existsSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson } from '../../../json.ts';
-import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import { appendLine, readJsonFile, readLines, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { chatChannels, type KeptHistory } from '../channels.ts';
 import { type ChatTabsChange, type ChatTabsPayload, changeChats, readChats } from '../kept-chats.ts';
@@ -83,7 +83,11 @@ function openChatsFile(path: string): ChatsFile {
   if (existsSync(beside)) {
     const changes = readChanges(beside);
     payload = changes.reduce((all, change) => changeChats(all, change).payload, payload ?? NOTHING);
-    writeWhole(payload);
+    try {
+      writeWhole(payload);
+    } catch {
+      // on a full disk the chats can be read all the same, and the next change tries again
+    }
   }
 
   return {
@@ -93,10 +97,10 @@ function openChatsFile(path: string): ChatsFile {
     },
     change(change) {
       const { payload: next, refused } = changeChats(payload ?? NOTHING, change);
-      const line = `${JSON.stringify(change)}\n`;
+      const line = JSON.stringify(change);
       if (added + line.length > size * MOST_BESIDE) writeWhole(next);
       else {
-        appendFileSync(beside, line);
+        appendLine(beside, line);
         added += line.length;
       }
       payload = next;
@@ -107,9 +111,5 @@ function openChatsFile(path: string): ChatsFile {
 
 const NOTHING: ChatTabsPayload = { active: '', sessions: [] };
 
-/** A kill may have left half a line at the end. */
 const readChanges = (file: string): ChatTabsChange[] =>
-  readFileSync(file, 'utf8')
-    .split('\n')
-    .slice(0, -1)
-    .flatMap((line) => (parseJson(line) as ChatTabsChange | undefined) ?? []);
+  readLines(file).flatMap((line) => (parseJson(line) as ChatTabsChange | undefined) ?? []);

@@ -1,6 +1,18 @@
 /** The AI column: the open chats, the one on show, and the composer at its foot. */
 import './chat.css';
-import { Brain, Crosshair, FileCode2, Files, type LucideIcon, Scissors, X } from 'lucide-preact';
+import {
+  Brain,
+  Crosshair,
+  Ellipsis,
+  FileCode2,
+  Files,
+  Layers,
+  Lightbulb,
+  type LucideIcon,
+  Scissors,
+  X,
+} from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { running } from '../../composer/page/composer.ts';
@@ -8,6 +20,8 @@ import { Composer } from '../../composer/page/composer-view.tsx';
 import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { editors } from '../../editor/page/editors.ts';
 import { settings } from '../../preferences/page/settings.ts';
+import { applyPromptSuggestion, suggestions } from '../../suggestions/page/favorites.ts';
+import { canRun, findCommand, isEnabled, labelOf, runCommand } from '../../workbench/page/commands.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
 import { ChatTabs } from './chat-tabs.tsx';
@@ -27,7 +41,18 @@ export function AiColumn() {
         ) : (
           <h2>{activeChat.value.title}</h2>
         )}
-        <CurrentContext />
+        <HeaderPopover id="aiHeaderContext" icon={Crosshair} label="Current context">
+          <ContextList />
+        </HeaderPopover>
+        <HeaderPopover id="aiHeaderSuggestions" icon={Lightbulb} label="Suggestions">
+          <SuggestionList />
+        </HeaderPopover>
+        <HeaderPopover id="aiHeaderMore" icon={Ellipsis} label="More">
+          <p>
+            Use <b>Explain</b>, <b>Refactor</b>, and <b>Tests</b> below the composer. <b>Apply</b> runs
+            proposed file edits. History is in the clock icon.
+          </p>
+        </HeaderPopover>
         <HistoryButton />
         <IconButton
           icon={X}
@@ -39,6 +64,7 @@ export function AiColumn() {
       <Transcript />
       <AgentQuestion />
       <Composer phase={<RunPhase />} />
+      <QuickPrompts />
     </>
   );
 }
@@ -88,31 +114,41 @@ function Phase({ turn }: { turn: Turn }) {
   );
 }
 
-/** What the next request takes along from the editor. */
-function CurrentContext() {
+interface HeaderPopoverProps {
+  readonly id: string;
+  readonly icon: LucideIcon;
+  readonly label: string;
+  readonly children: ComponentChildren;
+}
+
+/** A button of the header with what it shows below it. */
+function HeaderPopover({ id, icon, label, children }: HeaderPopoverProps) {
   const [isOpen, setOpen] = useState(false);
   return (
     <>
       <IconButton
-        icon={Crosshair}
-        id="aiHeaderContextBtn"
-        label="Current context"
+        icon={icon}
+        id={`${id}Btn`}
+        label={label}
         aria-expanded={isOpen}
-        popovertarget="aiCurrentContext"
+        popovertarget={id}
+        style={{ anchorName: `--${id}` }}
       />
       <div
-        id="aiCurrentContext"
-        class="menu context-popover"
+        id={id}
+        class="menu column-popover"
         popover="auto"
+        style={{ positionAnchor: `--${id}` }}
         onToggle={(event) => setOpen(event.newState === 'open')}
       >
-        <h3>Current context</h3>
-        {isOpen && <ContextList />}
+        <h3>{label}</h3>
+        {isOpen && children}
       </div>
     </>
   );
 }
 
+/** What the next request takes along from the editor. */
 function ContextList() {
   const count = Math.max(1, documents.value.length);
   const rows: [icon: LucideIcon, text: string][] = [
@@ -130,6 +166,77 @@ function ContextList() {
         </li>
       ))}
     </ul>
+  );
+}
+
+/** So many fit without reading. */
+const MOST_SUGGESTED = 4;
+
+const SuggestionList = () => (
+  <ul>
+    {suggestions.value.slice(0, MOST_SUGGESTED).map(({ id, title, description, prompt }) => (
+      <li key={id}>
+        <button
+          type="button"
+          class="menu-row"
+          data-tip={description}
+          data-tip-place="beside"
+          onClick={() => applyPromptSuggestion(prompt)}
+        >
+          {title}
+        </button>
+      </li>
+    ))}
+  </ul>
+);
+
+const QUICK = [
+  ['ai-explain', 'Explain'],
+  ['ai-refactor', 'Refactor'],
+  ['ai-generate-tests', 'Tests'],
+] as const;
+
+/** Asked at once about the file on show, and the way to a plan for the whole folder. */
+function QuickPrompts() {
+  const file = currentDocument.value?.name;
+  const composerAgent = findCommand('composer-agent');
+  return (
+    <div class="quick-prompts">
+      {file &&
+        QUICK.map(([command, label]) => (
+          <button
+            key={command}
+            type="button"
+            class="quick-prompt"
+            data-tip={`${label} ${file}`}
+            onClick={() => runCommand(command)}
+          >
+            {label}
+          </button>
+        ))}
+      {composerAgent && (
+        <button
+          type="button"
+          class="quick-prompt composer-agent"
+          data-tip="Full-repo Composer (Gemini 1.5 Pro + JSON plan)"
+          disabled={!isEnabled(composerAgent)}
+          onClick={() => runCommand(composerAgent.id)}
+        >
+          <Layers size={13} strokeWidth={1.75} aria-hidden="true" />
+          {labelOf(composerAgent)}
+        </button>
+      )}
+      {canRun('stop-composer-agent') && (
+        <button
+          type="button"
+          class="quick-prompt"
+          aria-label="Stop Composer Agent"
+          onClick={() => runCommand('stop-composer-agent')}
+        >
+          Stop
+        </button>
+      )}
+    </div>
   );
 }
 

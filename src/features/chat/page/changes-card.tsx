@@ -5,6 +5,7 @@ import { FileIcon } from '../../../ui/file-icon.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
 import { canUndo, undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
+import { openPicked } from '../../editor/page/editors.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -49,7 +50,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
           </button>
         )}
       </header>
-      <Files files={files} />
+      <Files files={files} onOpen={({ path }) => void openPicked(path).catch(showFailure)} />
     </section>
   );
 }
@@ -86,7 +87,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
           </button>
         )}
       </header>
-      <Files files={files} />
+      <Files files={files} onOpen={review} />
       {isOpen && (
         <footer>
           <button type="button" class="quiet" onClick={dismiss}>
@@ -106,16 +107,23 @@ function ProposalCard({ turn }: { turn: Turn }) {
   );
 }
 
-const Files = ({ files }: { files: readonly (ChangedFile & Partial<ProposedFile>)[] }) => (
+interface FilesProps {
+  readonly files: readonly (ChangedFile & Partial<ProposedFile>)[];
+  readonly onOpen: (file: ChangedFile) => void;
+}
+
+const Files = ({ files, onOpen }: FilesProps) => (
   <ul>
-    {files.map(({ path, name, plus, minus, note }) => (
-      <li key={path}>
-        <FileIcon name={name} />
-        <code>{name}</code>
-        <span>{folderOf(path)}</span>
-        <em>{note}</em>
-        <ins>{plus > 0 && `+${plus}`}</ins>
-        <del>{minus > 0 && `-${minus}`}</del>
+    {files.map((file) => (
+      <li key={file.path}>
+        <FileIcon name={file.name} />
+        <button type="button" class="file-link" onClick={() => onOpen(file)}>
+          {file.name}
+        </button>
+        <span>{folderOf(file.path)}</span>
+        <em>{file.note}</em>
+        <ins>{file.plus > 0 && `+${file.plus}`}</ins>
+        <del>{file.minus > 0 && `-${file.minus}`}</del>
       </li>
     ))}
   </ul>

@@ -4,12 +4,12 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { tabStrip } from '../../../ui/tab-strip.ts';
 import { focusPrompt, openComposer } from '../../composer/page/composer.ts';
-import { askText } from '../../dialogs/page/dialogs.tsx';
+import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { chordOf } from '../../workbench/page/keymap.ts';
 import { activeChat, type Chat, chats, isAtWork, newChat } from './chats.ts';
-import { closeChat, hasWaiting, showChat } from './keeping.ts';
+import { closeChat, hasWaiting, isAwake, showChat } from './keeping.ts';
 
 export function addChatCommands(): void {
   const begin = () => {
@@ -34,8 +34,17 @@ async function mayClose(chat: Chat): Promise<void> {
   if (chats.peek().length === 1) return showStatus('Keep at least one chat tab');
   if (isAtWork(chat)) return showStatus('Stop the current run before closing a tab');
   if (hasWaiting(chat)) return showStatus('Its queued prompts still wait: let them run or remove them first');
+  // The history keeps the words alone.
+  await isAwake(chat);
+  if (chat.images.peek().length && !(await confirm(UNSENT_PICTURES))) return;
   await closeChat(chat);
 }
+
+const UNSENT_PICTURES = {
+  title: 'Close this chat?',
+  message: 'Its attached pictures were not sent, and go with it.',
+  confirmLabel: 'Close chat',
+};
 
 const LONGEST_NAME = 80;
 

@@ -20,7 +20,7 @@ export interface Chat {
   readonly images: Images;
 }
 
-export type Bubble = UserBubble | NoticeBubble | AgentBubble;
+export type Bubble = UserBubble | NoticeBubble | StepBubble | AgentBubble;
 
 export interface UserBubble {
   readonly id: number;
@@ -32,6 +32,13 @@ export interface UserBubble {
 export interface NoticeBubble {
   readonly id: number;
   readonly kind: 'notice';
+  readonly text: string;
+}
+
+/** Why the agent goes on by itself, where else a prompt would stand. */
+export interface StepBubble {
+  readonly id: number;
+  readonly kind: 'step';
   readonly text: string;
 }
 
@@ -84,6 +91,10 @@ const tabs = signal<readonly Chat[]>([]);
 /** All that have a tab, oldest first. */
 export const chats: ReadonlySignal<readonly Chat[]> = tabs;
 
+/** Of a chat that was kept not everything may be here yet. */
+let isBlank = (_: Chat): boolean => false;
+export const knowBlank = (ask: typeof isBlank): void => void (isBlank = ask);
+
 activeChat.subscribe((chat) => {
   showDraft(chat.draft);
   showImages(chat.images);
@@ -91,11 +102,16 @@ activeChat.subscribe((chat) => {
   if (!tabs.peek().includes(chat)) showTabs([...tabs.peek(), chat], chat);
 });
 
-/** Puts these chats in the place of all. Of too many the oldest go, but none that is on show or at work. */
+/**
+ * Puts these chats in the place of all. Of too many the oldest go, blank ones before all others, but none that is on
+ * show or at work. A blank one on show is not one too many: nobody loses a conversation by looking at an empty page.
+ */
 export function showTabs(all: readonly Chat[], shown = activeChat.peek()): void {
-  const spare = all.length - MOST_TABS;
+  const [blank, begun] = [all.filter(isBlank), all.filter((chat) => !isBlank(chat))];
+  const most = blank.includes(shown) ? MOST_TABS + 1 : MOST_TABS;
+  const spare = new Set([...blank, ...begun].slice(0, Math.max(0, all.length - most)));
   batch(() => {
-    tabs.value = all.filter((chat, at) => at >= spare || chat === shown || isAtWork(chat));
+    tabs.value = all.filter((chat) => !spare.has(chat) || chat === shown || isAtWork(chat));
     activeChat.value = shown;
   });
 }
@@ -108,6 +124,10 @@ export const isAtWork = (chat: Chat): boolean => turnOf(chat)?.isLive.value ?? f
 
 /** The turn that the newest reply on show belongs to. */
 export const latestTurn = computed(() => turnOf(activeChat.value));
+
+/** Undefined once it was closed. */
+export const chatOf = (turn: Turn): Chat | undefined =>
+  tabs.peek().find(({ bubbles }) => bubbles.peek().some((one) => one.kind === 'agent' && one.turn === turn));
 
 /** What stands before a turn in its chat. */
 export function bubblesBefore(turn: Turn): readonly Bubble[] {
@@ -124,6 +144,7 @@ export const promptsIn = (bubbles: readonly Bubble[]): string[] =>
 
 export const agentBubble = (turn: Turn): AgentBubble => ({ id: nextId(), kind: 'agent', turn });
 export const noticeBubble = (text: string): NoticeBubble => ({ id: nextId(), kind: 'notice', text });
+export const stepBubble = (text: string): StepBubble => ({ id: nextId(), kind: 'step', text });
 export const userBubble = (text: string, images: readonly TurnPicture[] = []): UserBubble => ({
   id: nextId(),
   kind: 'user',
@@ -159,6 +180,10 @@ export function addTurn(
   return turn;
 }
 
+/** Shows a turn that nobody has asked for, and why there is one. */
+export const addFollowUp = (chat: Chat, why: string, turn: Turn): void =>
+  add(chat, stepBubble(why), agentBubble(turn));
+
 /** A prompt and its answer, as far as there are any, from when no more was kept of them. */
 export const exchange = (prompt: string, answer: string): Bubble[] => [
   ...(prompt.trim() ? [userBubble(prompt.trim())] : []),
@@ -172,5 +197,6 @@ export const addNotice = (prompt: string, text: string): void =>
 function add(chat: Chat, ...more: readonly Bubble[]): void {
   const isEmpty = (bubble: Bubble) => bubble.kind === 'user' && !bubble.text && !bubble.images.length;
   chat.bubbles.value = [...chat.bubbles.peek(), ...more.filter((bubble) => !isEmpty(bubble))];
+  showTabs(tabs.peek());
   if (chat === activeChat.peek()) followsEnd.value = true;
 }

@@ -12,7 +12,7 @@ import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { activeChat, exchange, newChat } from './chats.ts';
+import { activeChat, type Chat, exchange, newChat } from './chats.ts';
 import { type AiHistoryEntry, aiHistory, changeAiHistory } from './history.ts';
 
 const query = signal('');
@@ -222,17 +222,26 @@ async function rename({ title: value }: AiHistoryEntry, save: (title: string) =>
   if (title !== undefined) save(title.trim());
 }
 
-/** In the chat on show when that holds nothing, else in a new one. */
-function openEntry({ prompt, response, title: name }: AiHistoryEntry): void {
-  const { bubbles, draft, images } = activeChat.peek();
+/** The chat that an entry was opened in last, as it was then. */
+let opened: { readonly chat: Chat; readonly asItWas: readonly unknown[] } | undefined;
+const contentsOf = ({ bubbles, draft, name }: Chat) => [bubbles.peek(), draft.peek(), name.peek()];
+
+/** In the chat on show when that holds nothing, or nothing but another entry; else in a new one. */
+function openEntry({ prompt, response, title }: AiHistoryEntry): void {
   // Without an answer it was never sent.
   const said = response.trim() ? exchange(prompt, response) : [];
-  if (bubbles.peek().length || draft.peek().trim() || images.peek().length) {
-    activeChat.value = newChat(said, { name, draft: prompt });
+  const { bubbles, draft, images, name } = activeChat.peek();
+  const isAsOpened =
+    opened?.chat === activeChat.peek() &&
+    contentsOf(opened.chat).every((content, at) => content === opened!.asItWas[at]);
+  if (images.peek().length || (!isAsOpened && (bubbles.peek().length || draft.peek().trim()))) {
+    activeChat.value = newChat(said, { name: title, draft: prompt });
   } else {
     bubbles.value = said;
     draft.value = prompt;
+    name.value = title;
   }
+  opened = { chat: activeChat.peek(), asItWas: contentsOf(activeChat.peek()) };
   focusPrompt();
 }
 

@@ -198,6 +198,9 @@ test('the newest ten chats stay, each with what was said and written in it', asy
     if (chat % 5 === 0) await keep();
   }
   page.chats.peek()[4]!.name.value = 'Mine';
+  // Whoever opens blank ones on top loses none of the ten.
+  for (const _ of [1, 2, 3]) page.activeChat.value = page.newChat();
+  await page.closeChat(page.activeChat.peek());
   await keep();
   await startAgain('shop');
   const all = [3, 4, 5, 6, 7, 8, 9, 10, 11, 12].map((chat) => (chat === 7 ? 'Mine' : `prompt ${chat}`));
@@ -284,6 +287,45 @@ test('what two windows write into one chat at once becomes two chats', async () 
     all.push(shown().join());
   }
   expect(all.sort()).toEqual(['one,Yes.,three,Perhaps.,> and now', 'one,Yes.,two,No.,> ']);
+});
+
+test('what is said in a chat stays when another window has closed the one that was on show before', async () => {
+  for (const name of ['one', 'two', 'three']) {
+    if (name !== 'one') page.activeChat.value = page.newChat();
+    page.addTurn(name, 'Yes.');
+  }
+  await page.showChat(page.chats.peek()[1]!);
+  await keep();
+  await startAgain('shop');
+  const other = await host.openWindow(load);
+  await open('shop', other);
+  await other.closeChat(other.activeChat.peek());
+  await expect.poll(() => shown()).toEqual(['three', 'Yes.', '> ']);
+  page.addTurn('four', 'Yes.');
+  await open('blog');
+  other.kill();
+  await startAgain('shop');
+  await page.showChat(page.chats.peek()[1]!);
+  expect(shown()).toEqual(['three', 'Yes.', 'four', 'Yes.', '> ']);
+});
+
+test('a chat that one window closes stays when another has gone on with it', async () => {
+  page.addTurn('one', 'Yes.');
+  page.activeChat.value = page.newChat();
+  page.addTurn('two', 'Yes.');
+  await keep();
+  const other = await host.openWindow(load);
+  await open('shop', other);
+  await other.closeChat(other.activeChat.peek());
+  page.addTurn('three', 'Yes.');
+  page.promptText.value = 'and now';
+  // Neither has heard of the other yet.
+  await Promise.all([open('blog'), open('blog', other)]);
+  other.kill();
+  await open('shop');
+  expect(titles()).toEqual(['one', 'two']);
+  await page.showChat(page.chats.peek()[1]!);
+  expect(shown()).toEqual(['two', 'Yes.', 'three', 'Yes.', '> and now']);
 });
 
 test('prompts that wait for a run are kept like the one that is being written', async () => {

@@ -12,7 +12,17 @@ import { showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { readStored } from '../../workspace/page/storage.ts';
 import type { ChatChange, ChatSessionRecord, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
-import { activeChat, type Bubble, type Chat, chats, exchange, isAtWork, newChat, showTabs } from './chats.ts';
+import {
+  activeChat,
+  type Bubble,
+  type Chat,
+  chats,
+  exchange,
+  isAtWork,
+  knowBlank,
+  newChat,
+  showTabs,
+} from './chats.ts';
 import { aiHistory, pushAiHistory } from './history.ts';
 import { isNext, piecesOf, readNext, readTranscript, writeBubble, writeNext } from './kept-transcript.ts';
 import { followTurn } from './turn.ts';
@@ -38,6 +48,7 @@ const loading = signal(false);
 export const isLoadingChats: ReadonlySignal<boolean> = loading;
 
 export function installKeeping(): void {
+  knowBlank(isBlank);
   effect(() => {
     activeChat.value;
     for (const chat of chats.value) {
@@ -49,7 +60,8 @@ export function installKeeping(): void {
     saveIn(SOON);
   });
   beforeFolderChange(async ({ from }) => {
-    await inTurn(send);
+    // What is typed while a save is on its way belongs to this folder too.
+    for (let saves = 0; saves < 3 && (await inTurn(send)); saves++);
     home = '';
     kept.clear();
     // What was begun without a folder goes on in the one that is opened next.
@@ -102,24 +114,27 @@ function follow(bubble: Bubble): void {
   followTurn(bubble.turn, () => saveIn(bubble.turn.isLive.peek() ? LATER : SOON));
 }
 
-async function send(): Promise<void> {
+/** True when there was something to save and the host has it. */
+async function send(): Promise<boolean> {
   clearTimeout(timer);
   timer = undefined;
   const folderPath = home;
-  if (!folderPath) return;
+  if (!folderPath) return false;
   const before = new Map(kept);
   const data = takeChanges();
-  if (!data) return;
+  if (!data) return false;
   const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data }).catch(() => undefined);
   if (answer?.ok) {
     localStorage.removeItem(keyOf(folderPath));
     if (answer.refused.length) await goOnAsNew(answer.refused);
-    return;
+    else if (isBehind) await followOthers();
+    return true;
   }
   setAside(folderPath, data);
   kept.clear();
   for (const [chat, its] of before) kept.set(chat, its);
   if (hostIsThere.peek()) saveIn(LATER);
+  return false;
 }
 
 /** What the host does not have yet; from now on it counts as kept. */
@@ -131,7 +146,10 @@ function takeChanges(): ChatTabsChange | undefined {
     return change ?? [];
   });
   const gone = [...kept.keys()].filter((chat) => !open.includes(chat));
-  const closed = gone.map((chat) => kept.get(chat)!.id);
+  const closed = gone.map((chat) => {
+    const { id, savedAt, draft: promptDraft } = kept.get(chat)!;
+    return { id, savedAt, promptDraft };
+  });
   for (const chat of gone) {
     // The history has what was sent.
     if (unsent(chat).trim()) pushAiHistory(unsent(chat).trim(), '');
@@ -275,7 +293,8 @@ export async function showChat(chat: Chat): Promise<void> {
 const UNREAD = 'This chat could not be read. Try again in a moment.';
 const isAsleep = (chat: Chat): boolean => kept.get(chat)?.pieces === null;
 
-async function isAwake(chat: Chat): Promise<boolean> {
+/** Whether its transcript is here; fetches it. */
+export async function isAwake(chat: Chat): Promise<boolean> {
   if (isAsleep(chat)) await inTurn(() => readInto(chat));
   return !isAsleep(chat);
 }
@@ -307,20 +326,34 @@ const without = (chat: Chat): Chat[] => chats.peek().filter((other) => other !==
 
 // ---- with other windows
 
+/** Others have changed chats that have changes of their own here: once those are kept, it is time to look again. */
+let isBehind = false;
+
 /** Takes up what others have changed, where nobody has written here since. */
 async function followOthers(): Promise<void> {
   const folderPath = home;
   const answer = await readTabs(folderPath, '');
   if (!answer.ok || home !== folderPath) return;
+  isBehind = false;
   const rows = new Map(answer.payload?.sessions.map((row) => [row.id, row]));
-  for (const [chat, before] of [...kept]) {
+  for (const chat of [...kept.keys()]) {
+    // An earlier step may have read it.
+    const before = kept.get(chat);
+    if (!before) continue;
     const row = rows.get(before.id);
     rows.delete(before.id);
-    if (isAtWork(chat) || look(chat).change) continue;
+    // One that was closed here goes as it was known then.
+    if (!chats.peek().includes(chat)) continue;
+    if (isAtWork(chat) || look(chat).change) {
+      isBehind = true;
+      continue;
+    }
     if (row) await takeUp(chat, before, row);
     else {
       const next = nextTo(chat);
       if (isAsleep(next)) await readInto(next);
+      // Somebody may have gone on here meanwhile.
+      if (look(chat).change) continue;
       showTabs(without(chat), next);
       kept.delete(chat);
     }
@@ -332,7 +365,7 @@ async function takeUp(chat: Chat, before: Kept, row: ChatSessionRecord): Promise
   const { title, isNamed, promptDraft: draft, savedAt } = row;
   if (isNamed) chat.name.value = title;
   if (draft !== before.draft) chat.draft.value = draft;
-  kept.set(chat, { ...before, title, draft });
+  kept.set(chat, { ...before, title, draft, ...(!before.pieces && { savedAt }) });
   if (savedAt !== before.savedAt && (before.pieces || title !== before.title)) await readInto(chat);
 }
 

@@ -7,7 +7,7 @@ import { computed, type ReadonlySignal } from '@preact/signals';
 import { isJsonObject, parseJson } from '../../../json.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { commandsIn } from '../facts.ts';
-import { agentBubble, type Bubble, noticeBubble, shownImage, userBubble } from './chats.ts';
+import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBubble } from './chats.ts';
 import { type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 /** What is kept of a turn beside its words. */
@@ -48,6 +48,7 @@ function markupOf(bubble: Bubble): string {
     case 'user':
       return article(`<p>${asText(bubble.text)}</p>`, ...imagesOf(bubble.images));
     case 'notice':
+    case 'step':
       return article(`<p>${asText(bubble.text)}</p>`);
   }
 }
@@ -119,6 +120,8 @@ export function readTranscript(markup: string): Bubble[] {
         return [userBubble(text, readImages(article))];
       case 'notice':
         return [noticeBubble(text)];
+      case 'step':
+        return [stepBubble(text)];
       default:
         return [];
     }

@@ -30,7 +30,9 @@ export function Reply({ turn }: { turn: Turn }) {
   const isWaiting = isLive && !hasText;
   return (
     <div class="reply" data-live={isLive || undefined}>
-      {lines.length > 0 && <RunLines lines={lines} isLive={isLive} isWaiting={isWaiting} />}
+      {lines.length > 0 && (
+        <RunLines lines={lines} isLive={isLive} isWaiting={isWaiting || reading.value.isOpen} />
+      )}
       {isWaiting && !lines.length && !isAsking.value && (
         <p class="reply-waiting" aria-live="polite">
           {reading.value.waiting}
@@ -63,11 +65,11 @@ export function Reply({ turn }: { turn: Turn }) {
       )}
       {turn.offers.value.length > 0 && (
         <div class="reply-offers">
-          {turn.offers.value.map(({ label, run }, at) => (
+          {turn.offers.value.map(({ label, isAside, run }, at) => (
             <button
               key={label}
               type="button"
-              class={at === turn.offers.value.length - 1 ? 'primary' : ''}
+              class={!isAside && at === turn.offers.value.length - 1 ? 'primary' : ''}
               onClick={run}
             >
               {label}
@@ -102,6 +104,8 @@ function FactsLine({ facts }: { facts: Facts | null }) {
 interface Reading {
   readonly reply: string;
   readonly lines: readonly string[];
+  /** The last thing that it did is still being done. */
+  readonly isOpen: boolean;
   /** What the run has to say before anything else has come. */
   readonly waiting: string;
 }
@@ -123,6 +127,7 @@ function useReading(turn: Turn) {
 const read = (turn: Turn): Reading => ({
   reply: turn.reply.peek(),
   lines: turn.lines.peek(),
+  isOpen: turn.log.peek().at(-1)?.status === 'loading',
   waiting: latestLiveNarrationText(turn.log.peek(), { running: true, hasReply: false }),
 });
 

@@ -2,6 +2,7 @@
 import { signal } from '@preact/signals';
 import type { VNode } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
 import { activeChat, type Bubble, type Chat, followsEnd, type UserBubble } from './chats.ts';
@@ -48,7 +49,7 @@ function viewOf(bubble: Bubble): VNode {
   return view;
 }
 
-const LABELS = { user: 'You', agent: 'Agent', notice: 'Notice' };
+const LABELS = { user: 'You', agent: 'Agent', notice: 'Notice', step: 'By itself' };
 
 function BubbleView({ bubble }: { bubble: Bubble }) {
   return (
@@ -56,7 +57,7 @@ function BubbleView({ bubble }: { bubble: Bubble }) {
       <h3 class="bubble-label">{LABELS[bubble.kind]}</h3>
       {bubble.kind === 'agent' && <Reply turn={bubble.turn} />}
       {bubble.kind === 'user' && <Prompt bubble={bubble} />}
-      {bubble.kind === 'notice' && <p>{bubble.text}</p>}
+      {(bubble.kind === 'notice' || bubble.kind === 'step') && <p>{bubble.text}</p>}
     </article>
   );
 }
@@ -83,7 +84,7 @@ const Introduction = () => (
   <div class="chat-introduction">
     <strong>QAV</strong>
     <p>Hey there — I'm QAV (Quorvia), your AI coding agent.</p>
-    <p>Plan, search, and build in your project.</p>
+    <p>{hasDesktop ? 'Plan, search, and build in your project.' : 'Ask about code, or have some written.'}</p>
   </div>
 );
 

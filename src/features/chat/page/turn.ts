@@ -3,8 +3,9 @@
  * record and into no other; what the chat shows of it is computed from it.
  */
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
-import type { ChangedFile, FileActionRecord } from '../../changes/actions.ts';
+import type { AiApplyResult, ChangedFile, FileActionRecord } from '../../changes/actions.ts';
 import type { UndoResult } from '../../changes/channels.ts';
+import { isBegun } from '../../changes/decide.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { readWish } from '../../prompt/wish.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -100,6 +101,8 @@ export interface Offer {
   /** An offer takes the place of an earlier one with the same label. */
   readonly label: string;
   readonly hint?: string;
+  /** Most people will not need it. */
+  readonly isAside?: boolean;
   readonly run: () => unknown;
 }
 
@@ -148,12 +151,13 @@ export function deedsOf({ log, batches, proposal, actions, isLanding }: Done): D
   };
 }
 
-const notesOf = ({ batches, notes }: Done): string[] => [
-  ...batches.value
-    .filter((batch) => !batch.isUndone && batch.isBegun)
-    .flatMap((batch) => batch.files.map(({ name }) => `${name} begun, empty`)),
-  ...notes.value,
-];
+function notesOf({ batches, notes }: Done): string[] {
+  const filesOf = (isBegun: boolean) =>
+    batches.value.flatMap((batch) => (batch.isUndone || batch.isBegun !== isBegun ? [] : batch.files));
+  const filled = new Set(filesOf(false).map(({ path }) => path));
+  const empty = filesOf(true).filter(({ path }) => !filled.has(path));
+  return [...empty.map(({ name }) => `${name} begun, empty`), ...notes.value];
+}
 
 const emptyRecord = () => ({
   raw: signal(''),
@@ -183,6 +187,17 @@ export function startAgain(turn: Turn): void {
     turn.offers.value = [];
     turn.isLive.value = true;
   });
+}
+
+/** Enters what was written for it. */
+export function noteWritten(
+  { batches }: Turn,
+  actions: readonly FileActionRecord[],
+  { batch: id, applied, changedFiles: files }: AiApplyResult,
+): void {
+  if (!applied) return;
+  const batch = { id, actions, files, isBegun: actions.every(isBegun), at: Date.now(), isUndone: false };
+  batches.value = [...batches.peek(), batch];
 }
 
 /** Some of a batch was taken back: the files that were not still stand. */

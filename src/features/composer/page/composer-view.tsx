@@ -3,6 +3,7 @@ import './composer.css';
 import { ArrowUp, ChevronDown, Globe, Image as ImageIcon, Square, X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { controlsOf } from '../../../ui/list-view.tsx';
 import { Places } from '../../workbench/page/part.tsx';
@@ -45,11 +46,11 @@ export function Composer({ phase }: { phase: ComponentChildren }) {
       <Images />
       <Prompt card={card} />
       <div class="composer-footer">
-        <ModePicker />
+        {hasDesktop && <ModePicker />}
         <ModelPicker />
         <AttachButton />
         <WebSwitch />
-        <IndexChip />
+        {hasDesktop && <IndexChip />}
         <span class="gap" />
         {phase}
         <SendButton />

@@ -3,6 +3,7 @@
  * prompt over with `onSend` and says with `running` that it is at work. Each window has its own.
  */
 import { type ReadonlySignal, type Signal, signal } from '@preact/signals';
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { type ComposerMode, isComposerMode, nextComposerMode } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -74,12 +75,13 @@ export const webSearch = signal(false);
 
 // ---- the mode
 
-const chosenMode = signal<ComposerMode>('agent');
+/** Without a desktop there are no files to change or to look at: one can only ask. */
+const chosenMode = signal<ComposerMode>(hasDesktop ? 'agent' : 'ask');
 export const mode: ReadonlySignal<ComposerMode> = chosenMode;
 
 /** Anything but the id of a mode changes nothing. */
 export function setMode(id: string): void {
-  if (!isComposerMode(id)) return;
+  if (!isComposerMode(id) || !hasDesktop) return;
   chosenMode.value = id;
   writeText('kuv_ide_composer_mode', id);
   if (id === 'debug') showDebugSide();

@@ -1,5 +1,6 @@
 /** The images that go with the next prompt. They belong to its chat, like its text. */
 import { computed, type Signal, signal } from '@preact/signals';
+import { readAsDataUrl } from '../../../ui/data-url.ts';
 import { showStatus } from '../../status/page/status.ts';
 import {
   type AttachedImage,
@@ -64,15 +65,6 @@ async function addAiAttachedImageFromFile(file: File, images: Images): Promise<s
   if (total > MAX_BYTES) return 'Attached images exceed 2 MB total — remove an image or use a smaller file';
   images.value = [...images.peek(), parts];
   return undefined;
-}
-
-function readAsDataUrl(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
-  });
 }
 
 export function removeAiAttachedImage(image: AttachedImage): void {

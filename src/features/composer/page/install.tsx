@@ -1,3 +1,4 @@
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -11,7 +12,7 @@ import { followSearchIndex } from './search-index.tsx';
 
 export function installComposer(): void {
   setMode('agent');
-  followSearchIndex();
+  if (hasDesktop) followSearchIndex();
   addOverlay({ id: 'image-preview', label: 'Image', order: 10, view: ImagePreview });
   addWelcomeNote({ id: 'prompt', label: 'Prompt', order: 10, view: WaitingPrompt });
   addCommands(
@@ -19,6 +20,7 @@ export function installComposer(): void {
     { id: 'generate-feature', label: 'Generate Feature', run: startFeature },
     {
       id: 'choose-composer-mode',
+      needsDesktop: true,
       label: 'Choose Composer Mode',
       enabled: () => assistantOpen.value,
       run: toggleModeMenu,

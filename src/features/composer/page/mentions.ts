@@ -1,5 +1,6 @@
 /** The menu that opens behind an "@" in the prompt, and what the prompt's mentions point at. */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { createList } from '../../../ui/list.ts';
 import { documents, type OpenDocument } from '../../editor/page/documents.ts';
 import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
@@ -105,10 +106,13 @@ const answered = new Set<string>();
 /** Lets the menu offer a kind of context that a feature now adds to prompts. */
 export const offerMention = (kind: string): void => void answered.add(kind);
 
+/** Kinds of context that only a folder has. */
+const OF_FOLDERS: ReadonlySet<string> = new Set(['docs', 'problems', 'folder']);
+
 function candidates(query: string): MentionCandidate[] {
   const root = folder.peek();
   const open = documents.peek();
-  return getMentionCandidates(query, {
+  const all = getMentionCandidates(query, {
     root,
     answered,
     openFiles: open,
@@ -119,6 +123,7 @@ function candidates(query: string): MentionCandidate[] {
       query,
     ),
   });
+  return all.filter(({ kind }) => hasDesktop || !OF_FOLDERS.has(kind));
 }
 
 const known = new WeakMap<OpenDocument, { edits: number; names: string[] }>();

@@ -83,6 +83,7 @@ beforeEach(() => {
     images: [],
     audit: createAudit(),
     signal: new AbortController().signal,
+    wanted: [],
     note: () => {},
     noteStep: () => {},
   };

@@ -13,12 +13,13 @@ import { type AiContextPayload, type ContextRun, type Draft, startDraft } from '
 import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, askForWeb, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
-import { likelyFiles } from './targets.ts';
+import { likelyFiles, withSiblings } from './targets.ts';
 
 export type { AiContextPayload, ContextRun } from './draft.ts';
 
 const MOST_ENTRIES = 2_000;
 const MOST_LIKELY_FILES = 16;
+const MOST_MISSED = 12;
 const MOST_TABS_CHECKED = 20;
 
 /**
@@ -32,6 +33,7 @@ export async function buildContext(prompt: string, run: ContextRun): Promise<AiC
   draft.askAhead(['tools', ...searchesFor(prompt, isTask)]);
   addEditor(draft);
   addFrame(draft);
+  await draft.addFiles(withSiblings(run.wanted), undefined, MOST_MISSED);
 
   const rules = await loadProjectRules(folder.peek()).catch(() => '');
   if (rules) context.project_rules = rules;

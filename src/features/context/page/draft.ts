@@ -12,6 +12,8 @@ export interface ContextRun {
   readonly mode: ComposerMode;
   /** The images that go with the prompt, valid ones only. */
   readonly images: readonly AttachedImage[];
+  /** Files that the agent has missed, relative to the folder. */
+  readonly wanted: readonly string[];
   /** Notes what was kept back; the run tells it in its status log. */
   readonly audit: RedactionAudit;
   /** Fires when the run ends: nobody waits for the context any more. */

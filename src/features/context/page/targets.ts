@@ -1,9 +1,12 @@
 /** Which files of the open folder a prompt is likely to be about. */
 
 import { currentDocument, documents } from '../../editor/page/documents.ts';
+import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
+import { relativePath } from '../../workspace/paths.ts';
 import {
+  gatherPageSiblingBundle,
   gatherProactiveContextFilePaths,
   inferPromptWorkspaceIntent,
   nameOf,
@@ -57,6 +60,16 @@ export function likelyFiles(prompt: string): LikelyFiles {
       ...[...signIn, ...page].map(({ path }) => path),
     ],
   };
+}
+
+/** Files by their places in the folder, each with what belongs to it, by absolute path. */
+export function withSiblings(places: readonly string[]): string[] {
+  if (!places.length) return [];
+  const files = workspaceFiles.peek().map(({ fullPath }) => fileAt(fullPath));
+  return places.flatMap((place) => {
+    const path = joinWorkspacePath(folder.peek(), relativePath(folder.peek(), place));
+    return [path, ...gatherPageSiblingBundle(fileAt(path), files).map((file) => file.path)];
+  });
 }
 
 function fileAt(path: string): ProjectFile {

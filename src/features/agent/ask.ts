@@ -1,13 +1,8 @@
 /** Single questions to a model: one request, one answer, no stream and no tools. */
-import type { Answer } from '../../../bridge/channel.ts';
-import { isJsonObject, type JsonObject } from '../../../json.ts';
-import {
-  isTimeoutLikeError,
-  packIdeAiFailureResponse,
-  textOf,
-  toAiFailure,
-} from '../../platform/failures.ts';
-import { agentChannels } from '../channels.ts';
+import type { Answer } from '../../bridge/channel.ts';
+import { isJsonObject, type JsonObject } from '../../json.ts';
+import { isTimeoutLikeError, packIdeAiFailureResponse, textOf, toAiFailure } from '../platform/failures.ts';
+import { agentChannels } from './channels.ts';
 import {
   type AgentRequest,
   type ChatAnswer,
@@ -15,14 +10,15 @@ import {
   FAST_MODEL_NOTICE,
   type PromptAnswer,
   type PromptRequest,
-} from '../protocol.ts';
-import type { AgentServices } from './services.ts';
-import {
-  agentBody,
-  aiAgentEligibleForFlashTimeoutFallback,
-  PROMPT_FAILED,
-  reportTimeout,
-} from './streams.ts';
+} from './protocol.ts';
+import { agentBody, aiAgentEligibleForFlashTimeoutFallback, PROMPT_FAILED } from './streams.ts';
+
+export interface AskServices {
+  readonly endpoints: { readonly chat: string; readonly generate: string };
+  postJson(url: string, payload: object, signal?: AbortSignal): Promise<unknown>;
+  /** Hears of each failure, which may be a time-out. */
+  onFailure(error: Error, scope: string): void;
+}
 
 const CHAT_FAILED = 'Quorvia could not complete this chat request.';
 
@@ -34,15 +30,19 @@ const firstText = (reply: JsonObject, ...fields: string[]): string =>
 
 // ---- a question with context and history
 
-export async function askChat(request: AgentRequest, services: AgentServices): Promise<Answer<ChatAnswer>> {
-  const { config, platform } = services;
+export async function askChat(
+  request: AgentRequest,
+  services: AskServices,
+  signal: AbortSignal,
+): Promise<Answer<ChatAnswer>> {
+  const { endpoints, postJson, onFailure } = services;
   const body = agentBody(request);
   if (!body.message) return { ok: false, message: 'Message is required' };
   const { name } = agentChannels.aiChat;
   const ask = async (agent: string, notice: string | null) =>
-    readChatReply(readReply(await platform.postJson(config.endpoints.chat, { ...body, agent })), notice);
+    readChatReply(readReply(await postJson(endpoints.chat, { ...body, agent }, signal)), notice);
   const fail = (error: Error, scope: string) => {
-    reportTimeout(services, error, scope);
+    onFailure(error, scope);
     return toAiFailure(error, CHAT_FAILED);
   };
   return ask(body.agent, null).catch((error: Error) => {
@@ -78,7 +78,7 @@ const MESSAGE = ['message', 'code', 'code_block'];
 const INLINE_EDIT = ['inline_edit', 'inline', 'snippet', 'selection_edit'];
 const COMMIT_MESSAGE = ['commit_message', 'git_commit'];
 
-function readPromptKind({ mode: asked, inline_edit, commit_message }: PromptRequest) {
+export function readPromptKind({ mode: asked, inline_edit, commit_message }: PromptRequest) {
   const mode = asked?.trim().toLowerCase() ?? '';
   if (commit_message || COMMIT_MESSAGE.includes(mode)) {
     return { body: { mode: 'commit_message', commit_message: true }, fields: MESSAGE };
@@ -91,21 +91,20 @@ function readPromptKind({ mode: asked, inline_edit, commit_message }: PromptRequ
 
 export async function askPrompt(
   request: PromptRequest,
-  services: AgentServices,
+  services: AskServices,
   signal: AbortSignal,
 ): Promise<Answer<PromptAnswer>> {
-  const { config, platform, telemetry } = services;
+  const { endpoints, postJson, onFailure } = services;
   const prompt = request.prompt?.trim();
   if (!prompt) return { ok: false, message: 'Prompt is required' };
   const { body, fields } = readPromptKind(request);
-  void telemetry.track('ai.prompt', { prompt_length: prompt.length, mode: body.mode ?? 'generate' });
   try {
-    const reply = readReply(await platform.postJson(config.endpoints.generate, { prompt, ...body }, signal));
+    const reply = readReply(await postJson(endpoints.generate, { prompt, ...body }, signal));
     if (reply.success === false) return packIdeAiFailureResponse(reply, PROMPT_FAILED);
     const text = firstText(reply, ...fields);
     return text ? { ok: true, text, message: '' } : { ok: false, text, message: 'AI returned no content' };
   } catch (error) {
-    reportTimeout(services, error as Error, agentChannels.aiPrompt.name);
+    onFailure(error as Error, agentChannels.aiPrompt.name);
     return toAiFailure(error, PROMPT_FAILED);
   }
 }

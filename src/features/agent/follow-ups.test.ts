@@ -1,0 +1,149 @@
+/** What follows a turn by itself: mending what it has broken, and the check that the person wants. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Answer, asksToRun, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+
+const TURN = 'sorvik/ai-chat-stream';
+const AFTER_COMMAND = 'sorvik/ai-chat-terminal-resume';
+const BROKEN = 'const a = ;\n';
+const SOUND = 'const a = 1;\n';
+
+let platform: Platform;
+let app: Workbench;
+let folder: string;
+let projects = 0;
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } });
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+beforeEach(async () => {
+  platform.reset();
+  const name = `follow${++projects}`;
+  folder = join(app.home.folder, name);
+  app.home.write(`${name}/old.js`, BROKEN);
+  await app.desktopIDE.openWorkspace({ folderPath: folder });
+  await app.page.getByText(name).first().waitFor();
+  if (projects === 1) await button('Toggle AI panel').click();
+});
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
+const ask = async (text: string) => {
+  await app.page.getByLabel('Prompt').fill(text);
+  await app.page.getByLabel('Prompt').press('Enter');
+};
+const read = (path: string) => readFileSync(join(folder, path), 'utf8');
+const final = (text: string, ...actions: StreamEvent[]): Answer =>
+  stream({ type: 'final', actions, response_text: text, agent_mode: 'tool' });
+const write = (path: string, content: string) => ({ type: 'write_full_file', path, content });
+const prompts = () => platform.requests(TURN).map(({ body }) => (body as { message: string }).message);
+/** Longer than it takes for a follow-up to begin. */
+const aWhile = () => new Promise((resolve) => setTimeout(resolve, 1500));
+
+test('the agent mends what it has broken, within what the person allows', async () => {
+  platform.script(
+    TURN,
+    final('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
+    final('Mended.', write('main.js', SOUND), write('other.js', SOUND)),
+  );
+  await ask('create only main.js');
+  await says('Linter found 1 error(s) — agent self-correcting (1/2)…');
+  await says('Changed 1 file · not verified · other.js left alone: you asked for that');
+  expect(read('main.js')).toBe(SOUND);
+  expect(prompts()[1]).toMatch(
+    /^Fix these linter\/compiler errors introduced by your last edit:\n\nmain\.js:1:1\nSyntaxError: /,
+  );
+  expect(platform.requests(TURN)[1]!.body).toMatchObject({
+    context: { lint_diagnostics: [{ path: 'main.js', severity: 'error' }] },
+    history: [{ role: 'user', text: 'create only main.js' }, { role: 'model' }],
+  });
+  await aWhile();
+  expect(prompts()).toHaveLength(2);
+});
+
+test('it tries twice, and then says what is left', async () => {
+  platform.script(
+    TURN,
+    final('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
+    final('Mended.', write('main.js', 'const b = ;\n')),
+    final('Mended now.', write('main.js', 'const c = ;\n')),
+  );
+  await ask('create main.js and verify it');
+  await says('Changed 1 file · not verified · 1 error left');
+  expect(prompts()).toHaveLength(3);
+});
+
+test('it says what is left also when it changes nothing', async () => {
+  platform.script(
+    TURN,
+    final('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
+    final('I see no error.'),
+  );
+  await ask('create main.js');
+  await says('No file changes · 1 error left');
+  expect(prompts()).toHaveLength(2);
+});
+
+test('what was wrong before is none of its business', async () => {
+  const edit = { type: 'apply_edit', file: 'old.js', original_snippet: 'const a', new_snippet: 'let a' };
+  platform.script(TURN, final('Done.', edit));
+  await ask('only change old.js: use let');
+  await says('Changed 1 file · not verified');
+  await aWhile();
+  expect(read('old.js')).toBe('let a = ;\n');
+  expect(prompts()).toHaveLength(1);
+});
+
+test('a check that the person wants runs once, and changes no file', async () => {
+  const create = { type: 'create_file', path: 'main.js', content: SOUND };
+  platform.script(TURN, final('Here it is.', create), stream(...asksToRun('node --check main.js')));
+  platform.script(AFTER_COMMAND, final('It ended with 0.', write('main.js', BROKEN)));
+  await ask('create main.js, then verify it');
+  await says('You asked for a check, and none has run yet');
+  await button('OK').click();
+  await says('No direct edits · node --check main.js passed · main.js left alone: this turn only checks');
+  expect(prompts()[1]).toContain('Prefer one of:\n- node --check main.js\nDo not edit files.');
+  await aWhile();
+  expect(read('main.js')).toBe(SOUND);
+  expect(prompts()).toHaveLength(2);
+});
+
+test('a prompt of the person comes first, and Stop ends what would follow', async () => {
+  const create = { type: 'create_file', path: 'main.js', content: BROKEN };
+  platform.script(
+    TURN,
+    final('Here it is.', create),
+    stream({ pause: 1200 }, { type: 'final', response_text: 'Hi.' }),
+  );
+  await ask('create main.js');
+  await says('Here it is.');
+  await ask('hello');
+  await says('Hi.');
+  expect(prompts()).toEqual(['create main.js', 'hello']);
+
+  platform.script(TURN, final('Another.', { ...create, path: 'more.js' }), stream({ end: 'silent' }));
+  await ask('create more.js');
+  await says('Linter found 1 error(s) — agent self-correcting (1/2)…');
+  await expect.poll(() => platform.requests(TURN)).toHaveLength(4);
+  await button('Stop agent').click();
+  await aWhile();
+  expect(prompts()).toHaveLength(4);
+  expect(read('more.js')).toBe(BROKEN);
+});
+
+test('nothing follows when the host has gone', async () => {
+  platform.script(TURN, final('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }));
+  await ask('create main.js');
+  await says('Here it is.');
+  await app.close();
+  // A failure that nobody hears would fail this test.
+  await aWhile();
+});

@@ -1,0 +1,45 @@
+/**
+ * Answers a prompt in one piece where no stream gets through, behind a firewall for example: without tools, but the
+ * page hears it as it hears any other end of a turn.
+ */
+import { onWorkspaceChange } from '../../workspace/host/active.ts';
+import { type AskServices, askChat } from '../ask.ts';
+import { agentChannels } from '../channels.ts';
+import type { AgentRequest } from '../protocol.ts';
+import { type StreamServices, streamAgent } from '../streams.ts';
+import type { Line } from './lines.ts';
+
+type Services = AskServices & StreamServices;
+
+const BLOCKED = 'Live stream unavailable on this network; switching to standard AI chat...';
+const STILL_BLOCKED = 'Live stream blocked by server firewall/challenge. Using standard AI chat.';
+
+/** So long, in ms, no other stream is tried: people change networks. */
+const BLOCK_LASTS = 600_000;
+
+export function answerPrompts(services: Services): (line: Line, request: AgentRequest) => void {
+  let blockedUntil = 0;
+  onWorkspaceChange(() => void (blockedUntil = 0));
+
+  return (line, request) => {
+    if (Date.now() < blockedUntil) return void answerAtOnce(line, request, services, STILL_BLOCKED);
+    streamAgent(line, request, services, () => {
+      blockedUntil = Date.now() + BLOCK_LASTS;
+      void answerAtOnce(line, request, services, BLOCKED);
+    });
+  };
+}
+
+async function answerAtOnce(
+  line: Line,
+  request: AgentRequest,
+  services: Services,
+  why: string,
+): Promise<void> {
+  const tell = (event: object) => line.tell(agentChannels.onAiAgentStreamEvent, event);
+  tell({ type: 'status', kind: 'narrate', message: why });
+  const { ok, text, agent_mode, ...answer } = await askChat(request, services, line.cut);
+  const final = { type: 'final', response_text: text, agent_mode: agent_mode || 'legacy', is_blocked: true };
+  if (ok) tell({ ...answer, ...final });
+  else tell({ ...answer, type: 'error' });
+}

@@ -1,0 +1,48 @@
+/** Tells which faults a turn has brought into files: those that stood there before are none of its business. */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { documentAt } from '../../editor/page/documents.ts';
+import type { LintDiagnostic } from '../../problems/diagnostic.ts';
+import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import type { Run } from './run.ts';
+
+const MOST_FILES = 24;
+
+/** What the editor marks in files, and what the languages' own programs say of them as they stand on disk. */
+async function faultsIn(paths: readonly string[]): Promise<LintDiagnostic[]> {
+  const files = paths.slice(0, MOST_FILES);
+  const marked = collectWorkspaceLintDiagnostics(files.flatMap((path) => documentAt(path) ?? []));
+  const places = files.map((path) => relativePath(folder.peek(), path));
+  const { diagnostics = [] } = await desktopIDE.lintFiles({ paths: places });
+  const isMarked = ({ path, line }: LintDiagnostic) =>
+    marked.some((mark) => mark.path === path && mark.line === line && mark.severity === 'error');
+  return [...marked, ...diagnostics.filter((one) => !isMarked(one))];
+}
+
+const faultsBeforeOf = (run: Run) => (run.followUp?.errand ?? run).faultsBefore;
+
+/** Before the agent changes files, by absolute path. */
+export async function noteFaultsBefore(run: Run, paths: readonly string[]): Promise<void> {
+  const faultsBefore = faultsBeforeOf(run);
+  const unknown = paths.filter((path) => !faultsBefore.has(path));
+  const faults = unknown.length ? await faultsIn(unknown).catch(() => []) : [];
+  for (const path of unknown) {
+    const place = relativePath(folder.peek(), path);
+    faultsBefore.set(
+      path,
+      faults.filter((fault) => fault.path === place),
+    );
+  }
+}
+
+/** Lines move, so the same words about the same file count as the same fault. */
+export async function newFaults(run: Run, paths: readonly string[]): Promise<LintDiagnostic[]> {
+  const before = [...faultsBeforeOf(run).values()].flat();
+  return (await faultsIn(paths)).filter((fault) => {
+    const known = before.findIndex(({ path, message }) => path === fault.path && message === fault.message);
+    if (known < 0) return true;
+    before.splice(known, 1);
+    return false;
+  });
+}

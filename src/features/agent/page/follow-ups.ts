@@ -1,0 +1,116 @@
+/**
+ * Turns that follow the person's by themselves. When the agent has broken a file it mends that, at most twice; when
+ * the person wants its work verified and nothing has shown it yet, one check runs. Each shows in the chat as what it is.
+ */
+
+import { commandsIn, kindOfCommand } from '../../chat/facts.ts';
+import { addFollowUp, chatOf } from '../../chat/page/chats.ts';
+import { deedsOf } from '../../chat/page/turn.ts';
+import { mode } from '../../composer/page/composer.ts';
+import { addContextSource } from '../../context/page/sources.ts';
+import type { LintDiagnostic } from '../../problems/diagnostic.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import {
+  asksForCheck,
+  checkPrompt,
+  fixPrompt,
+  preferredVerificationCommandsForPaths,
+  preview,
+} from '../checks.ts';
+import { startStream } from './attempts.ts';
+import { newFaults } from './faults.ts';
+import { earlierTurnsAreDone } from './finish.ts';
+import { buildRequest } from './request.ts';
+import { currentRun, type FollowUp, Run } from './run.ts';
+
+const MOST_FIXES = 2;
+/** So long, in ms, the editor may take to look at files that have changed. */
+const SETTLED = 700;
+
+/** How often each prompt of the person's was followed up. */
+const fixes = new WeakMap<Run, number>();
+const checked = new WeakSet<Run>();
+
+/** What the next request is to show of the files' faults. */
+let shown: readonly LintDiagnostic[] = [];
+addContextSource('lint fixes', async () =>
+  shown.length ? { fields: { lint_diagnostics: shown } } : undefined,
+);
+
+/** A run has ended well. */
+export async function followUp(run: Run): Promise<void> {
+  const errand = run.followUp?.errand ?? run;
+  const hasWritten = () => writtenBy(run).length > 0;
+  const isDue = () =>
+    !currentRun.peek() &&
+    [run.mode, mode.peek()].every((each) => each === 'agent') &&
+    run.folder === folder.peek() &&
+    (hasWritten() || run.followUp?.kind === 'fix');
+  if (!isDue()) return;
+  await new Promise((resolve) => setTimeout(resolve, SETTLED));
+  if (!isDue()) return;
+  const files = [...errand.faultsBefore.keys()];
+  const faults = await newFaults(run, files);
+  if (!isDue()) return;
+
+  const errors = faults.filter(({ severity }) => severity === 'error');
+  const commands = preferredVerificationCommandsForPaths(
+    files.map((path) => relativePath(folder.peek(), path)),
+  );
+  const wantsCheck = asksForCheck(errand.prompt);
+  const count = (fixes.get(errand) ?? 0) + 1;
+  if (errors.length && hasWritten() && count <= MOST_FIXES) {
+    fixes.set(errand, count);
+    const title = `Linter found ${errors.length} error(s) — agent self-correcting (${count}/${MOST_FIXES})…`;
+    const prompt = fixPrompt(errors, wantsCheck ? commands : null);
+    await begin(run, { kind: 'fix', errand }, prompt, `${title}\n\n${preview(errors)}`, faults);
+  } else if (errors.length) {
+    const { notes } = run.turn;
+    notes.value = [...notes.peek(), `${errors.length} error${errors.length === 1 ? '' : 's'} left`];
+  } else if (wantsCheck && hasWritten() && !checked.has(errand) && !wasChecked(run)) {
+    checked.add(errand);
+    const title = 'You asked for a check, and none has run yet: the agent runs one.';
+    await begin(run, { kind: 'check', errand }, checkPrompt(commands), title);
+  }
+}
+
+const writtenBy = ({ turn }: Run): string[] => [
+  ...new Set(deedsOf(turn).writes.flatMap(({ files, isUndone }) => (isUndone ? [] : files))),
+];
+
+/** Whether a check has ended since the last change, well or not. */
+function wasChecked({ turn, log }: Run): boolean {
+  const written = Math.max(...deedsOf(turn).writes.map(({ at }) => at));
+  return commandsIn(log).some(
+    ({ command, at }) => at >= written && /test|check/.test(kindOfCommand(command)),
+  );
+}
+
+async function begin(
+  before: Run,
+  followUp: FollowUp,
+  prompt: string,
+  title: string,
+  faults: readonly LintDiagnostic[] = [],
+): Promise<void> {
+  const chat = chatOf(before.turn);
+  if (!chat) return;
+  const run = new Run({
+    prompt,
+    images: [],
+    mode: 'agent',
+    isReadOnly: false,
+    earlier: before.earlier,
+    followUp,
+  });
+  // To the person, what the agent has just made is as new as it was.
+  for (const place of before.made) run.made.add(place);
+  run.begin();
+  addFollowUp(chat, title, run.turn);
+  await earlierTurnsAreDone();
+  shown = faults;
+  run.request = run.isActive ? await buildRequest(run) : null;
+  shown = [];
+  if (run.isActive) startStream(run);
+}

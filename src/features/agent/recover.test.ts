@@ -1,0 +1,327 @@
+/** What becomes of a prompt when the platform's first answer is of no use: the right change, or an honest sentence. */
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Answer, html, json, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+
+const TURN = 'sorvik/ai-chat-stream';
+const CHAT = 'sorvik/ai-chat';
+
+let platform: Platform;
+let app: Workbench;
+let projects = 0;
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } });
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const idle = () => expect.poll(() => button('Send').count(), { timeout: 15_000 }).toBe(1);
+
+/** Opens a folder of its own with these files and sends the prompt; resolves once the turn has had its last word. */
+async function play(prompt: string, files: Record<string, string> = {}) {
+  const name = `recover${++projects}`;
+  const folder = join(app.home.folder, name);
+  app.home.write(`${name}/notes.txt`, 'mine\n');
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  }
+  await app.desktopIDE.openWorkspace({ folderPath: folder });
+  await app.page.getByText(name).first().waitFor();
+  if (projects === 1) await button('Toggle AI panel').click();
+  await app.page.getByLabel('Prompt').fill(prompt);
+  await app.page.getByLabel('Prompt').press('Enter');
+  return folder;
+}
+
+const final = (text: string, ...actions: StreamEvent[]): Answer =>
+  stream({ type: 'final', actions, response_text: text, agent_mode: actions.length ? 'tool' : 'chat' });
+const create = (path: string, content = 'text\n') => ({ type: 'create_file', path, content });
+const sends = (...actions: StreamEvent[]) => json({ success: true, actions });
+const nothing = json({ success: true, actions: [], reply: 'Sorry.' });
+const challenge = html('<!DOCTYPE html><title>Just a moment...</title>');
+
+interface Case {
+  readonly prompt: string;
+  readonly files?: Record<string, string>;
+  readonly first: readonly Answer[];
+  /** What the platform answers when it is asked again. */
+  readonly again?: readonly Answer[];
+  /** How files read in the end; null for one that must not be there. */
+  readonly has?: Record<string, string | null>;
+  /** The last of it only once all is done. */
+  readonly says: string | readonly string[];
+}
+
+const CASES: Record<string, Case> = {
+  'words alone': {
+    prompt: 'create hello.py',
+    first: [final('Print a greeting.')],
+    again: [sends(create('hello.py', 'print("hello")\n'))],
+    has: { 'hello.py': 'print("hello")\n' },
+    says: 'Changed 1 file',
+  },
+  'words alone about a file that is there': {
+    prompt: 'fix the sum in app.py',
+    files: { 'app.py': 'x = 1\n' },
+    first: [final('It should be 2.')],
+    again: [sends({ type: 'apply_edit', file: 'app.py', original_snippet: '1', new_snippet: '2' })],
+    has: { 'app.py': 'x = 1\n' },
+    says: '1 file to review',
+  },
+  'words alone, whatever it is asked': {
+    prompt: 'create hello.py',
+    first: [final('I created hello.py with a greeting.')],
+    again: [nothing, nothing],
+    says: 'empty: the model sent no text for it',
+  },
+  'a claim, and nothing else': {
+    prompt: 'fix the sum in app.py',
+    files: { 'app.py': 'x = 1\n' },
+    first: [final('I updated app.py.')],
+    again: [nothing],
+    has: { 'app.py': 'x = 1\n' },
+    says: 'No file changes were applied to your workspace.',
+  },
+  'half a JSON': {
+    prompt: 'create hello.py',
+    first: [final('{"actions":[{"type":"create_file","path":"hello.py","content":"pri')],
+    again: [sends(create('hello.py'))],
+    has: { 'hello.py': 'text\n' },
+    says: 'Changed hello.py.',
+  },
+  'a plan without files': {
+    prompt: 'build a page for my bakery',
+    first: [final('{"files_to_create":["index.html","style.css"],"files_to_modify":[]}')],
+    again: [sends(create('index.html'), create('style.css'))],
+    has: { 'index.html': 'text\n', 'style.css': 'text\n' },
+    says: 'Changed 2 files',
+  },
+  'some files of several': {
+    prompt: 'Create index.html, style.css and app.js for a portfolio',
+    first: [final('Here you are.', create('index.html'), create('style.css', ''))],
+    again: [sends(create('style.css'), create('app.js'))],
+    has: { 'index.html': 'text\n', 'style.css': 'text\n', 'app.js': 'text\n' },
+    says: 'Changed 3 files',
+  },
+  'one of two files of the same name': {
+    prompt: 'Create a/index.js and b/index.js',
+    first: [final('Here you are.', create('a/index.js'))],
+    again: [sends(create('b/index.js', 'other\n'), create('a/index.js', 'other\n'))],
+    has: { 'a/index.js': 'text\n', 'b/index.js': 'other\n' },
+    says: 'Changed 2 files',
+  },
+  'words alone that answer a question': {
+    prompt: 'did the tests pass?',
+    first: [final('All tests passed.')],
+    says: 'All tests passed.',
+  },
+  'a path that is not there': {
+    prompt: 'fix the sum in src/app.py',
+    files: { 'src/app.py': 'x = 1\n' },
+    first: [
+      final('Fixed.', { type: 'apply_edit', file: 'lib/app.py', original_snippet: '1', new_snippet: '2' }),
+    ],
+    again: [sends({ type: 'apply_edit', file: 'src/app.py', original_snippet: '1', new_snippet: '2' })],
+    says: '1 file to review',
+  },
+  'a path that is not there, and nothing better': {
+    prompt: 'fix the sum in src/app.py',
+    files: { 'src/app.py': 'x = 1\n' },
+    first: [
+      final('Fixed.', { type: 'apply_edit', file: 'lib/app.py', original_snippet: '1', new_snippet: '2' }),
+    ],
+    again: [nothing],
+    has: { 'src/app.py': 'x = 1\n', 'lib/app.py': null },
+    says: 'No file changes · lib/app.py not changed: There is no such file',
+  },
+  'a path outside the folder': {
+    prompt: 'create hello.py',
+    first: [final('Done.', create('/workspace/hello.py'))],
+    again: [sends(create('hello.py'))],
+    has: { 'hello.py': 'text\n' },
+    says: 'Changed 1 file',
+  },
+  'words alone where only certain files may come': {
+    prompt: 'only create main.py and helpers.py',
+    first: [final('Here is how.')],
+    again: [sends(create('main.py'), create('helpers.py'), create('more.py'))],
+    has: { 'main.py': 'text\n', 'helpers.py': 'text\n', 'more.py': null },
+    says: 'Changed 2 files',
+  },
+  'an empty answer': {
+    prompt: 'create hello.py',
+    first: [final('')],
+    again: [sends(create('hello.py'))],
+    has: { 'hello.py': 'text\n' },
+    says: 'Changed hello.py.',
+  },
+  'an empty answer to a question': {
+    prompt: 'what does notes.txt say?',
+    first: [stream()],
+    says: 'No response text was returned. Please try again.',
+  },
+  'a stream that ends without a last word': {
+    prompt: 'create hello.py',
+    first: [stream({ type: 'status', kind: 'read', path: 'notes.txt' })],
+    again: [sends(create('hello.py'))],
+    has: { 'hello.py': 'text\n' },
+    says: 'Changed hello.py.',
+  },
+  'a time-out in the middle': {
+    prompt: 'create hello.py',
+    first: [
+      stream(
+        { type: 'status', kind: 'read', path: 'notes.txt' },
+        { type: 'error', message: 'The agent timed out.' },
+      ),
+    ],
+    has: { 'hello.py': null },
+    says: 'The agent timed out.',
+  },
+  'words, and then a time-out': {
+    prompt: 'fix the sum in app.py',
+    files: { 'app.py': 'x = 1\n' },
+    first: [final('It should be 2.')],
+    again: [json({ message: 'Gateway timed out' }, 504)],
+    has: { 'app.py': 'x = 1\n' },
+    says: 'Structured edit request failed:',
+  },
+  'nothing at the address of the stream': {
+    prompt: 'create hello.py',
+    first: [json({ message: 'Not found' }, 404)],
+    again: [sends(create('hello.py'))],
+    has: { 'hello.py': 'text\n' },
+    says: [
+      'Live stream unavailable on this network; switching to standard AI chat...',
+      'Changed 1 file · not verified · Stream blocked, using standard mode',
+    ],
+  },
+  'a challenge page': {
+    prompt: 'create hello.py',
+    first: [challenge],
+    again: [json({ success: true, actions: [], reply: 'Print a greeting.' }), sends(create('hello.py'))],
+    has: { 'hello.py': 'text\n' },
+    says: 'Changed 1 file',
+  },
+  'a challenge page at every address': {
+    prompt: 'create hello.py',
+    first: [challenge],
+    again: [challenge],
+    has: { 'hello.py': null },
+    says: 'challenge page',
+  },
+};
+
+test.each(Object.entries(CASES))('%s', async (_, { prompt, files, first, again = [], has = {}, says }) => {
+  platform.reset();
+  platform.script(TURN, ...first);
+  platform.script(CHAT, ...again);
+  const folder = await play(prompt, files);
+  for (const text of [says].flat()) await app.page.getByText(text).last().waitFor();
+  await idle();
+  for (const [path, text] of Object.entries({ 'notes.txt': 'mine\n', ...has })) {
+    const place = join(folder, path);
+    expect([path, existsSync(place) ? readFileSync(place, 'utf8') : null]).toEqual([path, text]);
+  }
+  expect(platform.requests(CHAT)).toHaveLength(again.length);
+});
+
+test('after Stop nothing comes of what was asked for', async () => {
+  platform.reset();
+  platform.script(TURN, final('Print a greeting.'));
+  platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
+  const folder = await play('create hello.py');
+  await app.page.getByText('requesting structured changes').waitFor();
+  await button('Stop agent').click();
+  await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
+  await app.page.getByText('Print a greeting.').waitFor();
+  expect(existsSync(join(folder, 'hello.py'))).toBe(false);
+});
+
+test('after Stop the reply claims nothing that was never done', async () => {
+  platform.reset();
+  platform.script(TURN, final('I created hello.py.'));
+  platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
+  await play('create hello.py');
+  await app.page.getByText('requesting structured changes').waitFor();
+  await button('Stop agent').click();
+  await app.page.getByText('No file changes · stopped').last().waitFor();
+  await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
+  // The view takes a moment to draw what is said.
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(await app.page.getByText('I created hello.py.').count()).toBe(0);
+});
+
+test('an empty file gets its text when the person asks for it', async () => {
+  platform.reset();
+  platform.script(TURN, final('Print a greeting.'));
+  platform.script(CHAT, nothing, nothing, sends(create('hello.py')));
+  const folder = await play('create hello.py');
+  await app.page.getByText('No file changes · hello.py begun, empty').waitFor();
+  await button('Ask for the changes').click();
+  await button('Apply').click();
+  await app.page.getByText(/^Changed 1 file · not verified$/).waitFor();
+  expect(readFileSync(join(folder, 'hello.py'), 'utf8')).toBe('text\n');
+});
+
+test('a person who has asked for the changes can stop asking', async () => {
+  platform.reset();
+  platform.script(TURN, final('It should be 2. Shall I?'));
+  platform.script(CHAT, stream({ end: 'silent' }));
+  await play('fix the sum in app.py', { 'app.py': 'x = 1\n' });
+  await button('Ask for the changes').click();
+  await expect.poll(() => platform.requests(CHAT)).toHaveLength(1);
+  await button('Stop asking').click();
+  await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
+  await button('Ask for the changes').waitFor();
+});
+
+test('after Stop nothing comes of an answer in one piece', async () => {
+  platform.reset();
+  platform.script(TURN, challenge);
+  platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
+  const folder = await play('create hello.py');
+  await expect.poll(() => platform.requests(CHAT)).toHaveLength(1);
+  await button('Stop agent').click();
+  await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
+  await idle();
+  expect(existsSync(join(folder, 'hello.py'))).toBe(false);
+});
+
+test('the agent gets the files that it has missed, once', async () => {
+  platform.reset();
+  const missed = { type: 'status', kind: 'read', path: 'lib/util.py', needs_context: true };
+  const words = { type: 'final', actions: [], response_text: 'I cannot see it.', agent_mode: 'chat' };
+  platform.script(TURN, stream(missed, words), stream(missed, words));
+  platform.script(CHAT, nothing, nothing);
+  await play('fix the helper', { 'lib/util.py': 'x = 1\n' });
+  await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
+  await idle();
+  const files = platform
+    .requests(TURN)
+    .map(({ body }) => (body as { context: { files: object[] } }).context.files);
+  const missing = { path: 'lib/util.py', content: 'x = 1\n' };
+  expect(files[0]).not.toContainEqual(missing);
+  expect(files[1]).toContainEqual(missing);
+});
+
+test('where no stream gets through, the next prompt tries none', async () => {
+  platform.reset();
+  platform.script(TURN, challenge);
+  platform.script(CHAT, sends(create('one.py')), sends(create('two.py')));
+  await play('create one.py');
+  await app.page.getByText('Changed one.py.').waitFor();
+  await app.page.getByLabel('Prompt').fill('create two.py');
+  await app.page.getByLabel('Prompt').press('Enter');
+  await app.page.getByText('Changed two.py.').waitFor();
+  expect(platform.requests(TURN)).toHaveLength(1);
+});

@@ -1,0 +1,158 @@
+/** Composer Agent: one plan for the whole folder, made by the platform from all of its files. */
+import { signal } from '@preact/signals';
+import type { Answer } from '../../../bridge/channel.ts';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { type JsonObject, recordOf } from '../../../json.ts';
+import { requireSignIn } from '../../account/page/account.ts';
+import { normalizeActions, readActions } from '../../changes/actions.ts';
+import { decideChanges, refusalsIn } from '../../changes/decide.ts';
+import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
+import { inferSimpleReplaceEditFromPromptWithDisk } from '../../changes/page/infer.ts';
+import { lookAtProject } from '../../changes/page/project.ts';
+import { getRepairedFileMutationActions } from '../../changes/repair.ts';
+import { activeChat, type Chat, promptsIn } from '../../chat/page/chats.ts';
+import { openComposer, promptText, running } from '../../composer/page/composer.ts';
+import { targetOf } from '../../context/page/targets.ts';
+import { auditReport, createAudit, scrubText } from '../../context/redact.ts';
+import { documentAt, saveForProgram } from '../../editor/page/documents.ts';
+import { selectedText } from '../../editor/page/editors.ts';
+import { textOf } from '../../platform/failures.ts';
+import { readWish } from '../../prompt/wish.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import type { PlanAnswer, PlanRequest } from '../channels.ts';
+import { hashOf } from './hash.ts';
+import { addPlanTurn, isOnDisk, keepPlan, rememberBundle, sentBundle, takePlan } from './plan.ts';
+
+/** What is being done for a plan, as its button says it; empty while nothing is. */
+export const step = signal<'' | 'Bundling…' | 'Planning…'>('');
+
+/** How long a message stays that tells what to do next, in ms. */
+const READING = 8_000;
+
+export async function runComposerAgent(): Promise<void> {
+  if (running.peek()) return showStatus('Stop the current AI stream before Composer Agent.', READING);
+  if (!(await ensureWorkspaceForAiApply())) return;
+  const chat = activeChat.peek();
+  const message = promptText.peek().trim() || promptsIn(chat.bubbles.peek())[0] || '';
+  if (!message) {
+    openComposer();
+    return showStatus('Enter a Composer instruction first.', READING);
+  }
+  if (!(await requireSignIn('Sign in to use Composer Agent.'))) return;
+  if (!(await saveForProgram(folder.peek()))) return;
+
+  asked = new AbortController();
+  const { signal } = asked;
+  try {
+    await askForPlan(message, chat, signal);
+  } catch (failure) {
+    if (signal.aborted) showStatus('Composer Agent stopped');
+    else showFailure(failure, 'Composer Agent failed');
+  } finally {
+    step.value = '';
+  }
+}
+
+let asked = new AbortController();
+/** A plan belongs to the folder that it was asked for. */
+export const callOffPlan = (): void => asked.abort();
+
+async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Promise<void> {
+  step.value = 'Bundling…';
+  showStatus('Building codebase bundle (local scan)…', 0);
+  const bundle = await desktopIDE.buildComposerBundle(undefined, signal);
+  if (!bundle.ok) throw new Error(bundle.message || 'Bundle failed');
+  const audit = createAudit();
+  const text = scrubText(bundle.text, audit);
+
+  step.value = 'Planning…';
+  showStatus('Planning…', 0);
+  const answer = await ask(message, text, signal);
+  if (!answer.ok) throw new Error(answer.message || 'Composer request failed');
+  const reply = recordOf(answer.result);
+  if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);
+
+  const summary = textOf(reply.summary).trim();
+  const { actions, notes } = await changesIn(reply, message, chat);
+  const isDone = actions.length > 0 && (await isOnDisk(actions));
+  signal.throwIfAborted();
+  if (!actions.length || isDone) {
+    const reasons = [...notes, isDone && 'the files read so already', summary].filter(Boolean);
+    throw new Error(reasons.length ? `The plan changes no file: ${reasons.join('. ')}` : NO_ACTIONS);
+  }
+
+  const warnings = Array.isArray(reply.warnings) ? reply.warnings.length : 0;
+  if (warnings) {
+    const count = `${warnings} plan warning(s)`;
+    notes.push(count);
+    showStatus(`Composer: ${count} — review diff before apply.`);
+  }
+  const keptBack = auditReport(audit);
+  if (keptBack) notes.push(keptBack.text.replace(/\.$/, ''));
+  const made = { message, summary, actions };
+  const plan = { ...made, turn: addPlanTurn(made, { notes, chat }) };
+  // It now stands in the chat.
+  if (chat.draft.peek().trim() === message) chat.draft.value = '';
+  await takePlan(plan);
+  await keepPlan(plan);
+  showStatus('Composer plan ready — review hunks, then Apply all (or open Review & Apply).', READING);
+}
+
+const NO_ACTIONS = 'Composer did not return actions';
+
+/**
+ * The platform keeps the bundle, and hears its id alone until a file has changed. An id that it refuses, for whatever
+ * reason, gives way to the bundle.
+ */
+async function ask(message: string, bundle: string, signal: AbortSignal): Promise<Answer<PlanAnswer>> {
+  const hash = await hashOf(bundle);
+  const sent = sentBundle();
+  const send = async (more: Partial<PlanRequest>) => {
+    const answer = await desktopIDE.composerAgentPlan({ message, ...more }, signal);
+    const id = textOf(recordOf(answer.result).composer_cache_id).trim();
+    if (isPlan(answer) && id) rememberBundle({ id, hash });
+    return answer;
+  };
+  if (sent?.hash === hash) {
+    const answer = await send({ composer_cache_id: sent.id });
+    if (!isRefusal(answer)) return answer;
+  }
+  return send(bundle ? { codebase_bundle: bundle } : {});
+}
+
+const isPlan = ({ result }: Partial<PlanAnswer>): boolean => recordOf(result).success === true;
+
+/** Who asks is unknown, has asked too often or must sign in: the bundle would change nothing of that. */
+const NOT_FOR_ITS_WORDS = [401, 402, 403, 429];
+
+function isRefusal(answer: Answer<PlanAnswer>): boolean {
+  if (answer.ok) return !isPlan(answer);
+  const { status = 0 } = answer;
+  return status >= 400 && status < 500 && !NOT_FOR_ITS_WORDS.includes(status);
+}
+
+/** The changes that the person may review, and what is to be said of the others. */
+async function changesIn({ actions }: JsonObject, message: string, chat: Chat) {
+  const spelledOut = await inferSimpleReplaceEditFromPromptWithDisk(
+    message,
+    targetOf(message),
+    selectedText(),
+  );
+  const repaired = getRepairedFileMutationActions(normalizeActions(readActions(actions)), spelledOut, {
+    workspace: folder.peek(),
+    textOf: (path) => documentAt(path)?.read(),
+  });
+  const wish = readWish(message, promptsIn(chat.bubbles.peek()));
+  const decisions = decideChanges(repaired, {
+    wish,
+    // Whether files may change now is asked when the plan is applied.
+    gate: { mode: 'agent' },
+    project: await lookAtProject(repaired, wish.created),
+    autoApply: false,
+  });
+  return {
+    actions: decisions.flatMap(({ action, outcome }) => (outcome === 'refused' ? [] : action)),
+    notes: refusalsIn(decisions),
+  };
+}

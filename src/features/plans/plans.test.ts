@@ -1,0 +1,172 @@
+/** Plans for the whole folder, from the button to the files, as a person meets them. */
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Answer, html, json } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+
+const PLAN = 'sorvik/composer-agent/plan';
+
+let platform: Platform;
+let app: Workbench;
+let project: string;
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
+const read = (path: string) => readFileSync(join(project, path), 'utf8');
+
+const CART = 'export function total(items) {\n  let sum = 0;\n  return sum;\n}\n';
+
+async function openShop(name: string): Promise<void> {
+  for (const [path, text] of Object.entries({ 'cart.js': CART, 'notes.md': 'password: hunter22\n' })) {
+    app.home.write(`${name}/${path}`, text);
+  }
+  project = join(app.home.folder, name);
+  await app.desktopIDE.openWorkspace({ folderPath: project });
+  await app.page.getByText(name).first().waitFor();
+}
+
+async function plan(message: string, ...answers: Answer[]): Promise<void> {
+  if (answers.length) platform.script(PLAN, ...answers);
+  await app.page.getByLabel('Prompt').fill(message);
+  await button('Composer Agent').click();
+}
+
+const newFile = (path: string, content = 'new\n') => ({ type: 'create_file', path, content });
+const planned = (actions: readonly object[], id = 'known') =>
+  json({ success: true, composer_cache_id: id, warnings: [], actions, summary: 'Splits the shop.' });
+
+/** What each request named the folder's files by. */
+const sent = () =>
+  platform.requests(PLAN).map(({ body }) => {
+    const { composer_cache_id: id, codebase_bundle: bundle } = body as Record<string, string | undefined>;
+    return id ?? (bundle?.includes('--- FILE: cart.js ---') ? 'bundle' : 'nothing');
+  });
+
+async function start(home?: Workbench['home']): Promise<void> {
+  const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' };
+  app = await openWorkbench({ env, ...(home && { home }) });
+}
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  await start();
+});
+afterAll(async () => {
+  app.close();
+  await platform.close();
+});
+
+let shops = 0;
+beforeEach(async () => {
+  platform.reset();
+  await openShop(`shop${++shops}`);
+});
+
+test('the platform gets the files once, and again when they have changed or it no longer knows them', async () => {
+  await plan('split the shop', planned([newFile('a.js')]));
+  await says('1 proposed file change');
+  const { codebase_bundle } = platform.requests(PLAN)[0]!.body as Record<string, string>;
+  expect(codebase_bundle).toContain('PASSWORD: [REDACTED]');
+
+  await plan('split it further', planned([newFile('b.js')]));
+  await says('b.js');
+  app.home.write(`shop${shops}/cart.js`, `${CART}// changed\n`);
+  await plan('and now', planned([newFile('c.js')], 'second'));
+  await says('c.js');
+  const unknown = json({ success: false, error: 'Unknown cache' });
+  await plan('once more', unknown, planned([newFile('d.js')], 'third'));
+  await says('d.js');
+  await plan('at last', json({ message: 'Gone' }, 410), planned([newFile('e.js')]));
+  await says('e.js');
+  expect(sent()).toEqual(['bundle', 'known', 'bundle', 'second', 'bundle', 'third', 'bundle']);
+});
+
+test.each<[what: string, answer: Answer, sentence: string | RegExp]>([
+  ['no files', json({ success: true, summary: 'All is well.' }), 'The plan changes no file: All is well.'],
+  ['no reason', json({ success: false }), 'Composer did not return actions'],
+  ['half a JSON', { type: 'application/json', steps: [{ raw: '{"success":true,"act' }] }, /not arrive whole/],
+  ['nothing at all', { type: 'application/json', steps: [] }, 'Composer did not return actions'],
+  ['a timeout', { ...html('<html>Gateway Time-out</html>'), status: 504 }, /timed out/],
+  ['a broken line', { steps: [{ raw: '{' }, { end: 'broken' }] }, /cannot be reached|connection/],
+  ['a file outside', planned([newFile('../../x.js')]), /x\.js left alone: it lies outside the folder/],
+  ['what is there', planned([newFile('cart.js', CART)]), /read so already/],
+])('a plan with %s ends in an honest sentence', async (_, answer, sentence) => {
+  await plan('split the shop', answer);
+  await says(sentence);
+  await button('Composer Agent').waitFor();
+  expect(await app.page.getByText('Composer review').count()).toBe(0);
+  expect(readdirSync(project).sort()).toEqual(['cart.js', 'notes.md']);
+});
+
+test('a person can stop waiting for a plan', async () => {
+  await plan('split the shop', { steps: [{ end: 'silent' }] });
+  await expect.poll(() => platform.requests(PLAN)).toHaveLength(1);
+  await button('Stop Composer Agent').click();
+  await says('Composer Agent stopped');
+  await button('Composer Agent').waitFor();
+  expect(await button('Stop Composer Agent').count()).toBe(0);
+  await expect.poll(() => platform.requests(PLAN)[0]!.cancelled).toBe(true);
+});
+
+test('what the person leaves out stays in the plan, until they discard it', async () => {
+  const edits = [
+    { old_text: 'let sum = 0;', new_text: 'let sum = 1;' },
+    { old_text: 'return sum;', new_text: 'return sum * 2;' },
+  ];
+  await plan('split the shop', planned([{ type: 'apply_edit', file: 'cart.js', edits }, newFile('a.js')]));
+  await app.page.getByLabel('New file a.js').click();
+  await button('Apply Selected').click();
+  await says('Applied 1 file change');
+  expect(read('cart.js')).toBe(CART.replace('= 0', '= 1').replace('return sum', 'return sum * 2'));
+  await says('1 proposed file change');
+  expect(existsSync(join(project, 'a.js'))).toBe(false);
+
+  const load = () => app.desktopIDE.composerCheckpointLoad();
+  await expect.poll(async () => (await load()).doc?.actions).toMatchObject([{ path: 'a.js' }]);
+  await button('Discard all').click();
+  await says('1 dismissed file change');
+  await expect.poll(load).toMatchObject({ ok: true, needsPrompt: false });
+});
+
+test('a plan of six files goes on after the host was killed', async () => {
+  // The host dies between the edits of the third file. Its own text is still there after the edit: made twice, the line would stand there twice.
+  const twoLines = { old_text: '  let sum = 0;', new_text: '  let sum = 0;\n  let tax = 0;' };
+  const edits = [twoLines, { old_text: 'return sum;', new_text: 'return sum + tax;' }];
+  const edit = { type: 'apply_edit', file: 'cart.js', edits };
+  const others = ['c.js', 'd.js', 'e.js'].map((path) => newFile(path));
+  await plan('split the shop', planned([newFile('a.js'), newFile('b.js'), edit, ...others]));
+  await button('Apply all').waitFor();
+  let writes = 0;
+  app.onAsked((channel) => {
+    if (channel === 'ide:change-by-agent' && ++writes === 4) app.close();
+  });
+  await button('Apply all').click();
+  await expect.poll(() => writes).toBe(4);
+  expect(read('cart.js')).toContain('let tax');
+  expect(read('cart.js')).not.toContain('sum + tax');
+
+  const { home } = app;
+  await start(home);
+  await app.desktopIDE.openWorkspace({ folderPath: project });
+  await says('Instruction: split the shop');
+  await button('Resume plan').click();
+  await says('4 proposed file changes');
+  await button('Apply all').click();
+  await says('Applied 4 file changes');
+  expect(readdirSync(project).sort()).toEqual([
+    'a.js',
+    'b.js',
+    'c.js',
+    'cart.js',
+    'd.js',
+    'e.js',
+    'notes.md',
+  ]);
+  expect(read('cart.js').match(/let tax/g)).toHaveLength(1);
+  expect(read('cart.js')).toContain('return sum + tax;');
+  await expect
+    .poll(() => app.desktopIDE.composerCheckpointLoad())
+    .toMatchObject({ ok: true, needsPrompt: false });
+});

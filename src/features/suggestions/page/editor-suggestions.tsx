@@ -1,0 +1,54 @@
+/** The suggestions in the editors' place, each with its description. */
+import './suggestions.css';
+import { Pin, PinOff } from 'lucide-preact';
+import { Empty, IconButton, Switch } from '../../../ui/controls.tsx';
+import {
+  applyPromptSuggestion,
+  isFavorite,
+  suggestions,
+  suggestionsFavoritesOnly,
+  toggleSuggestionFavorite,
+} from './favorites.ts';
+import { closeEditorSuggestions } from './panel.ts';
+
+export function EditorSuggestions() {
+  return (
+    <section class="suggestions" aria-label="Editor Suggestions">
+      <header>
+        <h2>Editor Suggestions</h2>
+        <Switch
+          label="★ Favorites only"
+          checked={suggestionsFavoritesOnly.value}
+          onChange={(isOn) => {
+            suggestionsFavoritesOnly.value = isOn;
+          }}
+        />
+        <button type="button" onClick={closeEditorSuggestions}>
+          Close
+        </button>
+      </header>
+      {suggestions.value.length ? (
+        <ul>
+          {suggestions.value.map(({ id, title, description, prompt }) => (
+            <li key={id}>
+              <strong>{title}</strong>
+              <p>{description}</p>
+              <button type="button" onClick={() => applyPromptSuggestion(prompt)}>
+                Use in Chat
+              </button>
+              <IconButton
+                icon={isFavorite(id) ? PinOff : Pin}
+                label={isFavorite(id) ? 'Unpin' : 'Pin'}
+                onClick={() => toggleSuggestionFavorite(id)}
+              />
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <Empty title="No favorite suggestions yet">
+          <p>Pin suggestions from AI tab or disable "Favorites only" to view all.</p>
+        </Empty>
+      )}
+    </section>
+  );
+}
