@@ -22,6 +22,7 @@ export type DebugAction = 'cont' | 'over' | 'into' | 'out' | 'pause';
 
 export interface StackFrame {
   readonly name: string;
+  /** Empty where the program waits within the language itself. */
   readonly path: string;
   readonly line: number;
 }

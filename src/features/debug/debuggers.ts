@@ -3,6 +3,8 @@ export const DEBUGGERS = [
   { id: 'node', label: 'Node.js (inspect)', canPause: true },
   { id: 'python', label: 'Python (pdb)', canPause: false },
   { id: 'php', label: 'PHP (phpdbg)', canPause: false },
+  { id: 'go', label: 'Go (dlv; install Delve)', canPause: false },
+  { id: 'ruby', label: 'Ruby (rdbg; install debug gem)', canPause: false },
 ] as const;
 
 export type DebuggerId = (typeof DEBUGGERS)[number]['id'];

@@ -15,3 +15,32 @@ export function followLines(lines: readonly number[], before: string, after: str
   });
   return [...new Set(moved)];
 }
+
+/** A stretch of text that gave way to another; lines and columns begin at 1. */
+export interface Edit {
+  readonly range: {
+    readonly startLineNumber: number;
+    readonly startColumn: number;
+    readonly endLineNumber: number;
+    readonly endColumn: number;
+  };
+  readonly text: string;
+}
+
+/** The same after one edit, without a look at the whole text. `head` is what stands before it on its first line. */
+export function followEdit(lines: readonly number[], { range, text }: Edit, head: string): number[] {
+  const { startLineNumber: first, endLineNumber: last, startColumn, endColumn } = range;
+  const put = text.split('\n');
+  const added = put.length - 1;
+  if (!added && first === last) return [...lines];
+  /** The last line stays whole: text that came before its end came, just as well, before the line. */
+  const isWhole = endColumn === startColumn && (added ? put.at(-1) === head : !text);
+  const moved = lines.flatMap((line) => {
+    if (line < first) return line;
+    if (line > last || (line === last && isWhole)) return line + added - last + first;
+    if (added) return Math.min(line, first + added - (isWhole ? 1 : 0));
+    if (line === first) return startColumn > 1 || !isWhole ? line : [];
+    return line === last && endColumn === 1 ? first : [];
+  });
+  return [...new Set(moved)];
+}

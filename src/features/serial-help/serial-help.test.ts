@@ -1,16 +1,88 @@
+/** The agent and a serial device, as a person goes through it. */
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { startPlatform } from '../../../dev/platform/platform.ts';
 import { openHost } from '../../../test/in-process.ts';
+import { openWorkbench } from '../../../test/workbench.ts';
+import type { SerialResult } from '../agent/protocol.ts';
 import { serialChannels, VIRTUAL_DEVICE } from '../serial/channels.ts';
-import { buildVirtualIotDeviceLocalAnalysis } from './analysis.ts';
 
-test('the local analysis names what the log shows, and no fault before there is one', () => {
-  const before = buildVirtualIotDeviceLocalAnalysis('rst:0x1 (POWERON_RESET)\r\n[D][telemetry] tick=1');
-  expect(before).toContain('Boot completed');
-  expect(before).toContain('holds no hard fault yet');
-  expect(before).not.toContain('MQTT broker');
-  expect(buildVirtualIotDeviceLocalAnalysis('E i2c: NACK')).toContain('I2C bus fault');
+// "Share with AI" is remembered.
+afterEach(() => localStorage.clear());
+
+test('the agent asks the device only what it may, with consent, and hears what it says', async () => {
+  const platform = await startPlatform();
+  const { home, page, desktopIDE, close } = await openWorkbench({
+    files: { 'w/a.txt': '' },
+    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
+  });
+  await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'w') });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Toggle AI panel').click();
+  const results = () =>
+    platform
+      .requests('sorvik/ai-chat-serial-resume')
+      .map(({ body }) => (body as { result: SerialResult }).result);
+  const isDone = () =>
+    expect.poll(() => document.querySelector('#aiSendBtn')?.getAttribute('aria-label')).toBe('Send');
+  const send = async (prompt: string) => {
+    await page.getByLabel('Prompt').fill(prompt);
+    await page.getByLabel('Prompt').press('Enter');
+  };
+  /** Sends the prompt, gives the answer to the question, if there is to be one, and what the platform hears then. */
+  const ask = async (prompt: string, answer?: 'OK' | 'Cancel') => {
+    const earlier = results().length;
+    await send(prompt);
+    if (answer) await button(answer).click();
+    await expect.poll(() => results().length, { timeout: 5_000 }).toBe(earlier + 1);
+    await isDone();
+    return results().at(-1)!;
+  };
+  const prompts = () => platform.requests('sorvik/ai-chat-stream');
+  const log = () =>
+    prompts()
+      .map(({ body }) => (body as { context: { iot_serial_monitor?: object } }).context.iot_serial_monitor)
+      .at(-1);
+
+  expect(await ask('why does my sensor read -127?')).toMatchObject({ ok: false, user_denied: true });
+  expect(log()).toBeUndefined();
+
+  await button('Toggle Terminal Panel').click();
+  await page.getByRole('tab', { name: 'IoT Monitor' }).click();
+  await button('Virtual device').click();
+  await page.getByText(`iot ${VIRTUAL_DEVICE}`).waitFor();
+
+  const answer = await ask('why does my sensor read -127?');
+  expect(answer).toMatchObject({ ok: true, data_sent: 'SENSORS?', port: VIRTUAL_DEVICE, wait_ms: 1_000 });
+  expect(answer.response_tail).toMatch(/^\n\[tx\] SENSORS\?\n[\s\S]*BME280: T=24/);
+  await page.getByText('[tx] SENSORS?').first().waitFor();
+  expect(log()).toMatchObject({ connected: true, port: VIRTUAL_DEVICE });
+
+  // Meanwhile the device is quiet, and the platform gets its log.
+  expect(await ask('ask the device set x 1', 'Cancel')).toMatchObject({ ok: false, user_denied: true });
+  expect(await ask('ask the device AT+RST')).toMatchObject({ ok: false, error: 'AT hard-reset (AT+RST).' });
+  const synced = () => platform.requests('sorvik/iot-context');
+  await expect.poll(() => synced().length, { timeout: 5_000 }).toBeGreaterThan(0);
+  expect(synced()[0]!.body).toMatchObject({
+    port: VIRTUAL_DEVICE,
+    log_tail: expect.stringContaining('ESP32'),
+  });
+  expect((await ask('ask the device set x 1', 'OK')).response_tail).toContain('ECHO: set x 1');
+
+  const asked = prompts().length;
+  await send(`Debug this hardware, please. Serial port: ${VIRTUAL_DEVICE}`);
+  await page.getByText('MQTT broker connected.').waitFor();
+  await isDone();
+  expect(prompts()).toHaveLength(asked);
+
+  await page.getByLabel('Share with AI').click();
+  await send('why does my sensor read -127?');
+  await page.getByText('OK also sends what the device answers').waitFor();
+  expect(log()).toBeUndefined();
+  await button('Cancel').click();
+  await isDone();
+  close();
+  await platform.close();
 });
 
 test('a real log goes to the agent with the firmware it names, without secrets, and only with consent', async () => {

@@ -29,7 +29,7 @@ async function open(files: Record<string, string>) {
     async next(action?: DebugAction) {
       if (action) await desktopIDE.debugCommand({ action });
       const isIt = ({ type }: DebugEvent) => type === 'paused' || type === 'exit';
-      await expect.poll(() => events.slice(seen).some(isIt), { timeout: 15_000 }).toBe(true);
+      await expect.poll(() => events.slice(seen).some(isIt), { timeout: 50_000 }).toBe(true);
       seen += events.slice(seen).findIndex(isIt) + 1;
       const event = events[seen - 1]!;
       return event.type === 'paused' ? short(event.stop, folder) : event;
@@ -43,6 +43,10 @@ const short = ({ frames, variables, watches }: Stop, folder: string) => ({
   variables: variables.map(({ name, value }) => `${name}=${value}`),
   watches: watches.map(({ name, value }) => `${name}=${value}`),
 });
+
+/** Where a debugger is not installed there is nothing to talk to. */
+const needs = (skip: (condition: boolean, note: string) => void, program: string, ...args: string[]) =>
+  skip(spawnSync(program, args).status !== 0, `"${[program, ...args].join(' ')}" fails: not installed`);
 
 const SHOP = {
   node: {
@@ -67,7 +71,8 @@ def run(name):
     sum = total([5, 7])
     print('sum', name, sum)
 import sys
-run(sys.argv[1])`,
+run(sys.argv[1])
+done = True`,
     'lib/cart.py': `def total(lines):
     cents = 0
     for line in lines:
@@ -84,6 +89,7 @@ test.each([
     cart: 'lib/cart.js',
     stack: ['exports.total lib/cart.js:5', 'run main.js:3', '(anonymous) main.js:6'],
     first: ['lines=[ { price: 5 }, { price: 7 } ]', 'cents=0', 'line={ price: 5 }'],
+    left: '(anonymous) main.js:6',
     wrong: 'ReferenceError: nothing is not defined',
     end: null,
   },
@@ -93,13 +99,14 @@ test.each([
     cart: 'lib/cart.py',
     stack: ['total lib/cart.py:5', 'run main.py:3', '<module> main.py:6'],
     first: ['lines=[5, 7]', 'cents=0', 'line=5'],
+    left: '<module> main.py:7',
     wrong: "NameError: name 'nothing' is not defined",
     end: 0,
   },
 ] as const)(
   '$runtime: stops in another file, tells what is there, steps and ends',
   async (language) => {
-    const { runtime, main, cart, stack, first, wrong, end } = language;
+    const { runtime, main, cart, stack, first, left, wrong, end } = language;
     const { start, next, at, desktopIDE, output } = await open(SHOP[runtime]);
     // A line without code stands for the next one that has some.
     const breakpoints = [at(cart, 4)];
@@ -119,7 +126,8 @@ test.each([
     expect(await next('cont')).toMatchObject({ variables: expect.arrayContaining(['cents=5']) });
     desktopIDE.debugFollow({ breakpoints: [], watches: ['cents'] });
     expect(await next()).toMatchObject({ watches: ['cents=5'] });
-    expect(await next('out')).toBeTruthy();
+    expect(await next('out')).toMatchObject({ stack: [expect.stringContaining(`run ${main}:`), stack[2]] });
+    expect(await next('out')).toMatchObject({ stack: [left] });
     expect(await next('cont')).toEqual({ type: 'exit', code: end });
     expect(output()).toContain('sum Ada 12');
     expect(output()).not.toMatch(/__KUV_VAR__|exec\(|restarted|disconnect/);
@@ -141,8 +149,12 @@ for (const one of [1, 2]) {
 let later = 3;`,
     'b.mjs': 'export function log(...values) {\n  return values.length;\n}',
   });
-  await start('node', 'a.mjs', { breakpoints: [at('a.mjs', 4), at('b.mjs', 2)], watches: ['double'] });
+  await start('node', 'a.mjs', {
+    breakpoints: [at('a.mjs', 4), at('b.mjs', 2)],
+    watches: ['double', '[double]'],
+  });
   await next();
+  expect(await next('into')).toMatchObject({ stack: ['(anonymous) b.mjs:3'] });
   const variables = async (action: DebugAction) =>
     ((await next(action)) as { variables: string[] }).variables
       .filter((variable) => !variable.startsWith('log='))
@@ -152,8 +164,46 @@ let later = 3;`,
   expect(await variables('cont')).toEqual(['values=[ undefined, 2 ]']);
   expect(await variables('out')).toEqual(expect.arrayContaining(['price=undefined']));
   const again = await next('cont');
-  expect(again).toMatchObject({ watches: ['double=not declared yet'] });
+  expect(again).toMatchObject({ watches: ['double=not declared yet', '[double]=not declared yet'] });
   expect(again).not.toMatchObject({ variables: expect.arrayContaining([expect.stringContaining('double')]) });
+}, 60_000);
+
+test('node: a step into the language itself comes out again, unseen', async () => {
+  const { start, next, output } = await open({
+    'a.js': "console.log('one');\nconsole.log('two');",
+    'b.js': "function read(name) {\n  return require('fs').readFileSync(name);\n}\nread('none');",
+  });
+  await start('node', 'a.js');
+  await next();
+  while (!('type' in (await next('into'))));
+  expect(output()).toContain('two');
+  expect(output()).not.toContain('node:');
+  // But what fails there shows where the person's code asked for it.
+  await start('node', 'b.js');
+  await next();
+  expect(await next('cont')).toMatchObject({
+    stack: ['read b.js:2', '(anonymous) b.js:4'],
+    variables: ["name='none'"],
+  });
+}, 60_000);
+
+test('node: Pause stops a program where it is, also while it only waits', async () => {
+  const { start, next, desktopIDE } = await open({
+    'busy.js':
+      "const { performance } = require('perf_hooks');\nfor (let turns = 0; performance.now() < 1e6; ) turns++;",
+    'idle.js': 'setInterval(() => {}, 20);',
+  });
+  for (const [name, expected] of [
+    ['busy.js', expect.stringMatching(/ busy\.js:2$/)],
+    ['idle.js', expect.stringMatching(/^\w+ :\d+$/)],
+  ] as const) {
+    await start('node', name);
+    await next();
+    await desktopIDE.debugCommand({ action: 'cont' });
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(await next('pause')).toMatchObject({ stack: expect.arrayContaining([expected]) });
+    await desktopIDE.debugStop();
+  }
 }, 60_000);
 
 test('node: stops where it fails, and says so of a file that cannot even begin', async () => {
@@ -182,7 +232,13 @@ test('python: the program reads what is typed; what it fails with can be looked 
     'a.py': `def half(text):
     value = int(text)
     return 1 / value
-half(input('Value? '))`,
+import json
+print(json.dumps({ 'half': half(input('Value? ')) }))`,
+    'b.py': `from dataclasses import dataclass
+@dataclass
+class Point:
+    x: int
+print(Point(1))`,
   });
   await start('python', 'a.py');
   await next();
@@ -192,7 +248,7 @@ half(input('Value? '))`,
   await desktopIDE.debugCommand({ action: 'over' });
   desktopIDE.debugInput({ line: '0' });
   expect(await next()).toEqual({
-    stack: ['half a.py:3', '<module> a.py:4'],
+    stack: ['half a.py:3', '<module> a.py:5'],
     variables: ["text='0'", 'value=0'],
     watches: [],
   });
@@ -202,37 +258,164 @@ half(input('Value? '))`,
   await next();
   expect(output()).toContain('41');
   expect(await next('cont')).toEqual({ type: 'exit', code: 1 });
+  // A library that runs the person's code does not let a step run away.
+  await start('python', 'b.py');
+  for (const line of [1, 2, 3, 2, 4, 2])
+    expect(await next(line === 1 ? undefined : 'into')).toMatchObject({
+      stack: expect.arrayContaining([expect.stringMatching(`:${line}$`)]),
+    });
 }, 60_000);
 
-// Where it is not installed there is nothing to talk to.
-test.skipIf(spawnSync('phpdbg', ['--version']).error)(
-  'php: stops, steps and ends with the code of the program',
-  async () => {
-    const { start, next, at, output } = await open({
-      'a.php':
-        "<?php\nrequire __DIR__ . '/b.php';\n$sum = total([5, 7]);\necho $argv[1], $sum, PHP_EOL;\nexit(3);",
-      'b.php': `<?php
+test('go: goes through a program of several files, and ends with its code', async ({ skip }) => {
+  needs(skip, 'go', 'version');
+  needs(skip, 'dlv', 'version');
+  const { start, next, at, output, desktopIDE } = await open({
+    'my shop/main.go': String.raw`package main
+
+import "os"
+
+type Line struct {
+	Name  string
+	Price int
+}
+
+func main() {
+	sum := total([]*Line{{"a b", 5}, {"\"c", 7}})
+	println("sum", os.Args[1], sum)
+	os.Exit(3)
+}`,
+    'my shop/cart.go': `package main
+
+func total(lines []*Line) (cents int) {
+	for _, line := range lines {
+		// one by one
+		cents += line.Price
+	}
+	later := cents
+	return later
+}`,
+  });
+  const cart = 'my shop/cart.go';
+  const watches = ['cents + 1', 'nothing', 'lines[1].Name', 'line.Price'];
+  const breakpoints = [at(cart, 3), at(cart, 5), at(cart, 6), at('elsewhere.go', 1)];
+  await start('go', 'my shop/main.go', { args: 'Ada', breakpoints, watches });
+  expect(await next()).toMatchObject({ stack: ['main.main my shop/main.go:10'], variables: [] });
+  expect(await next('cont')).toMatchObject({
+    variables: [expect.stringContaining('lines=')],
+    watches: expect.arrayContaining(['cents + 1=cents is not set yet']),
+  });
+  expect(await next('cont')).toEqual({
+    stack: [`main.total ${cart}:6`, 'main.main my shop/main.go:11'],
+    variables: [
+      'lines=[]*main.Line len: 2, cap: 2, [*{Name: "a b", Price: 5},*{Name: "\\"c", Price: 7}]',
+      'cents=0',
+      'line=*main.Line {Name: "a b", Price: 5}',
+    ],
+    watches: [
+      'cents + 1=1',
+      'nothing=could not find symbol value for nothing',
+      'lines[1].Name="\\"c"',
+      'line.Price=5',
+    ],
+  });
+  expect(await next('over')).toMatchObject({ stack: [`main.total ${cart}:4`, expect.anything()] });
+  expect(await next('cont')).toMatchObject({ watches: expect.arrayContaining(['cents + 1=6']) });
+  desktopIDE.debugFollow({ breakpoints: [], watches: [] });
+  await next();
+  expect(await next('out')).toMatchObject({ stack: ['main.main my shop/main.go:11'], variables: [] });
+  expect(await next('cont')).toEqual({ type: 'exit', code: 3 });
+  expect(output()).toContain('sum Ada 12');
+  expect(output()).not.toMatch(/kuv|KUV|watched|failed|exited/);
+}, 60_000);
+
+test('ruby: stops, steps, stops where it fails and ends with the code of the program', async ({ skip }) => {
+  needs(skip, 'ruby', '-r', 'debug/session', '-e', '0');
+  const { start, next, at, output, desktopIDE } = await open({
+    'a.rb': `require 'json'; require_relative 'b'
+sum = total([{ price: 5 }, { price: 7 }])
+text = STDIN.gets
+puts "#{ARGV[0]} #{sum} #{text}"
+half = nil
+JSON.parse(text)
+at_last = 1`,
+    'b.rb': `def total(lines)
+  cents = 0
+  lines.each do |line|
+    # one by one
+    cents += line[:price]
+  end
+  later = cents
+  later
+end`,
+  });
+  const watches = ['cents + 1', 'nothing', '"#{line}"', 'later'];
+  await start('ruby', 'a.rb', { args: 'Sum:', breakpoints: [at('b.rb', 4), at('none.rb', 1)], watches });
+  expect(await next()).toMatchObject({ stack: ['<main> a.rb:1'], variables: [] });
+  expect(await next('into')).toMatchObject({ stack: ['<top (required)> b.rb:1', '<main> a.rb:1'] });
+  expect(await next('cont')).toEqual({
+    stack: ['block in total b.rb:5', 'total b.rb:3', '<main> a.rb:2'],
+    variables: ['line={:price=>5}', 'lines=[{:price=>5}, {:price=>7}]', 'cents=0'],
+    watches: [
+      'cents + 1=1',
+      expect.stringMatching(/^nothing=NameError: undefined local variable/),
+      '"#{line}"="{:price=>5}"',
+      'later=NameError: later is not set yet',
+    ],
+  });
+  expect(await next('cont')).toMatchObject({ watches: expect.arrayContaining(['cents + 1=6']) });
+  desktopIDE.debugFollow({ breakpoints: [], watches: ['cents'] });
+  expect(await next()).toMatchObject({ watches: ['cents=5'] });
+  expect(await next('over')).toMatchObject({ stack: ['total b.rb:7', '<main> a.rb:2'] });
+  expect(await next('out')).toMatchObject({ stack: ['<main> a.rb:3'], variables: ['sum=12'] });
+  await desktopIDE.debugCommand({ action: 'cont' });
+  desktopIDE.debugInput({ line: 'typed' });
+  expect(await next()).toMatchObject({
+    stack: ['<main> a.rb:6'],
+    variables: ['sum=12', 'text="typed\\n"', 'half=nil'],
+  });
+  expect(await next('cont')).toEqual({ type: 'exit', code: 1 });
+  expect(output()).toContain('Sum: 12 typed');
+  expect(output()).toContain('Uncaught JSON::ParserError');
+  expect(output()).not.toMatch(/KUV|KuvIde|eval|warn/);
+}, 60_000);
+
+test('php: stops, steps and ends with the code of the program', async ({ skip }) => {
+  needs(skip, 'phpdbg', '--version');
+  const { start, next, at, output, desktopIDE } = await open({
+    'a.php':
+      '<?php\nrequire __DIR__ . \'/"b".php\';\n$sum = total([5, 7]);\necho $argv[1], $sum, PHP_EOL;\nexit(3);',
+    '"b".php': `<?php
 function total($lines) {
     $cents = 0;
     foreach ($lines as $line) {
+        // one by one
         $cents += $line;
     }
     return $cents;
 }`,
-    });
-    const watches = ['$cents + 1', '$nothing', "'it\\'s'"];
-    await start('php', 'a.php', { args: 'Sum:', breakpoints: [at('b.php', 5)], watches });
-    expect(await next()).toEqual({
-      stack: ['total b.php:5', '{main} a.php:3'],
-      variables: ['$lines=Array ( [0] => 5 [1] => 7 )', '$cents=0', '$line=5'],
-      watches: ['$cents + 1=1', '$nothing=Undefined variable $nothing', "'it\\'s'='it\\'s'"],
-    });
-    expect(await next('over')).toMatchObject({ stack: ['total b.php:4', '{main} a.php:3'] });
-    expect(await next('cont')).toMatchObject({ watches: expect.arrayContaining(['$cents + 1=6']) });
-    expect(await next('out')).toMatchObject({ stack: ['{main} a.php:3'] });
-    expect(await next('cont')).toEqual({ type: 'exit', code: 3 });
-    expect(output()).toContain('Sum:12');
-    expect(output()).not.toMatch(/__KUV_VAR__|Script ended|Clearing|added|^1$/m);
-  },
-  60_000,
-);
+  });
+  const long = `strlen('${'ö'.repeat(300)}')`;
+  const watches = ['$cents + 1', '$nothing', "'it\\'s'", long];
+  await start('php', 'a.php', { args: 'Sum:', breakpoints: [at('"b".php', 5)], watches });
+  expect(await next()).toMatchObject({ stack: ['{main} a.php:2'], variables: [] });
+  desktopIDE.debugFollow({ breakpoints: [], watches });
+  await next();
+  expect(await next('over')).toMatchObject({ stack: ['{main} a.php:3'] });
+  expect(await next('over')).toMatchObject({ stack: ['{main} a.php:4'], variables: ['$sum=12'] });
+  await desktopIDE.debugStop();
+  await start('php', 'a.php', { args: 'Sum:', breakpoints: [at('"b".php', 5)], watches });
+  await next();
+  expect(await next('cont')).toEqual({
+    stack: ['total "b".php:6', '{main} a.php:3'],
+    variables: ['$lines=Array ( [0] => 5 [1] => 7 )', '$cents=0', '$line=5'],
+    watches: ['$cents + 1=1', '$nothing=Undefined variable $nothing', "'it\\'s'='it\\'s'", `${long}=600`],
+  });
+  desktopIDE.debugInput({ line: `ev ${long}` });
+  await expect.poll(output).toContain('[the debugger takes commands of up to 490 bytes]');
+  expect(await next('over')).toMatchObject({ stack: ['total "b".php:4', '{main} a.php:3'] });
+  expect(await next('cont')).toMatchObject({ watches: expect.arrayContaining(['$cents + 1=6']) });
+  expect(await next('out')).toMatchObject({ stack: ['{main} a.php:3'] });
+  expect(await next('cont')).toEqual({ type: 'exit', code: 3 });
+  expect(output()).toContain('Sum:12');
+  expect(output()).not.toMatch(/__KUV_VAR__|Script ended|Clearing|added|^1$/m);
+}, 60_000);

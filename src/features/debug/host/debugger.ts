@@ -5,15 +5,28 @@ import type { Breakpoint, DebugAction, Stop } from '../channels.ts';
 /** Begins the answer to a question of ours; JSON follows to the end of the line. */
 export const MARKER = '__KUV_VAR__:';
 
+export interface Launch {
+  readonly command: readonly [program: string, ...args: string[]];
+  /** In which it runs, where that is not the open one. */
+  readonly folder?: string;
+  /** Lets the program begin, where it does not stand at its first line by itself. */
+  readonly begin?: string;
+  /** Runs once it has ended. */
+  readonly clean?: () => void;
+}
+
 export interface Debugger {
-  readonly command: (
-    target: string,
-    args: readonly string[],
-  ) => readonly [program: string, ...args: string[]];
+  readonly launch: (target: string, args: readonly string[]) => Launch | Promise<Launch>;
   /** With what its output ends while it takes commands. */
   readonly prompt: string;
   /** Whether what it has said since the program went on, up to its prompt, tells of a stop. */
   readonly isStop: (output: string) => boolean;
+  /** Also with a step over. */
+  readonly entersFunctions?: boolean;
+  /** Whether a step has only come to the end of a function, where it goes on by itself. */
+  readonly isAtReturn?: (output: string) => boolean;
+  /** Where it begins to show a stop within the language itself: nobody stays there. */
+  readonly findInner?: (output: string) => number;
   /**
    * Where its output tells that the program has ended: what follows is of no use to anybody. Without a code the debugger
    * itself ends with that of the program.
@@ -23,6 +36,8 @@ export interface Debugger {
   readonly packages?: Runtime['packages'];
   /** Whether the program can read what is typed while it runs. */
   readonly givesInput: boolean;
+  /** Bytes, where its prompt takes no more than that. */
+  readonly longestCommand?: number;
 
   // Lines for its prompt. The first two are answered behind the marker, `look` with a `Stop` or null.
   readonly setBreakpoints: (breakpoints: readonly Breakpoint[]) => string;
@@ -30,10 +45,8 @@ export interface Debugger {
   readonly env?: Readonly<Record<string, string>>;
   /** What else it says when it is asked. */
   readonly noise?: RegExp;
-  /** Lets the program begin, where it does not stand at its first line by itself. */
-  readonly begin?: string;
-  /** Where the answer to `look` is not yet a `Stop`. */
-  readonly readStop?: (answer: unknown) => Stop;
+  /** Where the answer to `look` is not yet a `Stop`; `said` is what came along with it. */
+  readonly readStop?: (answer: unknown, said: string) => Stop;
   readonly actions: Readonly<Partial<Record<DebugAction, string>>>;
   readonly quit: string;
 }

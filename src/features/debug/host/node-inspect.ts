@@ -4,11 +4,20 @@ import type { Stop, Value } from '../channels.ts';
 import { type Debugger, MARKER } from './debugger.ts';
 import { declaredAhead } from './declared-ahead.ts';
 
-/** What nobody catches stops the program where it is thrown: it would end without a word. */
+/**
+ * What nobody catches stops the program where it is thrown: it would end without a word. From the first line of an ES module
+ * a step into leads into the loader, which comes back much later.
+ */
 const BREAKPOINTS = `async (places) => {
   if (!globalThis.ownBreakpoints) {
+    const { step, next } = Object.getOwnPropertyDescriptors(globalThis);
+    Object.defineProperty(globalThis, 'step', {
+      configurable: true, get: () => (globalThis.isAtModule ? next : step).get.call(globalThis),
+    });
     Debugger.on('paused', ({ reason, data }) => {
-      if (reason === 'exception' || reason === 'promiseRejection') {
+      globalThis.isAtModule = false;
+      globalThis.hasFailed = reason === 'exception' || reason === 'promiseRejection';
+      if (hasFailed) {
         console.log('Uncaught ' + (data?.description ?? data?.value));
       }
     });
@@ -25,12 +34,19 @@ const BREAKPOINTS = `async (places) => {
 
 /** Asks side by side what it can: each round takes 40 ms. */
 const LOOK = `async (watches) => {
-  const [top] = backtrace ?? [];
+  const paths = Object.fromEntries(
+    util.inspect(scripts).split('\\n').map((line) => (/^. (\\d+): (.*)$/.exec(line) ?? []).slice(1))
+  );
+  const isOwn = ({ location }) => !(paths[location.scriptId] ?? 'node:').startsWith('node:');
+  const stack = Array.from(backtrace ?? []);
+  const own = stack.slice(globalThis.hasFailed ? Math.max(0, stack.findIndex(isOwn)) : 0);
+  const [top] = own;
   if (!top) return console.log('${MARKER}null');
   const { callFrameId, scopeChain, location: { scriptId, lineNumber: here, columnNumber: column = 0 } } = top;
+  globalThis.isAtModule ??= scopeChain.some(({ type }) => type === 'module');
   const outside = scopeChain.findIndex(({ type }) => ['global', 'closure', 'script'].includes(type));
-  const own = scopeChain.findIndex(({ type }) => type === 'local' || type === 'module');
-  const scopes = scopeChain.slice(0, own < 0 ? outside : own + 1);
+  const local = scopeChain.findIndex(({ type }) => type === 'local' || type === 'module');
+  const scopes = scopeChain.slice(0, local < 0 ? outside : local + 1);
   const [{ result: inspect }, { scriptSource }, properties, evaluated] = await Promise.all([
     Runtime.evaluate({
       expression: "require('util').inspect", includeCommandLineAPI: true, objectGroup: 'look',
@@ -75,10 +91,7 @@ const LOOK = `async (watches) => {
       : show(watches[at], result))),
   ]);
   Runtime.releaseObjectGroup({ objectGroup: 'look' });
-  const paths = Object.fromEntries(
-    util.inspect(scripts).split('\\n').map((line) => (/^. (\\d+): (.*)$/.exec(line) ?? []).slice(1))
-  );
-  const frames = Array.from(backtrace, ({ functionName, location }) => ({
+  const frames = own.map(({ functionName, location }) => ({
     name: functionName || '(anonymous)', path: paths[location.scriptId] ?? '', line: location.lineNumber + 1,
   }));
   console.log('${MARKER}' + JSON.stringify({ frames, variables, watches: watched, ahead }));
@@ -93,13 +106,17 @@ interface Look extends Stop {
 function readStop({ frames, variables, watches, ahead }: Look): Stop {
   const unborn = ahead.map(([line, rest]) => declaredAhead(line, rest));
   const known = variables.filter(({ name, scope }) => !unborn[scope]!.has(name));
-  const isUnborn = ({ name }: Value) =>
+  const isUnborn = (name: string) =>
     unborn.some((names) => names.has(name)) && !known.some((one) => one.name === name);
+  /** Not what follows a dot. */
+  const namesIn = (expression: string) => expression.match(/(?<![\w$.])[\w$]+/g) ?? [];
   return {
     frames,
     variables: known.map(({ name, value }) => ({ name, value })),
     watches: watches.map((watch) =>
-      isUnborn(watch) ? { name: watch.name, isError: true, value: 'not declared yet' } : watch,
+      namesIn(watch.name).some(isUnborn)
+        ? { name: watch.name, isError: true, value: 'not declared yet' }
+        : watch,
     ),
   };
 }
@@ -109,10 +126,11 @@ const call = (source: string, value: unknown) =>
   `(${source.replace(/\n\s*/g, ' ')})(${JSON.stringify(value)}).then(() => {})`;
 
 export const nodeInspect: Debugger = {
-  command: (target, args) => ['node', 'inspect', '--port=0', target, ...args],
+  launch: (target, args) => ({ command: ['node', 'inspect', '--port=0', target, ...args] }),
   prompt: 'debug> ',
   // What the program itself says stands behind "< ".
   isStop: (output) => /(?:^|[\n\b])(?!< )[\w ]+ in .+:\d+\n/.test(output),
+  findInner: (output) => output.search(/(?<=^|[\n\b])(?!< )break in node:/),
   findEnd(output) {
     const index = output.search(/^(?:[\b]|debug> )*< Waiting for the debugger to disconnect\.\.\./m);
     return index < 0 ? undefined : { index, code: null };

@@ -1,13 +1,22 @@
 /** `phpdbg`: its `ev` runs PHP where the program stands. */
 import { type Debugger, MARKER } from './debugger.ts';
 
-/** Bytes of a command; of more than that it makes two. What it is to do comes in its environment instead. */
+/** Bytes of a command; of more than that it makes two. */
 const LONGEST = 490;
 
-const ANSWER_NULL = `ev "\\n${MARKER}null"`;
+/** A line that holds nothing but a comment hands its breakpoint on. */
+const BREAKPOINTS = `return function ($places) {
+  phpdbg_clear();
+  foreach ($places as [$path, $line]) {
+    $text = @file($path) ?: [];
+    while (preg_match('~^\\s*(//|#(?!\\[)|/?\\*|$)~', $text[$line - 1] ?? '.')) $line++;
+    phpdbg_break_file($path, $line);
+  }
+  return "\\n${MARKER}null";
+};`;
 
 /** An expression that fails, also for want of a variable, has no value. */
-const LOOK = `return function ($known, $trace, $watches) {
+const LOOK = `return function ($watches, $known, $trace) {
   $show = fn($value) => substr(is_scalar($value) || $value === null
     ? var_export($value, true) : preg_replace('/\\s+/', ' ', trim(print_r($value, true))), 0, 2000);
   $frames = $variables = $watched = [];
@@ -33,42 +42,47 @@ const LOOK = `return function ($known, $trace, $watches) {
     JSON_INVALID_UTF8_SUBSTITUTE);
 };`;
 
-/** As a text of PHP's own, in which nothing is put in. */
-const quoted = (text: string) => `'${text.replace(/[\\']/g, '\\$&').replace(/[\r\n]+/g, ' ')}'`;
+/** What they get goes ahead in pieces, into their environment. */
+function call(name: string, given: unknown, more = ''): string {
+  const pieces =
+    Buffer.from(JSON.stringify(given))
+      .toString('base64')
+      .match(/.{1,380}/g) ?? [];
+  const sent = pieces.map((piece, at) => {
+    const before = at ? "getenv('KUV_IDE_GIVEN') . " : '';
+    return `ev putenv('KUV_IDE_GIVEN=' . ${before}'${piece}') ? '' : ''`;
+  });
+  const answer = `ev (eval(getenv('${name}')))(json_decode(base64_decode(getenv('KUV_IDE_GIVEN')))${more})`;
+  return [...sent, answer].join('\n');
+}
 
 export const phpdbg: Debugger = {
-  // Without colours.
-  command: (target, args) => ['phpdbg', '-qb', target, ...args],
+  launch: (target, args) => ({
+    // Without colours.
+    command: ['phpdbg', '-qb', target, ...args],
+    // It knows no way to write a quotation mark within a name; the program then runs to its first breakpoint.
+    begin: target.includes('"') || target.length > 400 ? 'run' : `break "${target}":#0\nrun`,
+  }),
   prompt: 'prompt> ',
   // It speaks only while the program stands.
   isStop: () => true,
+  entersFunctions: true,
+  isAtReturn: (output) => output.includes('[Breaking for leave at '),
   findEnd(output) {
     const index = output.indexOf('[Script ended normally]');
     return index < 0 ? undefined : { index };
   },
   packages: { any: 'php', apt: 'php-phpdbg', dnf: 'php-dbg', winget: 'PHP.PHP.8.4' },
   givesInput: true,
-  // It knows no way to write a quotation mark within a name.
+  longestCommand: LONGEST,
   setBreakpoints: (breakpoints) =>
-    [
-      'clear',
-      ...breakpoints.flatMap(({ filePath, line }) =>
-        filePath.includes('"') ? [] : `break "${filePath}":${line}`,
-      ),
-      ANSWER_NULL,
-    ].join('\n'),
-  noise: /^(?:Clearing Breakpoints|[A-Z][a-z ]+ +\d+|\[(?:Pending b|B)reakpoint #\d+ added .*\])\n/gm,
-  begin: 'run',
-  env: { KUV_IDE_LOOK: LOOK },
-  look(watches) {
-    const line = (texts: readonly string[]) =>
-      `ev (eval(getenv('KUV_IDE_LOOK')))(get_defined_vars(), debug_backtrace(0), [${texts.join()}])`;
-    let fitting: string[] = [];
-    for (const text of watches.map(quoted)) {
-      if (Buffer.byteLength(line([...fitting, text])) < LONGEST) fitting = [...fitting, text];
-    }
-    return line(fitting);
-  },
-  actions: { cont: 'continue', over: 'next', into: 'step', out: 'leave\nstep' },
+    call(
+      'KUV_IDE_BREAKPOINTS',
+      breakpoints.map(({ filePath, line }) => [filePath, line]),
+    ),
+  look: (watches) => call('KUV_IDE_LOOK', watches, ', get_defined_vars(), debug_backtrace(0)'),
+  noise: /^\[(?:Pending b|B)reakpoint #\d+ (?:added|at) .*\]\n/gm,
+  env: { KUV_IDE_BREAKPOINTS: BREAKPOINTS, KUV_IDE_LOOK: LOOK },
+  actions: { cont: 'continue', over: 'next', into: 'step', out: 'leave' },
   quit: 'quit',
 };

@@ -17,11 +17,26 @@ print('\\n${MARKER}' + json.dumps(answer))`;
 };
 
 /**
- * A line without code hands its breakpoint to the next one that has some. Stepping stays out of what Python itself does
- * to load a module and to end.
+ * A line without code hands its breakpoint to the next one that has some. Stepping stays in the person's own code, and on
+ * its lines: at the end of a function a second step out would run away.
  */
-const BREAKPOINTS = `import contextlib, io, linecache
-debug.skip = {'importlib*', '_frozen_importlib*', 'zipimport', 'bdb', 'codecs', 'encodings*'}
+const BREAKPOINTS = `import contextlib, io, linecache, os
+own = os.path.join(os.getcwd(), '')
+def is_skipped(name):
+    path = getattr(sys.modules.get(name), '__file__', None) or ''
+    return name is not None and (not path.startswith(own) or 'site-packages' in path)
+debug.skip, debug.is_skipped_module = [''], is_skipped
+def leave(frame, value):
+    caller = frame.f_back
+    while caller and is_skipped(caller.f_globals.get('__name__')): caller = caller.f_back
+    # Behind the program stands a line of the debugger's own.
+    if caller is None or caller.f_code.co_filename == '<string>' and caller.f_back.f_globals.get('__name__') == 'bdb':
+        return debug.set_continue()
+    caller.f_trace = caller.f_trace or debug.trace_dispatch
+    if debug.stopframe is None: debug.set_step()
+    else: debug.set_next(caller)
+debug.user_return = leave
+debug.user_call = lambda frame, arguments: None
 with contextlib.redirect_stdout(io.StringIO()):
     shown, debug.stdout = debug.stdout, io.StringIO()
     try:
@@ -33,7 +48,14 @@ with contextlib.redirect_stdout(io.StringIO()):
                     break
     finally: debug.stdout = shown`;
 
-const LOOK = `at = debug.curframe
+/** What fails in a library shows where the person's own code has called it. */
+const LOOK = `if debug.is_skipped_module(debug.curframe.f_globals.get('__name__')):
+    for index in range(debug.curindex, -1, -1):
+        if not debug.is_skipped_module(debug.stack[index][0].f_globals.get('__name__')):
+            debug.curindex, debug.curframe = index, debug.stack[index][0]
+            if 'curframe_locals' in vars(debug): debug.curframe_locals = debug.curframe.f_locals
+            break
+at = debug.curframe
 known = getattr(debug, 'curframe_locals', None)
 if known is None: known = at.f_locals
 def show(name, read):
@@ -50,7 +72,7 @@ const END =
   /^(?:The program finished and will be restarted|The program exited via sys\.exit\(\)\. Exit status: *(.*)|(Post mortem debugger finished)\.)/m;
 
 export const pythonPdb: Debugger = {
-  command: (target, args) => ['python3', '-u', '-m', 'pdb', target, ...args],
+  launch: (target, args) => ({ command: ['python3', '-u', '-m', 'pdb', target, ...args] }),
   prompt: '(Pdb) ',
   // It speaks only while the program stands.
   isStop: () => true,

@@ -8,12 +8,20 @@ import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { type Breakpoint, type DebugAction, type DebugStart, debugChannels } from '../channels.ts';
 import { type DebuggerId, findDebugger } from '../debuggers.ts';
 import type { Debugger } from './debugger.ts';
+import { delve } from './delve.ts';
 import { nodeInspect } from './node-inspect.ts';
 import { phpdbg } from './phpdbg.ts';
 import { pythonPdb } from './python-pdb.ts';
+import { rubyDebug } from './ruby-debug.ts';
 import { openSession, type Session } from './session.ts';
 
-const DEBUGGER_OF: Record<DebuggerId, Debugger> = { node: nodeInspect, python: pythonPdb, php: phpdbg };
+const DEBUGGER_OF: Record<DebuggerId, Debugger> = {
+  node: nodeInspect,
+  python: pythonPdb,
+  php: phpdbg,
+  go: delve,
+  ruby: rubyDebug,
+};
 
 const MOST_BREAKPOINTS = 600;
 const MOST_WATCHES = 30;
@@ -26,7 +34,11 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
     const folder = activeWorkspace();
     if (!folder) throw new Refusal('Open a workspace first');
     const known = findDebugger(String(request?.runtime || 'node'));
-    if (!known) throw new Refusal('There is no debugger for this language here. Use the Run tab.');
+    if (!known) {
+      throw new Refusal(
+        'IDE debug session supports: Node, Python, PHP, Go (install dlv), Ruby (install rdbg). For other languages use the Run tab.',
+      );
+    }
     const target = String(request?.targetPath ?? '').trim();
     if (!target) throw new Refusal('Debug target path is required');
     requireWorkspacePath(target);
@@ -35,13 +47,17 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
       .split(/\s+/)
       .filter(Boolean);
     const debug = DEBUGGER_OF[known.id];
-    const command = await onThisSystem(debug.command(realPath(target), args));
-    if (active) throw new Refusal('A debug session is already active');
+    const launch = await debug.launch(realPath(target), args);
+    const command = await onThisSystem(launch.command);
+    if (active) {
+      launch.clean?.();
+      throw new Refusal('A debug session is already active');
+    }
     // The answer goes out first.
     const answered = new Promise((resolve) => setImmediate(resolve));
     const session: Session = openSession({
       debug,
-      command,
+      launch: { ...launch, command },
       howToInstall: howToInstall({ ...findRuntime(known.id)!, ...debug }),
       folder,
       window,

@@ -5,15 +5,16 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { resolve, sep } from 'node:path';
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
+import type { Stream } from '../../processes/host/pace.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import type { DebugAction, DebugEvent, DebugStart, StackFrame, Stop } from '../channels.ts';
-import { type Debugger, MARKER } from './debugger.ts';
+import { type Debugger, type Launch, MARKER } from './debugger.ts';
 
 type Followed = Pick<DebugStart, 'breakpoints' | 'watches'>;
 
 interface SessionOptions extends Followed {
   readonly debug: Debugger;
-  readonly command: readonly [program: string, ...args: string[]];
+  readonly launch: Launch;
   /** Its debugger, as a sentence; empty where we do not know. */
   readonly howToInstall: string;
   readonly folder: string;
@@ -24,19 +25,37 @@ interface SessionOptions extends Followed {
 
 interface Question {
   heard: string;
-  readonly answer: (json: string) => void;
+  complaints: string;
+  isAnswered?: true;
+  readonly answer: (answer: Answer) => void;
+}
+
+interface Answer {
+  readonly json: string;
+  /** What came along with it. */
+  readonly said: string;
+}
+
+interface Look extends Stop {
+  /** None of the person's code. */
+  readonly isWithin: boolean;
 }
 
 export type Session = ReturnType<typeof openSession>;
+
+const MOST_STEPS = 30;
+
+/** The next turn brings what was written to the other stream before. */
+const whenAllIsHeard = (then: () => void) => void setImmediate(() => setImmediate(then));
 
 /** Enough for the sign of a stop or of the end. */
 const MOST_KEPT = 20_000;
 
 export function openSession({
   debug,
-  command,
   howToInstall,
   folder,
+  launch: { command, folder: inside = folder, begin, clean = () => {} },
   window,
   tell,
   ...first
@@ -47,7 +66,15 @@ export function openSession({
   let said = '';
   /** A line of the person's own may have moved it on. */
   let hasTyped = false;
+  /** Where the program was last paused. */
+  let stands: Stop | undefined;
+  /** Within functions, on the way of one step over. */
+  let steps = 0;
+  /** The last step; undefined while the program runs as it likes. */
+  let last: DebugAction | undefined;
   let hasBegun = false;
+  /** Those that breakpoints are set at. What `begin` has set itself goes with the second. */
+  let firstStops = begin ? 2 : 1;
   let question: Question | undefined;
   let looking: Promise<unknown> = Promise.resolve();
   let lastQuestion: Promise<unknown> = Promise.resolve();
@@ -58,11 +85,12 @@ export function openSession({
   const real = realpathSync(folder);
 
   const program = startProgram(command, {
-    folder,
+    folder: inside,
     owner: window,
     onOutput: hear,
     ...(debug.env && { env: debug.env }),
   });
+  process.once('exit', clean);
   const write = (line: string) => program.write(`${line}\n`);
   /** The prompt is shown where a command follows it. */
   const withoutPrompts = (text: string) => text.replaceAll(debug.prompt, '').replaceAll('\b', '');
@@ -71,49 +99,68 @@ export function openSession({
     return chunk ? tell({ type: 'output', chunk }) : undefined;
   };
 
-  function hear(text: string): Promise<unknown> | undefined {
-    if (question) return hearAnswer(question, text);
+  function hear(text: string, stream: Stream): Promise<unknown> | undefined {
+    if (question) return void hearAnswer(question, text, stream);
     if (state === 'paused') return show(text);
-    const before = said.length;
-    said += text;
-    const end = judge();
-    const shown = end === undefined ? text : said.slice(before, Math.max(before, end));
+    // What it complains of may come after the prompt that follows it.
+    const isLate = stream === 'stderr' && said.endsWith(debug.prompt);
+    const at = said.length - (isLate ? debug.prompt.length : 0);
+    said = said.slice(0, at) + text + said.slice(at);
+    const inner = debug.findInner?.(said) ?? -1;
+    const end = debug.findEnd(said)?.index ?? (inner < 0 ? undefined : inner);
+    const shown = end === undefined ? text : said.slice(at, Math.max(at, end));
     if (said.length > 2 * MOST_KEPT) said = said.slice(-MOST_KEPT);
+    if (said.endsWith(debug.prompt)) whenAllIsHeard(judge);
     return show(shown);
   }
 
-  /** Acts on what it has said; tells where that speaks of the program's end. */
-  function judge(): number | undefined {
-    const isAtPrompt = said.endsWith(debug.prompt);
+  /** Acts on what it has said up to its prompt. */
+  function judge(): void {
+    if (question || !['starting', 'running'].includes(state) || !said.endsWith(debug.prompt)) return;
     const end = debug.findEnd(said);
-    if (end && isAtPrompt && state !== 'ending') {
+    if (end) {
       state = 'ending';
       exitCode = end.code;
       write(debug.quit);
-    }
-    if (!end && isAtPrompt && (hasTyped || debug.isStop(said))) looking = stopHere();
-    return end?.index;
+    } else if (last && debug.isAtReturn?.(said)) resume(last === 'into' ? 'into' : 'over');
+    else if (hasTyped || debug.isStop(said)) looking = stopHere();
+  }
+
+  function hearAnswer(asked: Question, text: string, stream: Stream): void {
+    if (stream === 'stderr') asked.complaints += text;
+    else asked.heard += text;
+    const { heard } = asked;
+    if (asked.isAnswered || !heard.endsWith(debug.prompt)) return;
+    const start = heard.indexOf(MARKER);
+    const end = heard.indexOf('\n', start);
+    if (start >= 0 && end >= 0) whenAllIsHeard(() => take(asked, start, end));
+    else if (debug.findEnd(asked.complaints)) whenAllIsHeard(() => giveUp(asked));
+    else return;
+    asked.isAnswered = true;
   }
 
   /** What the program says meanwhile shows like everything else. */
-  function hearAnswer(asked: Question, text: string): Promise<unknown> | undefined {
-    asked.heard += text;
-    const { heard, answer } = asked;
-    const start = heard.indexOf(MARKER);
-    const end = heard.indexOf('\n', start);
-    if (start < 0 || end < 0 || !heard.endsWith(debug.prompt)) return undefined;
+  function take({ heard, complaints, answer }: Question, start: number, end: number): void {
     question = undefined;
     said = heard.slice(end + 1);
-    answer(heard.slice(start + MARKER.length, end));
-    const others = withoutPrompts(heard.slice(0, start) + said).replace(debug.noise ?? '', '');
-    return others.trim() ? show(others) : undefined;
+    const others = complaints + withoutPrompts(heard.slice(0, start) + said);
+    answer({ json: heard.slice(start + MARKER.length, end), said: others });
+    const rest = others.replace(debug.noise ?? '', '');
+    if (rest.trim()) void show(rest);
   }
 
-  const ask = (line: string): Promise<string> => {
+  /** The program had ended before it was asked: word of it came late. */
+  function giveUp({ heard, complaints, answer }: Question): void {
+    question = undefined;
+    said = complaints + heard;
+    answer({ json: 'null', said: '' });
+  }
+
+  const ask = (line: string): Promise<Answer> => {
     const asked = lastQuestion.then(
       () =>
-        new Promise<string>((answer) => {
-          question = { heard: '', answer };
+        new Promise<Answer>((answer) => {
+          question = { heard: '', complaints: '', answer };
           write(line);
         }),
     );
@@ -122,15 +169,15 @@ export function openSession({
   };
 
   async function stopHere(): Promise<void> {
-    const isFirst = !hasBegun;
     hasBegun = true;
     state = 'looking';
-    if (isFirst) {
+    if (firstStops > 0) {
+      firstStops--;
       await ask(debug.setBreakpoints(followed.breakpoints));
-      if (debug.begin) {
+      if (firstStops > 0) {
         state = 'running';
         said = '';
-        write(debug.begin);
+        write(begin!);
         return;
       }
     }
@@ -138,37 +185,65 @@ export function openSession({
     const stop = await look();
     if (!stop) {
       state = 'running';
-      void judge();
+      judge();
       return;
     }
-    // Within the language itself, as behind the program's last line, there is nothing to see.
+    // Nobody stays within the language itself or steps through a library.
     if (stop.isWithin) return resume(stop.frames.length ? 'out' : 'cont');
+    if (last === 'into' && !stop.frames[0]!.path.startsWith(folder + sep)) return resume('out');
+    const further = last === 'over' && debug.entersFunctions && toGetOver(stop);
+    if (further) return resume(further);
     state = 'paused';
+    stands = stop;
+    steps = 0;
     void tellOf(stop);
+  }
+
+  /** How a step over goes on that has gone into a function, or has come back from one to its line. */
+  function toGetOver({ frames }: Stop): DebugAction | undefined {
+    const [{ path, line }] = frames as [StackFrame];
+    const from = stands?.frames ?? [];
+    if (frames.length <= from.length) {
+      return steps && frames.length === from.length && line === from[0]!.line ? 'over' : undefined;
+    }
+    const here = realpathSync(path);
+    if (followed.breakpoints.some((one) => one.filePath === here && one.line === line)) return undefined;
+    // Only what is short is gone through: one cannot leave a generator and come back.
+    return steps++ < MOST_STEPS ? 'over' : 'out';
   }
 
   const tellOf = ({ frames, variables, watches }: Stop) =>
     tell({ type: 'paused', stop: { frames, variables, watches } });
 
-  async function look(): Promise<(Stop & { isWithin: boolean }) | undefined> {
-    const answer: Stop | null = JSON.parse(await ask(debug.look(followed.watches)));
+  async function look(): Promise<Look | undefined> {
+    const { json, said } = await ask(debug.look(followed.watches));
+    const answer: Stop | null = JSON.parse(json);
     if (!answer) return undefined;
-    const stop = debug.readStop?.(answer) ?? answer;
+    const stop = debug.readStop?.(answer, said) ?? answer;
     const isFile = ({ path }: StackFrame) => path !== '' && existsSync(resolve(folder, path));
-    const frames = stop.frames.filter(isFile).map((frame) => {
+    const files = stop.frames.filter(isFile).map((frame) => {
       const path = resolve(folder, frame.path);
       return { ...frame, path: path.startsWith(real + sep) ? folder + path.slice(real.length) : path };
     });
-    return { ...stop, frames, isWithin: !stop.frames[0] || !isFile(stop.frames[0]) };
+    // None of the person's code runs: the program can be looked at all the same.
+    const isWaiting = last === 'pause' && !files.length;
+    return {
+      ...stop,
+      frames: isWaiting ? stop.frames.map((frame) => ({ ...frame, path: '' })) : files,
+      isWithin: !isWaiting && !(stop.frames[0] && isFile(stop.frames[0])),
+    };
   }
 
   function resume(action: DebugAction): void {
+    last = action === 'cont' ? undefined : action;
     state = 'running';
     said = '';
     write(debug.actions[action]!);
   }
 
   void program.ended.then(({ code, failure }) => {
+    process.off('exit', clean);
+    clean();
     if (failure) {
       const reason =
         failure.code === 'ENOENT' ? `"${command[0]}" was not found.${howToInstall}` : failure.message;
@@ -186,9 +261,11 @@ export function openSession({
       await looking;
       const line = debug.actions[action];
       if (!line || state !== (action === 'pause' ? 'running' : 'paused')) return false;
-      if (action === 'pause') write(line);
-      else {
-        void tell({ type: 'output', chunk: `${debug.prompt}${line.replace('\n', ', ')}\n` });
+      if (action === 'pause') {
+        last = action;
+        write(line);
+      } else {
+        void tell({ type: 'output', chunk: `${debug.prompt}${line}\n` });
         resume(action);
         void tell({ type: 'running' });
       }
@@ -197,9 +274,14 @@ export function openSession({
     async type(line: string): Promise<void> {
       await looking;
       if (state === 'paused') {
+        const { longestCommand: most = Number.POSITIVE_INFINITY } = debug;
+        if (Buffer.byteLength(line) > most) {
+          return void show(`[the debugger takes commands of up to ${most} bytes]\n`);
+        }
         state = 'running';
         said = '';
         hasTyped = true;
+        last = undefined;
         void tell({ type: 'running' });
       } else if (!debug.givesInput) return void show('[the debugger hands no input on to the program]\n');
       write(line);

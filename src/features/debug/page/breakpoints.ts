@@ -1,14 +1,19 @@
 /** The breakpoints of the open folder: set beside the lines, kept, and moved along with their lines. */
 import { effect, signal } from '@preact/signals';
+import type * as Monaco from 'monaco-editor/editor.js';
 import { isJsonObject } from '../../../json.ts';
 import type { OpenDocument } from '../../editor/page/document.ts';
 import { documents, onMoved } from '../../editor/page/documents.ts';
+import { whenEditorsExist } from '../../editor/page/editors.ts';
+import { documentOf, hasModel } from '../../editor/page/models.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { movedPath } from '../../workspace/paths.ts';
 import type { Breakpoint } from '../channels.ts';
-import { followLines } from '../follow-lines.ts';
+import { followEdit, followLines } from '../follow-lines.ts';
+
+type Model = Monaco.editor.ITextModel;
 
 /** Lines in ascending order, by the path of their file; never an empty list. */
 type BreakpointMap = ReadonlyMap<string, readonly number[]>;
@@ -31,15 +36,40 @@ export function followBreakpoints(): void {
     keep([...byFile.peek()].map(([path, lines]) => [movedPath(path, from, to) ?? path, lines])),
   );
 
+  whenEditorsExist(({ monaco }) => {
+    monaco.editor.getModels().forEach(followTyping);
+    monaco.editor.onDidCreateModel(followTyping);
+  });
+  followOthers();
+}
+
+/** Without a look at the whole text, which may be long. */
+function followTyping(model: Model): void {
+  model.onDidChangeContent(({ changes }) => {
+    const path = documentOf(model)?.path ?? '';
+    const lines = linesIn(path);
+    if (!lines.length) return;
+    let moved: readonly number[] = lines;
+    for (const change of changes) {
+      const { startLineNumber: line, startColumn: column } = change.range;
+      // Below others its line may be another by now.
+      const head = changes.length === 1 ? model.getLineContent(line).slice(0, column - 1) : '';
+      moved = followEdit(moved, change, head);
+    }
+    if (String(moved) !== String(lines)) keepLines(path, moved);
+  });
+}
+
+/** What changes in files that no editor has shown yet. */
+function followOthers(): void {
   const texts = new WeakMap<OpenDocument, { readonly edits: number; readonly text: string }>();
   effect(() => {
     for (const document of documents.value) {
       const lines = linesIn(document.path);
-      if (!lines.length) {
+      if (!lines.length || hasModel(document)) {
         texts.delete(document);
         continue;
       }
-      // Only now: a key pressed in a file without breakpoints is none of this.
       const edits = document.edits.value;
       const known = texts.get(document);
       if (known?.edits === edits) continue;

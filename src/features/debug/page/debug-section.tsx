@@ -17,6 +17,7 @@ import { useRef } from 'preact/hooks';
 import { Fold, IconButton } from '../../../ui/controls.tsx';
 import { revealLine } from '../../editor/page/editors.ts';
 import { LastLines, SessionBadge } from '../../run/page/last-lines.tsx';
+import { SavedChoice } from '../../run/page/saved-choice.tsx';
 import { chordText } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
@@ -82,49 +83,21 @@ export function DebugSection() {
 }
 
 function Profile() {
-  const first = useRef<HTMLInputElement>(null);
   const { name, runtime, targetPath, args } = form.value;
   const isKnown = DEBUGGERS.some(({ id }) => id === runtime);
   return (
-    <div class="debug-form">
-      <select
-        id="debugProfileSelect"
-        aria-label="Debug profile"
-        value={profiles.active.value?.id ?? ''}
-        onChange={(event) => selectProfile(event.currentTarget.value)}
-      >
-        {!profiles.active.value && (
-          <option value="">{profiles.all.value.length ? 'New' : 'No debug profiles'}</option>
-        )}
-        {profiles.all.value.map((profile) => (
-          <option key={profile.id} value={profile.id}>
-            {profile.name}
-          </option>
-        ))}
-      </select>
-      <div class="debug-buttons">
-        <button
-          type="button"
-          onClick={() => {
-            selectProfile();
-            first.current?.focus();
-          }}
-        >
-          New
-        </button>
-        <button type="button" onClick={saveProfile}>
-          Save
-        </button>
-        <button type="button" disabled={!profiles.active.value} onClick={deleteProfile}>
-          Delete
-        </button>
-      </div>
-      <input
-        ref={first}
-        aria-label="Name"
+    <div class="run-form">
+      <SavedChoice
+        of={profiles}
+        label="Debug profile"
+        none="No debug profiles"
+        ids={['debugProfileSelect', 'debugNewBtn', 'debugSaveBtn', 'debugDeleteBtn']}
         placeholder="Debug profile name"
-        value={name}
-        onInput={(event) => edit({ name: event.currentTarget.value })}
+        name={name}
+        onName={(name) => edit({ name })}
+        onSelect={selectProfile}
+        onSave={saveProfile}
+        onDelete={deleteProfile}
       />
       <select
         id="debugRuntimeSelect"
@@ -142,7 +115,7 @@ function Profile() {
       <div class="debug-line">
         <input
           id="debugTargetPathInput"
-          class="debug-path"
+          class="run-path"
           aria-label="File"
           placeholder="/workspace/path/to/script.js"
           spellcheck={false}
@@ -270,12 +243,13 @@ function Standing() {
           type="button"
           class="debug-row debug-frame"
           aria-current={at === 0}
-          data-tip={`${path}:${line}`}
+          disabled={!path}
+          data-tip={path && `${path}:${line}`}
           onClick={() => revealLine(path, line)}
         >
           <span>{name}</span>
           <span class="debug-place">
-            {relativePath(folder.value, path)}:{line}
+            {path ? `${relativePath(folder.value, path)}:${line}` : 'within Node.js'}
           </span>
         </button>
       ))}

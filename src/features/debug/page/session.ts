@@ -228,8 +228,12 @@ function pauseAt(to: Stop): undefined {
   whenNobodyTypes(async () => {
     if (stop.peek() !== to) return;
     const [top] = to.frames;
-    await showLine(top!.path, top!.line);
-    showStatus('Paused at breakpoint — Cont / Step available');
+    if (top!.path) await showLine(top!.path, top!.line);
+    showStatus(
+      top!.path
+        ? 'Paused at breakpoint — Cont / Step available'
+        : 'Paused while it waits: none of your code runs — Cont available',
+    );
   });
 }
 
@@ -285,7 +289,7 @@ export function askAboutDebugging(): Promise<void> {
     kind: 'debug',
     output: output.text(MOST_ASKED),
     ...session.peek(),
-    paused: top && { file: top.path, line: top.line },
+    paused: top?.path ? { file: top.path, line: top.line } : undefined,
   });
 }
 
@@ -302,8 +306,8 @@ addContextSource('debug session', async ({ run }) => {
         paused: frames.length > 0,
         runtime,
         target_path: targetPath ? inFolder(targetPath) : null,
-        paused_file: frames[0] ? inFolder(frames[0].path) : null,
-        paused_line: frames[0]?.line ?? null,
+        paused_file: frames[0]?.path ? inFolder(frames[0].path) : null,
+        paused_line: frames[0]?.path ? frames[0].line : null,
         breakpoints: allBreakpoints()
           .slice(0, 40)
           .map(({ filePath, line }) => ({ path: inFolder(filePath), line })),

@@ -5,8 +5,8 @@ import { type Environment, personalEnvironment } from './environment.ts';
 import { groupsGone } from './groups.ts';
 import { paceOutput, type Stream, type TakeOutput } from './pace.ts';
 
-/** A window, the open folder, or whoever asked, for as long as they wait. */
-export type Owner = PageWindow | 'folder' | AbortSignal;
+/** A window, the open folder, or whoever asked, for as long as they wait. What belongs to nobody outlives the host. */
+export type Owner = PageWindow | 'folder' | 'nobody' | AbortSignal;
 
 export interface LifeOptions {
   /** Beyond the person's own environment. */
@@ -52,14 +52,18 @@ export interface Listener {
 }
 
 const programs = new Map<Program, Running>();
+/** Those that run on without the host. */
+const free = new WeakSet<Program>();
+const ours = () => [...programs].filter(([program]) => !free.has(program));
 process.once('exit', () => {
-  for (const running of programs.values()) running.kill();
+  for (const [, running] of ours()) running.kill();
 });
 
 /** Ends all that runs, in good order. */
 export async function endPrograms(): Promise<void> {
-  for (const program of programs.keys()) program.end();
-  await Promise.all([...programs.keys()].map(({ ended }) => ended));
+  const ending = ours().map(([program]) => program);
+  for (const program of ending) program.end();
+  await Promise.all(ending.map(({ ended }) => ended));
   await groupsGone();
 }
 
@@ -68,7 +72,7 @@ export function supervise<R extends Running>(
   start: (env: Environment, listener: Listener) => R,
   { env, owner, limitMs, onOutput }: LifeOptions,
 ): { program: Program; started: Promise<R | undefined> } {
-  const life = owner && lifeOf(owner);
+  const life = owner && owner !== 'nobody' ? lifeOf(owner) : undefined;
   let isHeard = true;
   let hasTimedOut = false;
   let limit: NodeJS.Timeout | undefined;
@@ -118,6 +122,7 @@ export function supervise<R extends Running>(
     },
     ended,
   };
+  if (owner === 'nobody') free.add(program);
   const started = run().catch((error) => void over(null, error));
   if (life?.aborted) program.end();
   else life?.addEventListener('abort', program.end);
@@ -132,7 +137,7 @@ onWorkspaceChange(({ from, to, adoptedBy }) => {
   folder = new AbortController();
 });
 
-function lifeOf(owner: Owner): AbortSignal {
+function lifeOf(owner: Exclude<Owner, 'nobody'>): AbortSignal {
   if (owner === 'folder') return folder.signal;
   if (owner instanceof AbortSignal) return owner;
   const known = windows.get(owner);

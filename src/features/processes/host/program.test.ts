@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, describe, expect, test } from 'vitest';
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
-import type { Owner } from './life.ts';
+import { endPrograms, type Owner } from './life.ts';
 import { type Command, runProgram, startProgram } from './program.ts';
 import { startInTerminal } from './terminal.ts';
 
@@ -144,6 +144,14 @@ describe.skipIf(process.platform === 'win32')('the end of a program', () => {
     const after = startProgram(family, { folder, owner: owner! });
     if (owner !== 'folder') expect(await after.ended).toMatchObject({ code: null });
     after.end();
+  });
+
+  test('comes with the host, unless it belongs to nobody', async () => {
+    const [ours, free] = await Promise.all([startFamily(), startFamily('nobody')]);
+    await endPrograms();
+    expect([ours.areGone(), free.areGone()]).toEqual([true, false]);
+    free.program.end();
+    await expect.poll(free.areGone, { timeout: 10_000 }).toBe(true);
   });
 
   test('comes with its time limit', async () => {

@@ -2,11 +2,10 @@
 import { closeSync, constants, openSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
-import { tmpdir } from 'node:os';
 import type { IPty } from '@lydell/node-pty';
 import { endGroup } from './groups.ts';
 import { type LifeOptions, type Program, supervise } from './life.ts';
-import { runProgram } from './program.ts';
+import { listProcesses, type Process } from './list.ts';
 
 interface TerminalOptions extends LifeOptions {
   readonly folder: string;
@@ -137,34 +136,13 @@ const childrenOf = async (pid: number): Promise<string[]> =>
     .filter(({ parent, command }) => parent === pid && !HELPERS.test(command))
     .map(({ command }) => command);
 
-interface Process {
-  readonly pid: number;
-  readonly parent: number;
-  readonly group: number;
-  readonly command: string;
-}
-
 /** What a process has started, and what that has started. */
 async function listBelow(pid: number): Promise<Process[]> {
-  const { stdout } = await runProgram(
-    process.platform === 'win32'
-      ? ['powershell', '-NoProfile', '-Command', WINDOWS_LIST]
-      : ['ps', '-A', '-o', 'pid=', '-o', 'ppid=', '-o', 'pgid=', '-o', 'args='],
-    { folder: tmpdir(), limitMs: 5_000 },
-  );
-  const all = stdout.split('\n').flatMap((line): Process[] => {
-    const [, id, parent, group, command = ''] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.+?)\s*$/.exec(line) ?? [];
-    if (!command || command.endsWith('<defunct>')) return [];
-    return [{ pid: Number(id), parent: Number(parent), group: Number(group), command }];
-  });
+  const all = await listProcesses();
   const below = (parent: number): Process[] =>
     all.filter((each) => each.parent === parent).flatMap((each) => [each, ...below(each.pid)]);
   return below(pid);
 }
-
-/** It knows no groups. */
-const WINDOWS_LIST =
-  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) 0 $($_.Name)" }';
 
 /** Loaded with the first terminal: a system without its binary still has all the rest. */
 const loadPty = () => createRequire(import.meta.url)('@lydell/node-pty') as typeof import('@lydell/node-pty');

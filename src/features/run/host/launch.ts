@@ -73,7 +73,7 @@ export async function compileWithParts(
 const C_MAIN = /^[\w\s]*\bmain\s*\(/m;
 
 /** Go builds a folder. Without a module it takes names of files: this one, and those that have no start of their own. */
-async function packageFiles(path: string): Promise<string[]> {
+export async function packageFiles(path: string): Promise<string[]> {
   const folder = dirname(path);
   for (let at = folder; ; at = dirname(at)) {
     if (existsSync(join(at, 'go.mod'))) return ['.'];

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -25,7 +26,6 @@ async function open(files: Record<string, string>, env: Record<string, string> =
 }
 
 const has = async (program: string) => {
-  const { spawnSync } = await import('node:child_process');
   return spawnSync('sh', ['-c', `command -v ${program}`]).status === 0;
 };
 
@@ -101,7 +101,7 @@ test.each(PROGRAMS)(
 );
 
 test('one run at a time; whoever stops it, its own window hears, and nothing of it comes later', async () => {
-  const { run, output, ends, desktopIDE, heard, openWindow } = await open({
+  const { run, output, ends, desktopIDE, heard, openWindow, folder } = await open({
     'long.sh':
       'trap "" HUP TERM; (trap "" HUP TERM; while :; do echo tick; sleep 0.01; done) & wait; sleep 60',
     'short.sh': 'echo done',
@@ -129,6 +129,8 @@ test('one run at a time; whoever stops it, its own window hears, and nothing of 
   await other.close();
   await sleep(50);
   expect(ends).toHaveLength(2);
+  // It heeds no gentler word, and would outlive the test.
+  spawnSync('pkill', ['-KILL', '-f', join(folder, 'long.sh')]);
 });
 
 test('a compiler stops when it is told to, and its message is the answer when it fails', async () => {
@@ -139,7 +141,6 @@ test('a compiler stops when it is told to, and its message is the answer when it
   expect((await run('bad.c', 'c')).message).toMatch(/bad\.c:1:.*error/);
   expect((await run('a.h', 'c')).message).toMatch(/header/);
   // What is included never ends.
-  const { spawnSync } = await import('node:child_process');
   spawnSync('mkfifo', [join(folder, 'endless.h')]);
   writeFileSync(join(folder, 'slow.c'), '#include "endless.h"\nint main() { return 0; }');
   const starting = run('slow.c', 'c');

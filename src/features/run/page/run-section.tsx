@@ -1,7 +1,6 @@
 /** The sidebar's section for runs: what is run and how, its configurations, and how it goes. */
 import './run.css';
 import { FileCode2, FolderOpen, Package, Play, Sparkles, Square } from 'lucide-preact';
-import { useRef } from 'preact/hooks';
 import { Fold } from '../../../ui/controls.tsx';
 import { RUNTIMES } from '../runtimes.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
@@ -21,6 +20,7 @@ import {
   stopRun,
   takeCurrentFile,
 } from './run.ts';
+import { SavedChoice } from './saved-choice.tsx';
 
 export const RunBadge = () => <SessionBadge of={latest.value} />;
 
@@ -73,48 +73,21 @@ export function RunSection() {
 }
 
 function Configurations() {
-  const name = useRef<HTMLInputElement>(null);
-  const { name: title, runtime, targetPath, args } = form.value;
+  const { name, runtime, targetPath, args } = form.value;
   const { text, isGood } = hint.value;
   return (
     <div class="run-form">
-      <select
-        id="runConfigSelect"
-        aria-label="Run configuration"
-        value={configs.active.value?.id ?? ''}
-        onChange={(event) => selectConfig(event.currentTarget.value)}
-      >
-        {!configs.active.value && <option value="">{configs.all.value.length ? 'New' : 'No configs'}</option>}
-        {configs.all.value.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
-          </option>
-        ))}
-      </select>
-      <div class="run-buttons">
-        <button
-          type="button"
-          id="runNewConfigBtn"
-          onClick={() => {
-            selectConfig();
-            name.current?.focus();
-          }}
-        >
-          New
-        </button>
-        <button type="button" id="runSaveConfigBtn" onClick={saveConfig}>
-          Save
-        </button>
-        <button type="button" id="runDeleteConfigBtn" disabled={!configs.active.value} onClick={deleteConfig}>
-          Delete
-        </button>
-      </div>
-      <input
-        ref={name}
-        aria-label="Name"
+      <SavedChoice
+        of={configs}
+        label="Run configuration"
+        none="No configs"
+        ids={['runConfigSelect', 'runNewConfigBtn', 'runSaveConfigBtn', 'runDeleteConfigBtn']}
         placeholder="Config name"
-        value={title}
-        onInput={(event) => edit({ name: event.currentTarget.value })}
+        name={name}
+        onName={(name) => edit({ name })}
+        onSelect={selectConfig}
+        onSave={saveConfig}
+        onDelete={deleteConfig}
       />
       <select
         id="runRuntimeSelect"

@@ -4,7 +4,7 @@ import { isJsonObject } from '../../../json.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 
-interface Saved {
+export interface Saved {
   readonly id: string;
   readonly name: string;
 }

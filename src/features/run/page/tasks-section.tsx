@@ -11,6 +11,7 @@ import {
 } from '../../preview/page/preview.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
 import { commandAskedFor } from './open-tasks.ts';
+import { SavedChoice } from './saved-choice.tsx';
 import { deleteTask, form, runTask, saveTask, selectTask, task, tasks } from './tasks.ts';
 
 const FOLDS = 'kuv_ide_tasks_fold_state';
@@ -42,7 +43,6 @@ export const TasksSection = () => (
 );
 
 function Definition() {
-  const name = useRef<HTMLInputElement>(null);
   const command = useRef<HTMLInputElement>(null);
   const asked = commandAskedFor.value;
   useEffect(() => {
@@ -53,43 +53,18 @@ function Definition() {
   };
   return (
     <div class="run-form">
-      <select
-        id="taskSelect"
-        aria-label="Task"
-        value={tasks.active.value?.id ?? ''}
-        onChange={(event) => selectTask(event.currentTarget.value)}
-      >
-        {!tasks.active.value && <option value="">{tasks.all.value.length ? 'New' : 'No tasks'}</option>}
-        {tasks.all.value.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
-          </option>
-        ))}
-      </select>
-      <div class="run-buttons">
-        <button
-          type="button"
-          id="taskNewBtn"
-          onClick={() => {
-            selectTask();
-            name.current?.focus();
-          }}
-        >
-          New
-        </button>
-        <button type="button" id="taskSaveBtn" onClick={saveTask}>
-          Save
-        </button>
-        <button type="button" id="taskDeleteBtn" disabled={!tasks.active.value} onClick={deleteTask}>
-          Delete
-        </button>
-      </div>
-      <input
-        ref={name}
-        aria-label="Task name"
+      <SavedChoice
+        of={tasks}
+        label="Task"
+        none="No tasks"
+        ids={['taskSelect', 'taskNewBtn', 'taskSaveBtn', 'taskDeleteBtn']}
+        nameLabel="Task name"
         placeholder="Task name"
-        value={form.value.name}
-        onInput={(event) => edit({ name: event.currentTarget.value })}
+        name={form.value.name}
+        onName={(name) => edit({ name })}
+        onSelect={selectTask}
+        onSave={saveTask}
+        onDelete={deleteTask}
       />
       <input
         ref={command}

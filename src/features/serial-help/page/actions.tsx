@@ -1,9 +1,9 @@
 import { Sparkles } from 'lucide-preact';
 import { useState } from 'preact/hooks';
+import { Chip } from '../../../ui/controls.tsx';
 import { earlierTurnsAreDone } from '../../agent/page/finish.ts';
 import { onRunEnd } from '../../agent/page/run.ts';
 import { highlightIotLogsFromAiResponse, textLog } from '../../serial/page/monitor.ts';
-import { MonitorActions } from '../../serial/page/monitor-panel.tsx';
 import { iotMonitorConnected } from '../../serial/page/state.ts';
 import { attempt } from '../../workbench/page/commands.ts';
 import { triggerAnalyzeWithQav } from './analyze.ts';
@@ -25,7 +25,7 @@ export function SerialActions() {
   };
   return (
     <>
-      <MonitorActions />
+      {!iotMonitorConnected.value && <Chip>iot disconnected</Chip>}
       <button
         type="button"
         class="serial-analyze"

@@ -9,21 +9,21 @@ import { activeDocument, textOf } from '../../editor/page/documents.ts';
 import { type IotLogSnapshot, VIRTUAL_DEVICE } from '../../serial/channels.ts';
 import { highlightIotLogsFromAiResponse } from '../../serial/page/monitor.ts';
 import { iotIncludeInAiContext, iotMonitorConnected } from '../../serial/page/state.ts';
+import { analyzeVirtualDevice } from '../../serial/page/virtual-device.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { extractLikelyFilePathsFromText } from '../../terminal-help/shell-errors.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { buildVirtualIotDeviceLocalAnalysis } from '../analysis.ts';
 
 export async function triggerAnalyzeWithQav(): Promise<void> {
   const log = await desktopIDE.iotGetLogBuffer();
   if (!log.ok) throw new Error(log.message);
   if (log.path === VIRTUAL_DEVICE) {
+    const analysis = await analyzeVirtualDevice();
     setAssistantPanelOpen(true);
     activeChat.value = newChat();
     const captured = new Date().toLocaleTimeString();
-    const analysis = buildVirtualIotDeviceLocalAnalysis(log.text);
     addTurn(`Analyze QAV Virtual Device serial log\nPort: ${log.path}\nCaptured: ${captured}`, analysis);
     highlightIotLogsFromAiResponse(analysis);
     return showStatus('Analyzed QAV Virtual Device locally — see Assistant panel.');

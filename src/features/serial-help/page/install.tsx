@@ -5,6 +5,7 @@
 import { lazy } from '../../../ui/lazy.tsx';
 import { addContextSource } from '../../context/page/sources.ts';
 import { serialContext } from '../../serial/page/context.ts';
+import { connectionState } from '../../serial/page/state.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
@@ -14,6 +15,7 @@ export function installSerial(): void {
     id: 'iot',
     label: 'IoT Monitor',
     order: 50,
+    state: connectionState,
     view: lazy(async () => (await import('../../serial/page/monitor-panel.tsx')).MonitorPanel),
     actions: lazy(async () => (await import('./actions.tsx')).SerialActions),
   });

@@ -27,7 +27,7 @@ interface Held extends ConnectRequest {
 }
 
 /** A port hands out a few bytes at a time; what comes within so many ms is one piece. */
-const GATHERING_MS = 25;
+const GATHERING_MS = 50;
 /** How long a new connection waits for the one before it to let go of its port. */
 const LETTING_GO_MS = 2_000;
 
@@ -179,6 +179,11 @@ const OPENING_FAILURES: readonly { fits: RegExp; issue: ConnectIssue; tip: strin
     fits: /eacces|permission denied/i,
     issue: 'permission_denied',
     tip: '\nTip: Grant serial/USB permissions or run with sufficient access for this device.',
+  },
+  {
+    fits: /enoent|no such file/i,
+    issue: 'unknown',
+    tip: '\nTip: Check that the device is plugged in, then refresh the list of ports.',
   },
 ];
 

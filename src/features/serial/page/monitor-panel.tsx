@@ -1,8 +1,8 @@
 /** The serial monitor in the bottom panel. */
 import './serial.css';
 import { useSignalEffect } from '@preact/signals';
-import { useEffect, useMemo, useRef } from 'preact/hooks';
-import { Chip } from '../../../ui/controls.tsx';
+import type { JSX } from 'preact';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import type { SerialPortInfo } from '../channels.ts';
 import { iotLogLineMatchesHighlight } from '../highlight.ts';
 import { LINE_ENDINGS } from '../sending.ts';
@@ -36,12 +36,6 @@ import {
 } from './state.ts';
 
 const RATES = [9_600, 19_200, 38_400, 57_600, 115_200, 230_400];
-
-export const MonitorActions = () => (
-  <Chip tone={iotMonitorConnected.value ? 'ok' : 'muted'}>
-    {iotMonitorConnected.value ? `iot ${iotMonitorPortPath.value || 'connected'}` : 'iot disconnected'}
-  </Chip>
-);
 
 export function MonitorPanel() {
   useEffect(() => void refreshIotPortList(), []);
@@ -79,12 +73,13 @@ function AssistLine() {
   const idle = textLog.blocks.value.length
     ? 'Recent serial output is available — click Analyze with QAV in the panel header.'
     : 'Connect a USB serial device to stream firmware logs into QAV AI.';
-  const text = iotMonitorConnected.value ? shared : idle;
   const approves = iotAutoApproveReadOnlySerial.value && isShared;
+  const text =
+    (iotMonitorConnected.value ? shared : idle) +
+    (approves ? ' Read-only agent serial queries (e.g. AT+CSQ?) auto-approve.' : '');
   return (
-    <p class="serial-assist">
+    <p class="serial-assist" data-tip={text}>
       {text}
-      {approves && ' Read-only agent serial queries (e.g. AT+CSQ?) auto-approve.'}
     </p>
   );
 }
@@ -215,7 +210,8 @@ function Output() {
     .map(({ id, text }) => ({ id, text: filter ? linesWith(filter, text) : text }))
     .filter(({ text }) => text !== '');
   const toEnd = () => area.current?.scrollTo({ top: area.current.scrollHeight });
-  useEffect(() => {
+  // Before it is painted: else each piece would be drawn twice.
+  useLayoutEffect(() => {
     if (iotMonitorAutoScroll.peek()) toEnd();
   });
   useSignalEffect(() => {
@@ -249,16 +245,22 @@ const SENT = /^(?:\[[\d:.]+\] )?\[tx(?: hex)?\] /;
 
 /** The same element for the same text: nothing is compared or drawn again. */
 const Lines = ({ text, hints }: { text: string; hints: readonly string[] }) =>
-  useMemo(() => {
-    const lines = text.replace(COLOURS, '').split(/\r*\n/);
-    const last = lines.length - 1;
-    return (
-      <div class="serial-lines">
-        {lines.map((line, index) => {
-          if (iotLogLineMatchesHighlight(line, hints)) return <mark key={index}>{line}</mark>;
-          const end = index < last ? '\n' : '';
-          return SENT.test(line) ? <b key={index}>{line + end}</b> : line + end;
-        })}
-      </div>
-    );
-  }, [text, hints]);
+  useMemo(() => <div class="serial-lines">{partsOf(text, hints)}</div>, [text, hints]);
+
+/** Lines that look like any other are one text: a log has thousands. */
+function partsOf(text: string, hints: readonly string[]) {
+  const lines = text.replace(COLOURS, '').split(/\r*\n/);
+  const parts: (string | JSX.Element)[] = [];
+  let plain = '';
+  const add = (part: JSX.Element) => {
+    parts.push(plain, part);
+    plain = '';
+  };
+  lines.forEach((line, index) => {
+    const whole = index < lines.length - 1 ? `${line}\n` : line;
+    if (iotLogLineMatchesHighlight(line, hints)) add(<mark key={index}>{line}</mark>);
+    else if (SENT.test(line)) add(<b key={index}>{whole}</b>);
+    else plain += whole;
+  });
+  return [...parts, plain];
+}

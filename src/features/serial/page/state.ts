@@ -1,10 +1,14 @@
 /** Whether a device is connected, and what the agent may have of it: small, for those who load no monitor. */
-import { type Signal, signal } from '@preact/signals';
+import { computed, type Signal, signal } from '@preact/signals';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { bottomPanel, showPanel } from '../../workbench/page/panel.ts';
 
 export const iotMonitorConnected = signal(false);
 export const iotMonitorPortPath = signal('');
+/** Empty without a connection. */
+export const connectionState = computed(() =>
+  iotMonitorConnected.value ? `iot ${iotMonitorPortPath.value || 'connected'}` : '',
+);
 
 /** On until somebody turns it off. */
 function storedSwitch(key: string): Signal<boolean> {

@@ -15,7 +15,7 @@ export interface TextLog {
   clear(): void;
 }
 
-const BLOCK = 4_000;
+const BLOCK = 1_000;
 const MOST = 250_000;
 /** So much is left when it has become too long. */
 const KEPT = 180_000;

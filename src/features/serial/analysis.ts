@@ -1,5 +1,5 @@
 /** What the log of the virtual device means, said without the agent: its one fault is known. */
-import { VIRTUAL_DEVICE } from '../serial/channels.ts';
+import { VIRTUAL_DEVICE } from './channels.ts';
 
 const SIGNS: readonly (readonly [fits: RegExp, said: string, isFault?: true])[] = [
   [/poweron_reset|rst:0x/i, 'Boot completed (`POWERON_RESET` / SPI flash boot).'],

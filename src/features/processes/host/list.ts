@@ -1,0 +1,54 @@
+/** What runs on this machine. */
+import { readdir, readFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { runProgram } from './program.ts';
+
+export interface Process {
+  readonly pid: number;
+  readonly parent: number;
+  readonly group: number;
+  /** With its arguments; on Windows the name alone. */
+  readonly command: string;
+}
+
+/** Empty when the system does not say. */
+export async function listProcesses(): Promise<readonly Process[]> {
+  if (process.platform === 'linux') return listFromFiles();
+  const { stdout } = await runProgram(
+    process.platform === 'win32'
+      ? ['powershell', '-NoProfile', '-Command', WINDOWS_LIST]
+      : ['ps', '-A', '-ww', '-o', 'pid=', '-o', 'ppid=', '-o', 'pgid=', '-o', 'args='],
+    { folder: tmpdir(), limitMs: 5_000 },
+  );
+  return stdout.split('\n').flatMap((line): Process[] => {
+    const [, id, parent, group, command = ''] = /^\s*(\d+)\s+(\d+)\s+(\d+)\s+(.+?)\s*$/.exec(line) ?? [];
+    if (!command || command.endsWith('<defunct>')) return [];
+    return [{ pid: Number(id), parent: Number(parent), group: Number(group), command }];
+  });
+}
+
+/** It knows no groups. */
+const WINDOWS_LIST =
+  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) 0 $($_.Name)" }';
+
+/** A small Linux has no `ps`. */
+async function listFromFiles(): Promise<readonly Process[]> {
+  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
+  const found = ids.map(async (id): Promise<Process[]> => {
+    try {
+      const read = (name: string) => readFile(`/proc/${id}/${name}`, 'utf8');
+      const [about, line] = await Promise.all([read('stat'), read('cmdline')]);
+      const command = line.replaceAll('\0', ' ').trim();
+      // A name in brackets stands first, and may hold anything.
+      const [, parent, group] = about
+        .slice(about.lastIndexOf(')') + 2)
+        .split(' ')
+        .map(Number);
+      return command ? [{ pid: Number(id), parent: parent!, group: group!, command }] : [];
+    } catch {
+      // It has just ended.
+      return [];
+    }
+  });
+  return (await Promise.all(found)).flat();
+}

@@ -1,0 +1,70 @@
+/** Long work in threads beside the host, which answers everybody else meanwhile: the functions of one module. */
+import { parentPort, Worker } from 'node:worker_threads';
+
+type Jobs = Record<string, (...given: never[]) => unknown>;
+interface Question {
+  readonly id: number;
+  readonly job: string;
+  readonly given: readonly unknown[];
+}
+type Answer = { readonly id: number } & ({ readonly result: unknown } | { readonly error: unknown });
+
+/** Asks for one of the functions by its name. */
+export type Thread<J extends Jobs> = <Name extends keyof J & string>(
+  job: Name,
+  ...given: Parameters<J[Name]>
+) => Promise<ReturnType<J[Name]>>;
+
+/** The last line of what runs in the thread. */
+export function answerWith(jobs: Jobs): void {
+  const say = (answer: Answer) => parentPort!.postMessage(answer);
+  parentPort!.on('message', ({ id, job, given }: Question) => {
+    try {
+      say({ id, result: jobs[job]!(...(given as never[])) });
+    } catch (error) {
+      say({ id, error });
+    }
+  });
+}
+
+/** The thread starts with the first job. It lives as long as the host, or until nobody has asked for `idleMs`. */
+export function openThread<J extends Jobs>(module: URL, { idleMs }: { idleMs?: number } = {}): Thread<J> {
+  const waiting = new Map<number, { resolve(result: never): void; reject(error: unknown): void }>();
+  let thread: Worker | undefined;
+  let idle: NodeJS.Timeout | undefined;
+  let last = 0;
+
+  function start(): Worker {
+    const worker = new Worker(module);
+    const end = (error: unknown) => {
+      if (thread !== worker) return;
+      thread = undefined;
+      for (const { reject } of waiting.values()) reject(error);
+      waiting.clear();
+    };
+    worker.on('message', (answer: Answer) => {
+      const asked = waiting.get(answer.id);
+      waiting.delete(answer.id);
+      if (idleMs && !waiting.size) idle = setTimeout(rest, idleMs).unref();
+      if ('error' in answer) asked?.reject(answer.error);
+      else asked?.resolve(answer.result as never);
+    });
+    worker.on('error', end);
+    worker.on('exit', () => end(new Error('The work on the project has ended early.')));
+    worker.unref();
+    return worker;
+  }
+
+  function rest(): void {
+    void thread?.terminate();
+    thread = undefined;
+  }
+
+  return (job, ...given) =>
+    new Promise((resolve, reject) => {
+      clearTimeout(idle);
+      thread ??= start();
+      waiting.set(++last, { resolve, reject });
+      thread.postMessage({ id: last, job, given } satisfies Question);
+    });
+}
