@@ -1,8 +1,28 @@
 import { defineConfig, type Plugin } from 'vite';
+import { packDemos } from './scripts/pack-demos.js';
 
 const reloadWhenRebuilt: Plugin = {
   name: 'reload-when-rebuilt',
   transformIndexHtml: () => [{ tag: 'script', attrs: { type: 'module', src: '/dev-reload.js' } }],
+};
+
+const packProjects: Plugin = {
+  name: 'pack-demos',
+  buildStart() {
+    for (const file of packDemos()) this.addWatchFile(file);
+  },
+};
+
+/** The same page for the platform's web server, where no host runs. */
+const pageForTheWeb: Plugin = {
+  name: 'page-for-the-web',
+  enforce: 'post',
+  generateBundle(_, bundle) {
+    const page = bundle['index.html'];
+    if (page?.type !== 'asset') return;
+    const source = String(page.source).replace('<html', '<html data-host="none"');
+    this.emitFile({ type: 'asset', fileName: 'web.html', source });
+  },
 };
 
 export default defineConfig(({ mode }) => ({
@@ -10,7 +30,8 @@ export default defineConfig(({ mode }) => ({
   base: '/',
   cacheDir: '../dist/.vite',
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
-  plugins: mode === 'development' ? [reloadWhenRebuilt] : [],
+  plugins:
+    mode === 'development' ? [packProjects, pageForTheWeb, reloadWhenRebuilt] : [packProjects, pageForTheWeb],
   resolve: {
     // the editor component's own command palette stays out: the workbench has one
     alias: [{ find: /^.*\/standaloneCommandsQuickAccess\.js$/, replacement: 'data:text/javascript,' }],

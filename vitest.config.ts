@@ -1,12 +1,17 @@
+import { createRequire } from 'node:module';
 import { defineConfig } from 'vitest/config';
 
 /** Unit tests stand beside what they test; whole-system tests, in `test/`, drive the built application. */
 export default defineConfig({
+  // The icons in one file: the package's other form is two thousand, read anew for each test that opens a page.
+  resolve: { alias: { 'lucide-preact': createRequire(import.meta.url).resolve('lucide-preact') } },
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
   test: {
     // a busy machine needs its time
     expect: { poll: { timeout: 30_000 } },
     hookTimeout: 180_000,
+    // A test that opens the workbench loads 500 modules: what has not changed is not translated again.
+    experimental: { fsModuleCache: true },
     projects: [
       {
         extends: true,

@@ -60,9 +60,12 @@ async function launchEmptyPage(): Promise<number> {
 }
 
 test('opens quickly', async () => {
-  const empty = await median(5, launchEmptyPage);
-  const workbench = await median(5, launchWorkbench);
-  atMost('launch to keys, against an empty page', workbench / empty, 2.5);
+  // In turns, so that the machine's mood meets both.
+  const ratio = await median(7, async () => {
+    const empty = await launchEmptyPage();
+    return (await launchWorkbench()) / empty;
+  });
+  atMost('launch to keys, against an empty page', ratio, 2.5);
 });
 
 test('loads little before the first paint', () => {

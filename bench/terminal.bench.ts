@@ -48,7 +48,7 @@ type Screens = typeof import('../src/features/terminal/page/screen.ts');
 async function feed(): Promise<void> {
   // As text: the test runner would replace an import.
   const screens = await app.page.evaluateHandle<Record<string, Screens['createScreen']>>(
-    "import(performance.getEntriesByType('resource').find(({ name }) => /screen-[^/]+js$/.test(name)).name)",
+    "import(performance.getEntriesByType('resource').find(({ name }) => /screen-(?!view-)[^/]+js$/.test(name)).name)",
   );
   await app.page.evaluate(
     async ({ screens, line, lines }) => {

@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, test } from 'vitest';
-import { type App, startApp } from '../test/app.ts';
+import { type App, openBrowser, startApp } from '../test/app.ts';
 import { atMost } from './limit.ts';
 
 const LIMIT = 1.2;
@@ -22,6 +22,8 @@ const SCRIPT = Array.from(
 
 let app: App;
 beforeAll(async () => {
+  // Frames come when they are ready: waiting for the screen's next beat would round all times to its steps.
+  await openBrowser('--disable-frame-rate-limit', '--disable-gpu-vsync');
   app = await startApp({
     files: { 'shop/large.txt': LARGE, 'shop/small.txt': SMALL, 'shop/script.ts': SCRIPT },
   });
@@ -48,8 +50,7 @@ test('with 100 open tabs', async () => {
 
 test('with problems, completions and ghost text', async () => {
   await open('script.ts');
-  // It takes its keys as ours does, so that what shows is what the features add.
-  const bare = await openBareEditor(SCRIPT, { language: 'typescript', editContext: false });
+  const bare = await openBareEditor(SCRIPT, { language: 'typescript' });
   atMost('key press to paint in a script of 5,000 lines', await compare(bare), LIMIT);
   await bare.close();
 });

@@ -6,7 +6,8 @@
  *     npm run never-lost -- seed 47   runs the sequence of one seed again
  */
 import { spawn } from 'node:child_process';
-import { availableParallelism } from 'node:os';
+import { existsSync, statfsSync } from 'node:fs';
+import { availableParallelism, tmpdir } from 'node:os';
 import { binary, installPackages, root } from './setup.js';
 
 const [first, seed] = process.argv.slice(2);
@@ -15,6 +16,11 @@ const start = Date.now();
 /** In seconds. A process that has loaded the application some hundred times needs much memory. */
 const ROUND = 90;
 
+/** Each sequence writes thousands of files: in memory, where there is room, that takes half the time. */
+const MEMORY = '/dev/shm';
+const hasRoom = ({ bavail, bsize }) => bavail * bsize > 2 ** 30;
+const TMPDIR = existsSync(MEMORY) && hasRoom(statfsSync(MEMORY)) ? MEMORY : tmpdir();
+
 const running = new Set();
 
 /** Runs sequences from a seed on; gives back whether nothing was lost. */
@@ -22,7 +28,7 @@ function search(from, time) {
   const child = spawn(process.execPath, [binary('vitest'), 'run', '--project', 'unit', 'never-lost'], {
     cwd: root,
     stdio: 'inherit',
-    env: { ...process.env, NEVER_LOST_SEED: String(from), NEVER_LOST_SECONDS: String(time) },
+    env: { ...process.env, TMPDIR, NEVER_LOST_SEED: String(from), NEVER_LOST_SECONDS: String(time) },
   });
   running.add(child);
   return new Promise((resolve) => {

@@ -10,7 +10,6 @@ import { registerAgent } from './features/agent/host/register.ts';
 import { registerChanges } from './features/changes/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';
 import type { Config } from './features/config/host/config.ts';
-import { registerDebug } from './features/debug/host/register.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerGit } from './features/git/host/register.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
@@ -48,10 +47,12 @@ export interface HostOptions {
   readonly server: PageServer;
   /** The last window has closed. */
   onEnd(): void;
+  /** Ends like that, and starts the newest version. */
+  onRestart?(): void;
 }
 
 /** Shows the splash at once; `shell.openWindow` then opens the workbench in its place. */
-export function openHost({ config, credentials, folder, server, onEnd }: HostOptions) {
+export function openHost({ config, credentials, folder, server, onEnd, onRestart = onEnd }: HostOptions) {
   const userData = openUserData(folder);
   const settings = openSettingsFile(userData);
   const account = loadAccount(settings, config.userUuid);
@@ -96,7 +97,6 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   const serial = registerSerial({ bridge, config, platform });
   registerAgent({ bridge, config, platform, reports, telemetry, mcp, serial });
   registerTerminals({ bridge });
-  registerDebug({ bridge });
   registerRun({ bridge, shell, telemetry });
   registerChecks({ bridge });
   registerGit({ bridge, secrets, telemetry, version: config.version });
@@ -104,5 +104,12 @@ export function openHost({ config, credentials, folder, server, onEnd }: HostOpt
   registerReports({ bridge, reports });
   registerHealth({ bridge, config, platform, settings });
 
-  return { bridge, shell, reports, telemetry, takeToken, offerPrompt };
+  const more = { bridge, shell, server, config, platform, userData, settings, secrets, reports, telemetry };
+  // While the engine starts. What a page asks of them before waits.
+  const isWhole = import('./later-features.ts').then(({ registerLaterFeatures }) =>
+    registerLaterFeatures({ ...more, restart: onRestart }),
+  );
+  bridge.awaitMore(isWhole);
+
+  return { bridge, shell, reports, telemetry, takeToken, offerPrompt, isWhole };
 }

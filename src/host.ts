@@ -1,4 +1,5 @@
 /** The host's start-up, top to bottom: configuration, the page's server, the host itself, then the window. */
+import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -9,14 +10,22 @@ import { findKuvIdeDeepLinkInArgv, readLink } from './features/links/links.ts';
 import { DISPLAY_NAME } from './features/messages/messages.ts';
 import { endPrograms } from './features/processes/host/life.ts';
 import { watchProcessFailures } from './features/reports/host/reports.ts';
+import { activeWorkspace, openWorkspace } from './features/workspace/host/active.ts';
 import { openHost } from './host-features.ts';
 import { userDataFolder } from './shell/folders.ts';
 import { claimInstance } from './shell/instance.ts';
 import { registerLinks } from './shell/links.ts';
 
+/** Asks the start command for the newest version. */
+const RESTART = 86;
+/** The argument with which a restart goes on in the folder that was open. */
+const FOLDER = '--folder=';
+
 const script = fileURLToPath(import.meta.url);
 const appFolder = join(dirname(script), '..', '..');
-// What stops the start is told in one line.
+/** The start command of an installed copy, which outlives its versions (`scripts/quorvia.js`). */
+const command = process.env.KUV_IDE_COMMAND;
+// What stops the start is told in a sentence.
 process.once('uncaughtException', stop);
 
 // One application for each user: a later launch hands over what it was started with. The system starts one for a
@@ -25,20 +34,31 @@ const instance = await claimInstance(userDataFolder(), process.argv.slice(2));
 if (!instance) process.exit(0);
 
 const { APP_URL } = process.env;
-const config = loadConfig({ appFolder });
+const config = loadConfig({ appFolder, commandFolder: command && dirname(command) });
 // A configuration file names it for this process alone: a project may read a variable of that name.
 if (APP_URL === undefined) delete process.env.APP_URL;
 const credentials = takeCredentials();
 const folder = userDataFolder();
 const server = await startPageServer(join(appFolder, 'dist', 'page'), folder);
-const host = openHost({ config, credentials, folder, server, onEnd: end });
+const host = openHost({
+  config,
+  credentials,
+  folder,
+  server,
+  onEnd: () => void end(),
+  onRestart() {
+    const folder = activeWorkspace();
+    process.send?.({ args: folder ? [FOLDER + folder] : [] });
+    void end(RESTART);
+  },
+});
 const { shell, telemetry } = host;
 acceptPages(server, host.bridge);
 
 // From here on nothing ends the application by mistake.
 process.off('uncaughtException', stop);
 watchProcessFailures(host.reports);
-process.on('SIGINT', end).on('SIGTERM', end).on('SIGHUP', end);
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void end());
 
 const opened = shell.openWindow();
 instance.onLaunch((args) => {
@@ -48,11 +68,18 @@ instance.onLaunch((args) => {
 });
 void openLink(process.argv.slice(2));
 void telemetry.startSession();
-// After the start, which it would only hold up. Systems that do not allow it do without.
-void opened.then(() => registerLinks([process.execPath, script])).catch(() => {});
+void opened.then(() => {
+  // From here on the start command falls back to no other version.
+  process.send?.({});
+  const before = process.argv.find((argument) => argument.startsWith(FOLDER))?.slice(FOLDER.length) ?? '';
+  if (existsSync(before)) openWorkspace(before);
+  // After the start, which it would only hold up. Systems that do not allow it do without.
+  registerLinks([process.execPath, command ?? script], { icon: command && `${command}.svg` }).catch(() => {});
+});
 
 function stop(error: Error): never {
   console.error(`${DISPLAY_NAME} cannot start: ${error.message}`);
+  if (typeof error.cause === 'string') console.error(error.cause);
   process.exit(1);
 }
 
@@ -65,11 +92,11 @@ async function openLink(args: readonly string[]): Promise<void> {
 }
 
 /** Windows, what the features started and the last word to the platform get a moment. */
-async function end(): Promise<void> {
+async function end(code = 0): Promise<void> {
   instance?.release();
   await Promise.race([
     Promise.allSettled([shell.closeAll(), endPrograms(), telemetry.endSession('app_quit')]),
     sleep(2_000),
   ]);
-  process.exit(0);
+  process.exit(code);
 }

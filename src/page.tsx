@@ -3,9 +3,10 @@
  * says so.
  */
 import './bridge/page/connect.ts';
+import './features/web/page/connect.ts';
 import './ui/base.css';
 import { render } from 'preact';
-import { desktopIDE } from './bridge/page/bridge.ts';
+import { desktopIDE, hasDesktop } from './bridge/page/bridge.ts';
 import { installAccount } from './features/account/page/install.ts';
 import { installAgent } from './features/agent/page/install.tsx';
 import { installUndo } from './features/changes/page/apply.ts';
@@ -13,7 +14,9 @@ import { AiColumn } from './features/chat/page/ai-column.tsx';
 import { installChat } from './features/chat/page/install.ts';
 import { installCompletion } from './features/completion/page/install.ts';
 import { installComposer } from './features/composer/page/install.tsx';
+import { installDatasets } from './features/datasets/page/install.ts';
 import { installDebug } from './features/debug/page/install.tsx';
+import { installDemos } from './features/demos/page/install.ts';
 import { Dialogs } from './features/dialogs/page/dialogs.tsx';
 import { installEditor } from './features/editor/page/install.tsx';
 import { Panes } from './features/editor/page/panes.tsx';
@@ -25,20 +28,26 @@ import { installInlineEdit } from './features/inline-edit/page/install.ts';
 import { installMarkdown } from './features/markdown/page/install.tsx';
 import { installMcp } from './features/mcp/page/install.ts';
 import { installMemories } from './features/memories/page/install.ts';
+import { installMis } from './features/mis/page/install.ts';
+import { installPlans } from './features/plans/page/install.ts';
 import { installPreview } from './features/preview/page/install.tsx';
 import { installProblems } from './features/problems/page/install.ts';
 import { installQuickOpen } from './features/quick-open/page/install.ts';
 import { watchPageFailures } from './features/reports/page/failures.ts';
 import { installRetrieval } from './features/retrieval/page/install.ts';
+import { installRobotics } from './features/robotics/page/install.tsx';
 import { installRun } from './features/run/page/install.tsx';
 import { installSearch } from './features/search/page/install.ts';
 import { installSecrets } from './features/secrets/page/install.ts';
 import { installSerial } from './features/serial-help/page/install.tsx';
 import { installSettings } from './features/settings/page/install.ts';
+import { installSolutions } from './features/solutions/page/install.tsx';
 import { DevLog, installDevLogKey } from './features/status/page/dev-log.tsx';
 import { showFailure, showStatus } from './features/status/page/status.ts';
+import { installSuggestions } from './features/suggestions/page/install.tsx';
 import { installTerminals } from './features/terminal/page/install.ts';
 import { installTerminalHelp } from './features/terminal-help/page/install.tsx';
+import { installUpdates } from './features/updates/page/install.ts';
 import { installWorkspace } from './features/welcome/page/install.tsx';
 import { WelcomeScreen } from './features/welcome/page/welcome.tsx';
 import { installLayout } from './features/workbench/page/install.ts';
@@ -56,6 +65,9 @@ installWindow();
 installShellDialogs();
 watchPageFailures({ showStatus, report: desktopIDE.reportRendererError });
 
+/** What works on the person's machine is not there in a tab of the platform's website. */
+const onDesktop = (install: () => unknown) => (hasDesktop ? install : () => {});
+
 /** In this order; what one gives back is waited for before the first paint. */
 const features: readonly (() => unknown)[] = [
   stopBrowserHabits,
@@ -65,35 +77,44 @@ const features: readonly (() => unknown)[] = [
   installTips,
   installLayout,
   installAccount,
-  installSecrets,
+  onDesktop(installSecrets),
   installHealth,
-  installUndo,
+  onDesktop(installUndo),
   installKeys,
   // Before the editors: those let go of what they keep once they have agreed that the window closes.
-  installTerminals,
+  onDesktop(installTerminals),
   installEditor,
-  installProblems,
+  onDesktop(installProblems),
   installCompletion,
-  installExplorer,
+  onDesktop(installExplorer),
   installQuickOpen,
-  installSearch,
-  installGit,
-  installMarkdown,
-  installPreview,
-  installRun,
-  installSerial,
-  installDebug,
+  onDesktop(installSearch),
+  installSuggestions,
+  onDesktop(installSolutions),
+  onDesktop(installDatasets),
+  onDesktop(installMis),
+  onDesktop(installGit),
+  onDesktop(installMarkdown),
+  onDesktop(installPreview),
+  onDesktop(installRobotics),
+  onDesktop(installRun),
+  onDesktop(installSerial),
+  onDesktop(installDebug),
   installInlineEdit,
-  installTerminalHelp,
+  onDesktop(installTerminalHelp),
   installComposer,
-  installRetrieval,
-  installHandoff,
+  onDesktop(installRetrieval),
+  onDesktop(installHandoff),
   installWorkspace,
-  installMcp,
-  installMemories,
+  onDesktop(installMcp),
+  onDesktop(installMemories),
+  onDesktop(installUpdates),
   installAgent,
+  onDesktop(installDemos),
   // After the agent: its work in a folder ends before the folder's chats are put away.
   installChat,
+  // After the chats: a plan is a turn of one.
+  onDesktop(installPlans),
 ];
 
 /** A feature that takes longer than this, in ms, comes in when it is ready. */

@@ -43,6 +43,10 @@ afterAll(() => {
 export interface StartOptions {
   /** What the environment says beyond the home, for example the platform's address in `KUV_IDE_APP_URL`. */
   readonly env?: Record<string, string>;
+  /** Default: the host as it was built, run by this Node.js. */
+  readonly program?: readonly [string, ...string[]];
+  /** Whom it runs as; default: whoever runs the tests. */
+  readonly user?: number;
   /** What follows the program's name on the command line. */
   readonly args?: readonly string[];
   /** Files to put into the home beforehand, by relative path. */
@@ -84,14 +88,16 @@ type Opened = Pick<App, 'page' | 'host'>;
 
 /** One for all tests of a file; each application has a context of its own, which shares nothing. */
 let browser: Promise<Browser> | undefined;
+export const openBrowser = (...flags: string[]): Promise<Browser> =>
+  (browser ??= chromium.launch({ executablePath: BROWSER, args: [...SANDBOX, ...flags] }));
 afterAll(async () => (await browser)?.close());
 
 async function openInBrowser(home: Home, options: StartOptions, ends: (() => unknown)[]): Promise<Opened> {
   const host = startHost(home, options);
   ends.push(() => host.stop());
-  browser ??= chromium.launch({ executablePath: BROWSER, args: SANDBOX });
+  const browser = await openBrowser();
   const [address] = await host.says(/http:\/\/127\.0\.0\.1:\d+\/open\/\S+/);
-  const context = await (await browser).newContext({ viewport: { width: 1400, height: 900 } });
+  const context = await browser.newContext({ viewport: { width: 1400, height: 900 } });
   ends.push(() => context.close());
   const page = await context.newPage();
   await page.goto(address);
@@ -150,10 +156,15 @@ export interface Host {
 }
 
 /** The host process alone; `startApp` is what most tests want. */
-export function startHost(home: Home, { env, args = [] }: StartOptions = {}): Host {
+export function startHost(
+  home: Home,
+  { env, program = [process.execPath, HOST], user, args = [] }: StartOptions = {},
+): Host {
   const { PATH = '', LANG = 'C.UTF-8' } = process.env;
-  const child = spawn(process.execPath, [HOST, ...args], {
+  const [command, ...first] = program;
+  const child = spawn(command, [...first, ...args], {
     cwd: home.folder,
+    uid: user,
     // Nobody answers at this address: a test that needs the platform names its own. TERM is what it has when it
     // is started from a terminal; without, it asks the person's shell for the rest of the environment.
     env: {

@@ -58,6 +58,7 @@ test('while saving, changing tabs, splitting, renaming and switching folders', a
   // the same file in both panes, typed into in turn
   await keyboard.press('Control+\\');
   await tab(app, 'a.txt').click({ modifiers: ['Shift'] });
+  await app.page.locator('#editorArea .view-lines').click();
   await tab(app, 'a.txt').click();
   await app.page.locator('#editorAreaSecondary .view-lines').click();
   await keyboard.press('Control+End');
@@ -76,6 +77,7 @@ test('while saving, changing tabs, splitting, renaming and switching folders', a
   for (const name of ['renamed.txt', 'b.txt']) {
     await expect.poll(() => tab(app, name).getAttribute('aria-label')).toBe(`${name}, unsaved`);
   }
+  await app.page.locator('#editorArea .view-lines').click();
   await keyboard.press('Control+Alt+s');
   await isSaved(app, 'renamed.txt');
   await isSaved(app, 'b.txt');
@@ -149,9 +151,9 @@ test('in the right half of a split, which closes without the left one', async ()
   await tab(app, 'b.txt').click({ modifiers: ['Shift'] });
   await closeRight();
   expect(await names()).toEqual(['a.txt']);
-  // where one works, a click in the tree shows its file
+  // one goes on in the new half: a click in the tree shows its file there
   await app.page.keyboard.press('Control+\\');
-  await right.click();
+  await right.waitFor();
   await inTree(app, 'b.txt').click();
   await expect.poll(() => right.textContent()).toBe('b');
   expect(await app.page.locator('#editorArea .view-lines').textContent()).toBe('a');
@@ -196,6 +198,19 @@ test('while a question comes: it waits for a pause, and no key reaches it', asyn
   await keyboard.press('Control+s');
   await isSaved(app, 'a.txt');
   expect(read(app, 'shop/a.txt')).toBe('in the middle of a long sentence ');
+});
+
+test('in a line of megabytes, and in one that becomes long under the keys', async () => {
+  const files = { 'shop/huge.json': 'x'.repeat(8_000_000), 'shop/long.json': 'x'.repeat(99_990) };
+  const app = await start({ files });
+  await openFolder(app, 'shop');
+  for (const name of ['huge.json', 'long.json'] as const) {
+    await openFile(app, name);
+    await app.page.keyboard.type('letters of a long line');
+    await app.page.keyboard.press('Control+s');
+    await isSaved(app, name);
+    expect(read(app, `shop/${name}`).slice(files[`shop/${name}`].length)).toBe('letters of a long line');
+  }
 });
 
 test('a script is checked by the name it has now', async () => {
@@ -264,8 +279,12 @@ test('an untitled text outlives its folder, and a closing window asks about it',
   await app.page.getByText('An unsaved text is kept.').waitFor();
   await app.page.getByRole('button', { name: 'Show it' }).click();
   await app.page.locator('#editorArea').getByText('an idea').waitFor();
+  await app.page.getByRole('button', { name: 'Back to the start' }).click();
+  await app.page.locator('#editorArea').waitFor({ state: 'detached' });
   await openFolder(app, 'shop');
   await app.page.locator('#editorArea').getByText('an idea').waitFor();
+  const scrolled = () => app.page.locator('#editorArea .lines-content').evaluate(({ style }) => style.top);
+  expect(await scrolled(), 'as it stood before').toBe('0px');
 
   await app.page.close({ runBeforeUnload: true });
   await app.page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();

@@ -87,7 +87,7 @@ test('one key leads from the text to the agent, one to the files, and each back 
   // a folder that has just opened can be gone through at once
   await expect.poll(focused).toBe('Files');
   await row('README.md').click();
-  await app.page.locator('.monaco-editor textarea').first().focus();
+  await app.page.locator('.monaco-editor .native-edit-context').first().focus();
   const text = await focused();
   const ways = [
     ['Control+l', 'Prompt'],

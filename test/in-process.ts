@@ -78,7 +78,7 @@ export async function openHost({
     import('../src/host-features.ts'),
     import('../src/features/config/host/config.ts'),
   ]);
-  const { bridge } = openHost({
+  const { bridge, isWhole } = openHost({
     config: loadConfig({
       appFolder: home.folder,
       env: { ...home.env, ...NO_PLATFORM, KUV_IDE_BROWSER: 'none', ...env },
@@ -89,6 +89,7 @@ export async function openHost({
     server: server ?? ({} as PageServer),
     onEnd() {},
   });
+  await isWhole;
   const cuts = new Set<() => void>();
   return {
     home,

@@ -59,3 +59,25 @@ test('one picker takes the place of the other, and Escape leads back', async () 
   await type('back ');
   await expect.poll(shown).toContain('back');
 });
+
+test('one goes on in the middle of a prompt after a look at quick open', async () => {
+  const prompt = app.page.locator('#aiPromptInput');
+  await press('Control+l');
+  await type('a prompt');
+  await press('ArrowLeft', 'ArrowLeft', 'Control+p', 'Escape');
+  await expect.poll(() => app.page.getByRole('dialog').count()).toBe(0);
+  await type('-');
+  expect(await prompt.inputValue()).toBe('a prom-pt');
+});
+
+test('from a terminal it leads back to the file, and the shell hears nothing of it', async () => {
+  const screen = app.page.locator('.xterm-rows');
+  await press('Control+`');
+  await type('echo $((40 + 2))\n');
+  await expect.poll(() => screen.innerText()).toMatch(/^42$/m);
+  await press('Control+p', 'Enter');
+  await expect
+    .poll(() => app.page.evaluate(() => document.activeElement?.closest('.monaco-editor') !== null))
+    .toBe(true);
+  expect((await screen.innerText()).split('echo')).toHaveLength(2);
+});

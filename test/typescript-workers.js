@@ -2,8 +2,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { register } from 'node:module';
 import { fileURLToPath } from 'node:url';
+import { isMainThread } from 'node:worker_threads';
 
-if (!import.meta.url.endsWith('?hooks')) register(`${import.meta.url}?hooks`);
+if (!isMainThread && !import.meta.url.endsWith('?hooks')) register(`${import.meta.url}?hooks`);
 
 /** A thread begins with the file that the build would have made. */
 export function resolve(specifier, context, next) {

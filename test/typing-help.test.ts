@@ -60,6 +60,7 @@ test('a broken line is marked in every language, a click leads there, and mended
   await keyboard.press('Control+\\');
   const beside = page.locator('#editorAreaSecondary .squiggly-error').first();
   await beside.waitFor();
+  await click();
   await open('a.css');
   await beside.waitFor();
 
@@ -122,6 +123,18 @@ test('starters stand before common words, and an Enter behind a whole word is a 
   await keyboard.press('Enter');
   await keyboard.type('1');
   await expect.poll(() => line()).toBe('1');
+});
+
+test('in prose an Enter ends the line, whatever word is offered', async () => {
+  await start({ 'a.js': 'const onError = 1;\n', 'notes.md': '' });
+  await open('a.js');
+  await open('notes.md');
+  await click();
+  await app.page.keyboard.type('- one', { delay: 50 });
+  await list().getByText('onError').waitFor();
+  await app.page.keyboard.press('Enter');
+  await expect.poll(() => line()).toBe('');
+  expect(await app.page.locator('#editorArea .view-line').first().textContent()).toBe('-\u00a0one');
 });
 
 test('ghost text comes after a pause, to the editor in which one types, and Tab takes it', async () => {

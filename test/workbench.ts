@@ -19,8 +19,10 @@ export type Workbench = Awaited<ReturnType<typeof openWorkbench>>;
 
 export async function openWorkbench(options: HostOptions = {}) {
   const host = await openHost(options);
-  const { desktopIDE } = await host.openWindow(() => import('../src/page.tsx'));
-  return { home: host.home, page, desktopIDE, close: host.kill };
+  // What an earlier one has drawn is gone with its window.
+  document.body.replaceChildren();
+  const { desktopIDE, onAsked } = await host.openWindow(() => import('../src/page.tsx'));
+  return { home: host.home, bridge: host.bridge, page, desktopIDE, onAsked, close: host.kill };
 }
 
 const page = {

@@ -110,7 +110,10 @@ export function createAgent() {
       pattern: /\bask\s+(?:the|my)\s+(?:device|board|sensor)\s+(.+)/i,
       answer: ([wish = '']) => askDevice(unquote(wish)),
     },
-    { pattern: /\bsensor\b.*\bread(?:s|ing)?\b/i, answer: () => askDevice('SENSORS?') },
+    {
+      pattern: /^debug this hardware|\bsensor\b.*\bread(?:s|ing)?\b/i,
+      answer: () => askDevice('SENSORS?'),
+    },
     {
       pattern: /\brun\s+(`[^`]+`|.+)/i,
       answer([wish = '']) {

@@ -9,7 +9,10 @@ import type { AddressInfo } from 'node:net';
 import { type Account, accountOf, page, readProfile, signInPage, tokenOf } from './accounts.ts';
 import { createAgent } from './agent.ts';
 import { type Answer, json, type StreamEvent, send, stream } from './answers.ts';
+import { answerFromFigures, type MisQuestion } from './figures.ts';
+import { analyze, createPlantFigures, planTasks } from './inspection.ts';
 import { writeSnippet } from './snippets.ts';
+import { fileOfWebsite, sessionCookie } from './website.ts';
 
 export interface RecordedRequest {
   readonly method: string;
@@ -74,9 +77,13 @@ export async function startPlatform({ port = 0 }: { port?: number } = {}): Promi
       record.cancelled = !response.writableFinished;
     });
     const scripted = scripts.get(path)?.shift();
+    const file = scripted ? undefined : fileOfWebsite(record);
+    if (file) return void response.writeHead(200, { 'Content-Type': file.type }).end(file.content);
     const answer = scripted ?? answerByItself(record);
-    if ('redirect' in answer) response.writeHead(303, { Location: answer.redirect }).end();
-    else await send(response, answer);
+    if ('redirect' in answer) {
+      const { redirect: Location, cookie } = answer;
+      response.writeHead(303, { Location, ...(cookie && { 'Set-Cookie': cookie }) }).end();
+    } else await send(response, answer);
   }
 
   function answerTest(path: string, body: unknown): Answer {
@@ -111,11 +118,12 @@ export async function startPlatform({ port = 0 }: { port?: number } = {}): Promi
   };
 }
 
-type DefaultAnswer = Answer | { readonly redirect: string };
+type DefaultAnswer = Answer | { readonly redirect: string; readonly cookie?: string };
 
 /** What each address answers when no test has its say. */
 function createDefaultAnswers(): (request: RecordedRequest) => DefaultAnswer {
   const agent = createAgent();
+  const figures = createPlantFigures();
   /** Accounts that signed in for an application that asks by its own state, until it has asked. */
   const waiting = new Map<string, Account>();
 
@@ -128,6 +136,9 @@ function createDefaultAnswers(): (request: RecordedRequest) => DefaultAnswer {
   const answers: Readonly<Record<string, (request: RecordedRequest) => DefaultAnswer>> = {
     '': () => page('Your account', '<p>You are on the local platform.</p>'),
     docs: () => page('Documentation', '<p>The local platform has none.</p>'),
+
+    individual_user: (request) =>
+      request.method === 'POST' ? { redirect: '/', cookie: sessionCookie(signedIn(request)) } : signInPage(),
 
     'desktop-ide/auth/web-start': (request) => {
       if (request.method !== 'POST') return signInPage();
@@ -170,6 +181,8 @@ function createDefaultAnswers(): (request: RecordedRequest) => DefaultAnswer {
       const { actions, text } = plan(request);
       return json({ success: true, actions, reply: text, agent_mode: 'chat' });
     },
+    'sorvik/enterprise/mis/chat': ({ body }) =>
+      json({ success: true, text: answerFromFigures(body as MisQuestion) }),
     'sorvik/generate': ({ body }) => json({ success: true, ...generate(body as GenerateRequest) }),
     'sorvik/generate-stream': ({ body }) => {
       const { code } = generate(body as GenerateRequest);
@@ -183,15 +196,13 @@ function createDefaultAnswers(): (request: RecordedRequest) => DefaultAnswer {
       return json({ success: true, composer_cache_id: 'local', warnings: [], actions, summary: text });
     },
     'sorvik/rag/embed': ({ body }) => json({ embeddings: (body as { texts: string[] }).texts.map(embed) }),
-    'sorvik/dadazere-zi/kpi-dashboard': () => json({ ok: true, dashboard: { widgets: [] } }),
-    'sorvik/enterprise/mis/chat': (request) =>
-      json({
-        success: true,
-        text: plan(request).text,
-        usage: null,
-        model_used: 'local',
-        latency_notice: null,
-      }),
+    'sorvik/dadazere-zi/analyze': ({ body }) => json(analyze(body as Parameters<typeof analyze>[0])),
+    'sorvik/dadazere-zi/task-plan': ({ body }) => json(planTasks(body as Parameters<typeof planTasks>[0])),
+    'sorvik/dadazere-zi/kpi-ingest': ({ body }) => {
+      figures.take(body as Parameters<typeof figures.take>[0]);
+      return json({ ok: true });
+    },
+    'sorvik/dadazere-zi/kpi-dashboard': () => json({ ok: true, dashboard: { widgets: figures.widgets() } }),
   };
 
   return (request) => {

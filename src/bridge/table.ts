@@ -3,14 +3,22 @@ import { accountChannels } from '../features/account/channels.ts';
 import { agentChannels } from '../features/agent/channels.ts';
 import { changesChannels } from '../features/changes/channels.ts';
 import { chatChannels } from '../features/chat/channels.ts';
+import { datasetChannels } from '../features/datasets/channels.ts';
 import { debugChannels } from '../features/debug/channels.ts';
+import { demoChannels } from '../features/demos/channels.ts';
+import { edgeChannels } from '../features/edge/channels.ts';
 import { editorChannels } from '../features/editor/channels.ts';
 import { gitChannels } from '../features/git/channels.ts';
 import { handoffChannels } from '../features/handoff/channels.ts';
 import { healthChannels } from '../features/health/channels.ts';
+import { inspectionChannels } from '../features/inspection/channels.ts';
+import { inspectionProjectChannels } from '../features/inspection-projects/channels.ts';
+import { watchChannels } from '../features/inspection-watch/channels.ts';
 import { linkChannels } from '../features/links/channels.ts';
 import { mcpChannels } from '../features/mcp/channels.ts';
 import { memoriesChannels } from '../features/memories/channels.ts';
+import { misChannels } from '../features/mis/channels.ts';
+import { planChannels } from '../features/plans/channels.ts';
 import { settingsChannels } from '../features/preferences/channels.ts';
 import { previewChannels } from '../features/preview/channels.ts';
 import { problemsChannels } from '../features/problems/channels.ts';
@@ -20,7 +28,9 @@ import { runChannels } from '../features/run/channels.ts';
 import { searchChannels } from '../features/search/channels.ts';
 import { secretChannels } from '../features/secrets/channels.ts';
 import { serialChannels } from '../features/serial/channels.ts';
+import { solutionChannels } from '../features/solutions/channels.ts';
 import { terminalChannels } from '../features/terminal/channels.ts';
+import { updateChannels } from '../features/updates/channels.ts';
 import { fileChannels, workspaceChannels } from '../features/workspace/channels.ts';
 import { shellChannels } from '../shell/channels.ts';
 import type { Method } from './channel.ts';
@@ -32,14 +42,21 @@ export const table = {
   ...agentChannels,
   ...changesChannels,
   ...chatChannels,
+  ...datasetChannels,
   ...debugChannels,
+  ...demoChannels,
+  ...edgeChannels,
   ...editorChannels,
   ...gitChannels,
   ...handoffChannels,
   ...healthChannels,
+  ...inspectionChannels,
+  ...inspectionProjectChannels,
   ...linkChannels,
   ...mcpChannels,
   ...memoriesChannels,
+  ...planChannels,
+  ...misChannels,
   ...previewChannels,
   ...problemsChannels,
   ...reportChannels,
@@ -50,8 +67,11 @@ export const table = {
   ...serialChannels,
   ...settingsChannels,
   ...shellChannels,
+  ...solutionChannels,
   ...terminalChannels,
+  ...updateChannels,
   ...fileChannels,
+  ...watchChannels,
   ...workspaceChannels,
 };
 

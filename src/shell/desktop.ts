@@ -12,7 +12,7 @@ import { findBrowser } from './browser.ts';
 import { homeFolder } from './folders.ts';
 import { openKeychain } from './keychain.ts';
 import { type PickerRequest, pickPath } from './picker.ts';
-import { printToPdf } from './print.ts';
+import { type Engine, NO_ENGINE, printToPdf, printToPng } from './print.ts';
 import { CLIPBOARD, LEAVE, MESSAGE, type MessageBox, PICK, PICKED, type PickerWish } from './questions.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 import { openWithSystem, showInFolder, systemClipboard } from './system.ts';
@@ -35,6 +35,11 @@ export function openShell(options: ShellOptions): Shell {
   const { bridge, config, server } = options;
   const firstName = newName();
   const program = config.browser || findBrowser();
+  // Nobody sees it: it needs no display, and is there for those too who show the workbench in a browser of theirs.
+  const printer: Engine = {
+    program: (program === 'none' ? findBrowser() : program) ?? '',
+    arguments: config.browserArguments,
+  };
   let nextName = firstName;
   let windows: Windows;
   if (!program || program === 'none') {
@@ -61,6 +66,11 @@ export function openShell(options: ShellOptions): Shell {
   /** A page that has gone, or has nothing to say, agrees. */
   async function mayLeave(page: PageWindow | undefined): Promise<boolean> {
     return !page?.isOpen || (await bridge.ask(page, LEAVE, undefined)) !== false;
+  }
+
+  async function mayQuit(): Promise<boolean> {
+    for (const page of bridge.windows()) if (!(await mayLeave(page))) return false;
+    return true;
   }
 
   const recentPlace = join(options.userData, 'recent-place.json');
@@ -114,9 +124,9 @@ export function openShell(options: ShellOptions): Shell {
       if (window) await windows.show(window);
     },
     invitation: () => windows.invitation(),
+    mayQuit,
     async quit() {
-      for (const page of bridge.windows()) if (!(await mayLeave(page))) return;
-      options.onEnd();
+      if (await mayQuit()) options.onEnd();
     },
     closeAll: () => windows.end(),
 
@@ -141,10 +151,11 @@ export function openShell(options: ShellOptions): Shell {
     }),
     keychain: openKeychain(),
 
-    printToPdf: (html) => printToPdf(html, program === 'none' ? undefined : program),
+    whyNoPrinting: () => (printer.program ? '' : NO_ENGINE),
+    printToPdf: (html) => printToPdf(html, printer),
+    printToPng: (html, width) => printToPng(html, width, printer),
     watchWebView: (window, view, watcher) => windows.watchWebView(window, view, watcher),
     reloadWebView: (window, view) => windows.reloadWebView(window, view),
-    capture: async (window, region) => Buffer.from(await windows.capture(window, region), 'base64'),
   };
 }
 

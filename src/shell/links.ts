@@ -1,4 +1,4 @@
-/** Makes this application the one that the system opens `kuv-ide:` links with. */
+/** Makes this application the one that the system opens `kuv-ide:` links with, and an installed copy known in its menu. */
 import { execFile } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,16 +8,31 @@ import { dataFolder } from './folders.ts';
 const SCHEME = 'kuv-ide';
 const run = promisify(execFile);
 
-/** `command` starts the application; the link follows it. Fails where the system does not allow it. */
-export async function registerLinks(command: readonly string[]): Promise<void> {
-  if (process.platform === 'linux') await registerOnLinux(command);
+/**
+ * `command` starts the application; the link follows it. With an `icon` it also stands in the menu of a Linux desktop.
+ * Fails where the system does not allow it.
+ */
+export async function registerLinks(
+  command: readonly string[],
+  { icon }: { readonly icon?: string | undefined } = {},
+): Promise<void> {
+  if (process.platform === 'linux') await registerOnLinux(command, icon);
   else if (process.platform === 'win32') await registerOnWindows(command);
   // macOS reads the schemes of an application from its bundle and has no other way.
 }
 
-async function registerOnLinux(command: readonly string[]): Promise<void> {
+async function registerOnLinux(command: readonly string[], icon: string | undefined): Promise<void> {
   const folder = join(dataFolder(), 'applications');
-  const file = join(folder, 'quorvia-links.desktop');
+  const name = icon ? 'quorvia.desktop' : 'quorvia-links.desktop';
+  const file = join(folder, name);
+  const place = icon
+    ? [
+        'Comment=Write code with an agent',
+        `Icon=${escaped(icon)}`,
+        'Categories=Development;IDE;',
+        `TryExec=${escaped(command.at(-1)!)}`,
+      ]
+    : ['NoDisplay=true'];
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
@@ -25,21 +40,20 @@ async function registerOnLinux(command: readonly string[]): Promise<void> {
     `Exec=${command.map(quoted).join(' ')} %u`,
     `MimeType=x-scheme-handler/${SCHEME};`,
     'StartupWMClass=quorvia',
-    'NoDisplay=true',
+    ...place,
     '',
   ].join('\n');
   if (readText(file) === entry) return;
   mkdirSync(folder, { recursive: true });
   writeFileSync(file, entry);
-  await run('xdg-mime', ['default', 'quorvia-links.desktop', `x-scheme-handler/${SCHEME}`]);
+  await run('xdg-mime', ['default', name, `x-scheme-handler/${SCHEME}`]);
 }
+
+const escaped = (value: string) => value.replaceAll('\\', '\\\\');
 
 /** Desktop entries have two rounds of escaping: the value's own, then the command line's. */
 function quoted(argument: string): string {
-  return `"${argument
-    .replace(/["`$\\]/g, '\\$&')
-    .replaceAll('\\', '\\\\')
-    .replaceAll('%', '%%')}"`;
+  return `"${escaped(argument.replace(/["`$\\]/g, '\\$&')).replaceAll('%', '%%')}"`;
 }
 
 async function registerOnWindows(command: readonly string[]): Promise<void> {

@@ -15,7 +15,9 @@ export interface Shell {
   focusNewest(): Promise<void>;
   /** How to get to the workbench, for whoever launches it again; empty where it has windows to show. */
   invitation(): string;
-  /** Asks every window for leave, then ends the application; it stays when one of them refuses. */
+  /** Asks every window for leave to end the application. */
+  mayQuit(): Promise<boolean>;
+  /** Ends the application unless a window refuses. */
   quit(): Promise<void>;
   /** Closes every window without asking. */
   closeAll(): Promise<void>;
@@ -34,8 +36,12 @@ export interface Shell {
   readonly clipboard: { readText(): Promise<string>; writeText(text: string): Promise<void> };
   readonly keychain: Keychain;
 
+  /** Empty where documents and pictures can be made. */
+  whyNoPrinting(): string;
   /** An A4 document without margins, backgrounds included. */
   printToPdf(html: string): Promise<Buffer>;
+  /** The whole document as a PNG, so wide in the page's own pixels and as tall as it needs. */
+  printToPng(html: string, width: number): Promise<Buffer>;
   /**
    * Watches a frame in which a window's page shows other pages, and lets pages in that forbid framing. False in an
    * ordinary browser, where nothing can be told.
@@ -43,8 +49,6 @@ export interface Shell {
   watchWebView(window: PageWindow, view: string, watcher: FrameWatcher): Promise<boolean>;
   /** Loads a watched frame's page again, which stays where it was scrolled to; false where that cannot be done. */
   reloadWebView(window: PageWindow, view: string): Promise<boolean>;
-  /** A PNG of part of a window, measured in the page's own pixels. */
-  capture(window: PageWindow, region: Region): Promise<Buffer>;
 }
 
 export interface FrameWatcher {
@@ -81,13 +85,6 @@ export interface FileFilter {
   readonly name: string;
   /** Without their dot; `*` stands for all. */
   readonly extensions: readonly string[];
-}
-
-export interface Region {
-  readonly x: number;
-  readonly y: number;
-  readonly width: number;
-  readonly height: number;
 }
 
 /** Takes a window's page that went wrong by itself. */

@@ -25,7 +25,6 @@ export function openTabs(
     },
     close: async (window) => void (await bridge.ask(window, CLOSE_TAB, undefined)),
     show: async () => {},
-    capture: () => Promise.reject(new Error('Pictures of the workbench need its own window.')),
     watchWebView: async () => false,
     reloadWebView: async () => false,
     end: async () => {},

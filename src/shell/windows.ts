@@ -4,7 +4,7 @@ import { type PageServer, SPLASH_HOST, WORKBENCH_HOST } from '../bridge/host/ser
 import { DISPLAY_NAME } from '../features/messages/messages.ts';
 import { type Browser, type BrowserOptions, GROUND, startBrowser } from './browser.ts';
 import { type Frames, watchFrames } from './frames.ts';
-import type { Region, ReportWindowFailure, Shell } from './shell.ts';
+import type { ReportWindowFailure, Shell } from './shell.ts';
 
 const SIZE = { width: 1400, height: 900 };
 const SMALLEST = { width: 1024, height: 700 };
@@ -34,8 +34,6 @@ export interface Windows {
   /** Closes without asking. */
   close(window: PageWindow): Promise<void>;
   show(window: PageWindow): Promise<void>;
-  /** A PNG, as base64. */
-  capture(window: PageWindow, region: Region): Promise<string>;
   readonly watchWebView: Shell['watchWebView'];
   readonly reloadWebView: Shell['reloadWebView'];
   readonly invitation: Shell['invitation'];
@@ -260,11 +258,6 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
           await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
         }
         await pipe.send('Page.bringToFront', undefined, session);
-      }),
-    capture: (page, region) =>
-      withWindow(page, async ({ session }, pipe) => {
-        const clip = { ...region, scale: 1 };
-        return (await pipe.send('Page.captureScreenshot', { format: 'png', clip }, session)).data;
       }),
     watchWebView: (page, view, watcher) =>
       withWindow(page, async ({ session }, pipe) => {

@@ -2,8 +2,8 @@
  * What a browser does by itself and a workbench must not: leave the page for a dropped file or a link, zoom, or
  * offer to reload and save the page. A feature that uses the event first is not disturbed.
  */
+import { FIELD } from './typing.ts';
 
-const FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
 /** A link that would take the workbench's place. */
 const LEAVING = 'a[href]:not([download], [href^="#"])';
 const isIn = (event: Event, places: string) =>

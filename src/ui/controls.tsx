@@ -10,27 +10,29 @@ interface IconButtonProps extends ButtonProps {
   readonly icon: LucideIcon;
   /** What it does: read aloud, and shown as its tip. */
   readonly label: string;
+  /** Shown in the label's place. */
+  readonly tip?: string;
   /** A key chord, added to the tip. */
   readonly chord?: string;
   readonly size?: number;
 }
 
 /** A button that is only an icon. `aria-pressed` and `aria-expanded` show as they are set. */
-export function IconButton({ icon: Icon, label, chord, size = 16, ...props }: IconButtonProps) {
+export function IconButton({ icon: Icon, label, tip = label, chord, size = 16, ...props }: IconButtonProps) {
   return (
     <button
       type="button"
       {...props}
       class={`icon-button ${props.class ?? ''}`}
       aria-label={label}
-      data-tip={chord ? `${label} (${chord})` : label}
+      data-tip={chord ? `${tip} (${chord})` : tip}
     >
       <Icon size={size} strokeWidth={1.75} aria-hidden="true" />
     </button>
   );
 }
 
-export type Tone = 'muted' | 'info' | 'ok' | 'warn' | 'danger';
+export type Tone = 'muted' | 'accent' | 'info' | 'ok' | 'warn' | 'danger';
 
 /** One line that says in what state something is. */
 export function Chip({ tone = 'muted', children }: { tone?: Tone; children?: ComponentChildren }) {

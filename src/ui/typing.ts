@@ -2,12 +2,15 @@
  * Knows whether somebody is in the middle of typing: a question that comes by itself must not take the keyboard from
  * them. A chord, a function key or a press is a command, and what that asks may open at once.
  */
+/** Where one types: fields, and what the editor takes its keys with. */
+export const FIELD =
+  'input, textarea, [contenteditable]:not([contenteditable="false"]), .native-edit-context';
 const PAUSE_MS = 1000;
 let lastKeyAt = Number.NEGATIVE_INFINITY;
 
 const isText = (event: KeyboardEvent): boolean => {
   const { target, key } = event;
-  if (!(target instanceof Element) || !target.matches('input, textarea, [contenteditable]')) return false;
+  if (!(target instanceof Element) || !target.matches(FIELD)) return false;
   // in a dialog, and in a field outside the editor, Enter is an answer
   if (target.closest('dialog')) return false;
   if (key === 'Enter' && !event.shiftKey && !target.closest('.monaco-editor, .xterm')) return false;

@@ -46,9 +46,12 @@ export interface Bridge {
   pushToAll<P>(channel: PushChannel<P>, payload: P): void;
   /** Asks the person at a window, for example with a dialog; undefined when the page goes or has no answer. */
   ask(window: PageWindow, about: string, payload: unknown): Promise<unknown>;
+  /** Some features are still on their way: what is asked of them waits until then. */
+  awaitMore(more: Promise<unknown>): void;
   /** Open windows, the newest last. */
   windows(): readonly PageWindow[];
   newest(): PageWindow | undefined;
+  /** Runs for each window, also for those that are open already. */
   onOpened(run: (window: PageWindow) => void): void;
   /** Takes a page in; `desktopWindow` is the name of the window that shows it, if it has one. */
   connect(page: Connection, desktopWindow?: string): void;
@@ -60,22 +63,27 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
   const open = new Set<ConnectedPage>();
   const openedListeners: ((window: PageWindow) => void)[] = [];
   let lastId = 0;
+  let more: Promise<unknown> | undefined;
 
   function take(page: ConnectedPage, message: ToHost): void {
     if (message.kind === 'request') void answer(page, message.id, message.channel, message.payload);
     else if (message.kind === 'taken') page.settle(message.id, undefined);
     else if (message.kind === 'reply') page.settle(message.id, message.reply);
     else if (message.kind === 'given up') page.asked.get(message.id)?.abort();
-    else {
-      try {
-        sends.get(message.channel)?.(message.payload, page);
-      } catch (error) {
-        onFailure(error, message.channel);
-      }
+    else if (more && !sends.has(message.channel)) void more.then(() => hear(page, message));
+    else hear(page, message);
+  }
+
+  function hear(page: ConnectedPage, { channel, payload }: Extract<ToHost, { kind: 'send' }>): void {
+    try {
+      sends.get(channel)?.(payload, page);
+    } catch (error) {
+      onFailure(error, channel);
     }
   }
 
   async function answer(page: ConnectedPage, id: number, channel: string, payload: unknown): Promise<void> {
+    if (!requests.has(channel)) await more;
     const handler = requests.get(channel);
     if (!handler)
       return page.send({ kind: 'unanswered', id, message: `No handler registered for '${channel}'` });
@@ -109,9 +117,21 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
     },
     ask: (window, about, payload) =>
       (window as ConnectedPage).request((id) => ({ kind: 'question', id, about, payload })),
+    awaitMore(promise) {
+      const loaded = () => {
+        more = undefined;
+      };
+      more = promise.then(loaded, (error) => {
+        loaded();
+        onFailure(error, 'start');
+      });
+    },
     windows: () => [...open],
     newest: () => [...open].at(-1),
-    onOpened: (run) => void openedListeners.push(run),
+    onOpened(run) {
+      openedListeners.push(run);
+      for (const page of open) run(page);
+    },
     connect(connection, desktopWindow) {
       const page = new ConnectedPage(++lastId, desktopWindow, connection);
       open.add(page);

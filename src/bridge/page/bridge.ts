@@ -22,6 +22,12 @@ const questions = new Map<string, (payload: never) => unknown>();
 let connection: Connection | undefined;
 let lastId = 0;
 
+/**
+ * False in the page that the platform's own web server serves: there is no host, and a twin answers in its place
+ * (`features/web`).
+ */
+export const hasDesktop = document.documentElement.dataset.host !== 'none';
+
 /** False once the host has gone: nothing that needs it works any more. */
 export const hostIsThere = signal(true);
 

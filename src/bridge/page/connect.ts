@@ -1,11 +1,11 @@
 /** Connects this page to its host, before anything else of the page runs. */
 import type { Connection } from '../connection.ts';
 import { inPieces } from '../pieces.ts';
-import { connectHost, desktopIDE } from './bridge.ts';
+import { connectHost, desktopIDE, hasDesktop } from './bridge.ts';
 
 const KEY = 'kuv_ide_workbench_key';
 
-connectHost(openSocket());
+if (hasDesktop) connectHost(openSocket());
 Object.defineProperty(window, 'desktopIDE', { value: desktopIDE, enumerable: true });
 
 /** Comes with the page when its address is opened for the first time; then it is kept, for reloads and further tabs. */

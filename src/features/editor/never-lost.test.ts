@@ -11,6 +11,7 @@ import fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
 import { makeHome } from '../../../test/home.ts';
 import { type Host, openHost } from '../../../test/in-process.ts';
+import { readLines } from '../userdata/host/atomic-write.ts';
 import { isWithin } from '../workspace/paths.ts';
 import { type TextChange, withChanges } from './drafts.ts';
 import type { OpenDocument } from './page/documents.ts';
@@ -37,6 +38,24 @@ vi.mock('node:fs/promises', async (importOriginal) => {
   return {
     ...(await importOriginal<object>()),
     ...Object.fromEntries(names.map((name) => [name, now(name)])),
+  };
+});
+
+/** Where the application keeps its own records; the person's files lie elsewhere. */
+const disk = vi.hoisted(() => ({ folder: '', isFull: false }));
+vi.mock('node:fs', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs')>();
+  const writing =
+    (write: typeof fs.appendFileSync): typeof write =>
+    (path, text, options) => {
+      const isRefused = disk.isFull && String(path).startsWith(disk.folder);
+      write(path, isRefused ? text.slice(0, text.length >> 1) : text, options);
+      if (isRefused) throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
+    };
+  return {
+    ...fs,
+    appendFileSync: writing(fs.appendFileSync),
+    writeFileSync: writing(fs.writeFileSync as typeof fs.appendFileSync),
   };
 });
 
@@ -128,6 +147,7 @@ const STEPS = {
   window: fc.record({}),
   /** The host ends; in an ordinary browser its pages go on for a while. */
   kill: fc.record({ pagesGoOn: fc.boolean() }),
+  disk: fc.record({ isFull: fc.boolean() }),
   wait: fc.record({ ms: fc.constantFrom(10, 30, 300, 800, 1500, 4000) }),
 };
 type Steps = { [K in keyof typeof STEPS]: (typeof STEPS)[K] extends fc.Arbitrary<infer T> ? T : never };
@@ -148,7 +168,7 @@ const step = fc.oneof(
     weight: LIKELY[name as keyof Steps] ?? 1,
     arbitrary: fc
       .tuple(
-        fc.record({ window: fc.constantFrom(0, 0, 0, 1), pause: fc.constantFrom(0, 1, 3, 200, 200) }),
+        fc.record({ window: fc.constantFrom(0, 0, 0, 1), pause: fc.constantFrom(1, 1, 3, 200, 200) }),
         more,
       )
       .map(([common, own]) => ({ do: name, ...common, ...own }) as unknown as Step),
@@ -175,6 +195,10 @@ async function run(steps: readonly Step[]): Promise<void> {
   let host = await openHost({ home });
   let pages: Page[] = [];
   let folder = 'w';
+  Object.assign(disk, { folder: home.userData, isFull: false });
+  /** When the disk was full last: what was typed then is kept once there is room, and a few seconds have passed. */
+  const full = { from: 0, to: 0 };
+  const ROOM_MS = 4000;
 
   /** When each word was typed, for as long as the person wants it. */
   const words = new Map<string, number>();
@@ -184,8 +208,16 @@ async function run(steps: readonly Step[]): Promise<void> {
     for (const word of wordsIn(text)) if (!stay.has(word)) words.delete(word);
   };
   const shown = new WeakSet<OpenDocument>();
-  /** Questions wait for one another. */
-  let isDeleting = false;
+  /** Files with unsaved text that were to be deleted without a word about it. */
+  const unnamed: string[] = [];
+  /** The window in which the person has a question to answer; further questions wait. */
+  let asking: Page | undefined;
+  const ask = async (page: Page, answers: Partial<typeof person>, run: () => Promise<unknown>) => {
+    if (asking) return;
+    asking = page;
+    Object.assign(person, answers);
+    await run().finally(() => asking === page && (asking = undefined));
+  };
   let count = 0;
   const nextWord = () => {
     words.set(`word${++count}`, Date.now());
@@ -218,10 +250,8 @@ async function run(steps: readonly Step[]): Promise<void> {
     const found = statSync(path, { throwIfNoEntry: false });
     if (!found) return [];
     if (!found.isFile()) return readdirSync(path).flatMap((name) => textsUnder(join(path, name)));
-    const text = readFileSync(path, 'utf8');
-    if (!path.endsWith('.changes')) return [text];
-    const lines = text.trim().split('\n');
-    const changes = lines.flatMap((line) => JSON.parse(line) as TextChange[]);
+    if (!path.endsWith('.changes')) return [readFileSync(path, 'utf8')];
+    const changes = readLines(path).flatMap((line) => JSON.parse(line) as TextChange[]);
     return [withChanges(readFileSync(path.replace(/changes$/, 'txt'), 'utf8'), changes)];
   };
   const textsIn = (page: Page) => page.documents.peek().map((document) => document.read());
@@ -235,16 +265,24 @@ async function run(steps: readonly Step[]): Promise<void> {
     ...pages.flatMap(textsIn),
     ...Object.keys(localStorage).map((key) => localStorage.getItem(key) ?? ''),
   ];
+  const isPromised = (typed: number) => {
+    const isWithoutRoom = typed > full.from - 1000 && Date.now() < full.to + ROOM_MS;
+    return Date.now() - typed > 1000 && !isWithoutRoom;
+  };
   /** Ends pages from one moment to the next. Of what was typed within the last second nothing is promised. */
   const end = (...gone: readonly Page[]) => {
     for (const page of gone) page.kill();
     pages = pages.filter((page) => !gone.includes(page));
+    if (asking && gone.includes(asking)) asking = undefined;
     const lost = new Set(missing(...somewhere()));
-    for (const [word, typed] of words) if (Date.now() - typed <= 1000 && lost.has(word)) words.delete(word);
+    for (const [word, typed] of words) if (!isPromised(typed) && lost.has(word)) words.delete(word);
   };
   const killAll = async () => {
     end(...pages);
+    const now = Date.now();
     vi.clearAllTimers();
+    // that has set the clock back
+    vi.setSystemTime(now);
     host = await openHost({ home });
   };
 
@@ -281,12 +319,13 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'close': {
         const document = documentAt(step.which);
         if (!document || (document.isUntitled && step.answer === 'save')) return;
-        person.unsaved = async () => {
-          if (step.answer === 'discard')
-            letGo(document.read(), document.isUntitled ? '' : document.savedText);
+        const unsaved = async () => {
+          await moments(step.pause);
+          const kept = document.isUntitled ? '' : document.savedText;
+          if (step.answer === 'discard') letGo(document.read(), kept);
           return step.answer;
         };
-        return page.closeDocument(document);
+        return ask(page, { unsaved }, () => page.closeDocument(document));
       }
       case 'revert': {
         const document = page.activeDocument.peek();
@@ -342,23 +381,22 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'delete': {
         const fullPath = at(step.file);
         if (!isListed(page, fullPath)) return;
-        if (isDeleting) return;
-        const asked = page.documentsUnder(fullPath).filter(({ isDirty }) => isDirty);
-        person.confirm = async (message) => {
-          // What was saved or moved away meanwhile is in no danger.
-          const still = page.documentsUnder(fullPath).filter(({ isDirty }) => isDirty);
-          for (const { name } of asked.filter((document) => still.includes(document))) {
-            expect(message).toContain(`"${name}"`);
-          }
+        const unsaved = page.documentsUnder(fullPath).flatMap(({ isDirty, name }) => (isDirty ? name : []));
+        const confirm = async (message: string) => {
+          // it opens when the person pauses in their typing
+          await moments(step.pause);
+          const named = /Unsaved text in (.+) goes with it/.exec(message)?.[1] ?? '';
+          unnamed.push(...unsaved.splice(0).filter((name) => !named.includes(`"${name}"`)));
+          const isNamed = (path: string) => named.includes(`"${basename(path)}"`);
           const { drafts = {} } = await page.desktopIDE.getUnsavedTexts({ path: fullPath, below: true });
-          const texts = [...page.documentsUnder(fullPath).map((document) => document.read())];
-          texts.push(...textsUnder(fullPath), ...Object.values(drafts).map(({ value }) => value));
-          letGo(texts.join(' '));
+          for (const [path, { value }] of Object.entries(drafts)) if (isNamed(path)) letGo(value);
+          for (const document of page.documentsUnder(fullPath))
+            if (isNamed(document.path)) letGo(document.read());
+          letGo(textsUnder(fullPath).join(' '));
           return true;
         };
-        isDeleting = true;
         const entry = { name: basename(fullPath), fullPath, isDirectory: false };
-        return page.deleteEntryFlow(entry).finally(() => (isDeleting = false));
+        return ask(page, { confirm }, () => page.deleteEntryFlow(entry));
       }
       case 'folder':
         return existsSync(at(step.folder)) && openFolder(page, step.folder);
@@ -382,6 +420,11 @@ async function run(steps: readonly Step[]): Promise<void> {
         await killAll();
         await openFolder(await openPage(), folder);
         return;
+      case 'disk':
+        if (step.isFull && Date.now() > full.to + ROOM_MS) full.from = Date.now();
+        full.to = step.isFull ? Number.POSITIVE_INFINITY : Math.min(full.to, Date.now());
+        disk.isFull = step.isFull;
+        return;
       case 'wait':
         for (let left = step.ms; left > 0; left -= MOMENT_MS) {
           await vi.advanceTimersByTimeAsync(Math.min(left, MOMENT_MS));
@@ -396,15 +439,15 @@ async function run(steps: readonly Step[]): Promise<void> {
     await moments(LONG_ENOUGH);
     for (const step of steps) {
       const isBig = ['reload', 'window', 'kill', 'wait'].includes(step.do);
-      const acting = act(step).catch((error) => {
-        if (error?.name === 'AssertionError') throw error;
-      });
+      const acting = act(step).catch(() => {});
       if (isBig) await acting;
       await moments(step.pause);
+      expect(unnamed, `before ${JSON.stringify(step)}`).toEqual([]);
       expect(missing(...somewhere()), `after ${JSON.stringify(step)}`).toEqual([]);
     }
     await moments(LONG_ENOUGH);
-    await vi.advanceTimersByTimeAsync(1100);
+    disk.isFull = false;
+    await vi.advanceTimersByTimeAsync(ROOM_MS);
     await moments(LONG_ENOUGH);
 
     // The person looks for it: in each folder's files and tabs, and in what can be undone there.

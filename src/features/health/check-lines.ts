@@ -9,12 +9,15 @@ interface Row {
   readonly detail: (checks: Checks) => string | undefined;
   /** Whether its failure stops work; a language that one does not use, or a folder yet to be opened, does not. */
   readonly isNeeded?: (checks: Checks) => boolean;
+  /** Says something of the person's machine. */
+  readonly isLocal?: boolean;
 }
 
 const compiler = (title: string, find: (checks: Checks) => ToolCheck | undefined): Row => ({
   title,
   check: find,
   detail: (checks) => find(checks)?.version || find(checks)?.message,
+  isLocal: true,
 });
 
 const ROWS: readonly Row[] = [
@@ -36,6 +39,7 @@ const ROWS: readonly Row[] = [
     check: (c) => c.workspace_disk,
     detail: (c) => c.workspace_disk?.message || c.workspace_disk?.path,
     isNeeded: (c) => Boolean(c.workspace_disk?.path),
+    isLocal: true,
   },
   compiler('PHP compiler', (c) => c.compilers?.php),
   compiler('NODE compiler', (c) => c.compilers?.node),
@@ -53,8 +57,8 @@ export interface CheckLine {
   readonly stopsWork: boolean;
 }
 
-export const checkLines = (checks: Checks): CheckLine[] =>
-  ROWS.map(({ title, check, detail, isNeeded }) => {
+export const checkLines = (checks: Checks, { hasDesktop = true } = {}): CheckLine[] =>
+  ROWS.filter(({ isLocal }) => hasDesktop || !isLocal).map(({ title, check, detail, isNeeded }) => {
     const isOk = check(checks)?.ok === true;
     const said = detail(checks);
     return {

@@ -11,6 +11,7 @@ interface FailureDetails {
   readonly status?: number;
   readonly payload?: JsonObject | null;
   readonly isTransientNetwork?: boolean;
+  readonly isBlocked?: boolean;
   readonly devDetail?: string;
 }
 
@@ -22,6 +23,8 @@ export class BackendRequestError extends Error {
   readonly payload: JsonObject | null;
   /** The network is away for a while, which is not the same as a slow answer. */
   readonly isTransientNetwork: boolean;
+  /** Something on the way, like a firewall, lets no event stream through. */
+  readonly isBlocked: boolean;
   /** The address and the raw cause, for the developer log alone. */
   readonly devDetail: string;
 
@@ -31,6 +34,7 @@ export class BackendRequestError extends Error {
     this.status = details.status ?? 0;
     this.payload = details.payload ?? null;
     this.isTransientNetwork = details.isTransientNetwork ?? false;
+    this.isBlocked = details.isBlocked ?? false;
     this.devDetail = details.devDetail ?? '';
   }
 }
@@ -131,6 +135,13 @@ export function causeText(error: unknown): string {
   return cause instanceof Error ? causeText(cause) : error.message.trim() || code || '';
 }
 
+const isChallengePage = (body: string): boolean =>
+  includesAny(body, ['just a moment', 'cf-chl', 'cloudflare']);
+
+/** Whether what came in place of an event stream shows that none gets through; a server in trouble is another matter. */
+export const blocksStreams = (body: string, status: number): boolean =>
+  status === 404 || (status !== 429 && isProbablyHtml(body) && (status < 500 || isChallengePage(body)));
+
 export function isProbablyHtml(body: string): boolean {
   const text = body.trim().toLowerCase();
   return text.startsWith('<!doctype') || text.startsWith('<html') || text.includes('<head');
@@ -141,7 +152,7 @@ export function summarizeNonApiBody(body: string, status = 0): string {
   if (status === 429 || includesAny(body, ['too many requests', 'rate limit'])) {
     return 'Too many requests right now. QAV will try another model.';
   }
-  if (includesAny(body, ['just a moment', 'cf-chl', 'cloudflare'])) {
+  if (isChallengePage(body)) {
     return 'Server returned a Cloudflare/browser challenge page instead of the API response. This usually means the endpoint is protected against non-browser clients.';
   }
   if (/^\s*<(!doctype|html)/i.test(body)) {

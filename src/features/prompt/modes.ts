@@ -64,18 +64,18 @@ export interface FileGate {
   mode: ComposerMode;
   /** The current run only explains a run's output. */
   readOnlyRun?: boolean;
-  /** A guided demo writes its files in every mode. */
-  guidedDemo?: boolean;
+  /** In a tab of the platform's website there are no files. */
+  inBrowser?: boolean;
 }
 
 /** Whether the agent may change files on disk. */
-export function canApplyAiFileMutations({ mode, readOnlyRun, guidedDemo }: FileGate): boolean {
-  if (guidedDemo) return true;
-  return !readOnlyRun && (mode === 'agent' || mode === 'debug');
+export function canApplyAiFileMutations({ mode, readOnlyRun, inBrowser }: FileGate): boolean {
+  return !readOnlyRun && !inBrowser && (mode === 'agent' || mode === 'debug');
 }
 
 /** What to tell the user when it may not. */
-export function getAiFileMutationBlockReason({ mode, readOnlyRun }: FileGate): string {
+export function getAiFileMutationBlockReason({ mode, readOnlyRun, inBrowser }: FileGate): string {
+  if (inBrowser) return 'only the desktop app changes files';
   if (readOnlyRun) {
     return 'This Ask QAV run is read-only (successful run summary). Switch to Agent and send a new message to edit files.';
   }

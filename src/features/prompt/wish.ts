@@ -9,6 +9,8 @@
 export interface Wish {
   /** False when the whole prompt asks only for an answer or a command. */
   readonly isWork: boolean;
+  /** It asks for that work in words which leave no doubt; else it may still be a question in another tongue. */
+  readonly isCertain: boolean;
   /** A greeting or thanks, and nothing else. */
   readonly isSmallTalk: boolean;
   /** Words that may name files or folders, as typed. Whether there is such a file is for others to know. */
@@ -163,11 +165,19 @@ function sortOf(
   // "What is the difference between a and b?", "explain how to add and remove items"
   const isHow = joint === 'and' && /\bhow (?:to|do|does|can|could|would|should)\b/.test(before?.text ?? '');
   if (isHow || (isAsked && sortBefore === 'question')) return 'question';
+  // "Explain the login, key logic, and possible risks", but not "explain the error, and solve it"
+  const isListed = joint === ',' || (joint === 'and' && before?.joint === ',');
+  const isBareNoun = !/\b(?:the|an?|it|them|this|that|these|those|my|your|our|all|any|every\w*)\b|</.test(
+    text,
+  );
+  if (isListed && sortBefore === 'order' && isBareNoun && !asksForDeed(text)) return 'order';
   return STATEMENT.test(rest) && !WANTED.test(text) ? 'fact' : 'wish';
 }
 
 const withoutRequest = (text: string) =>
   text.replace(POLITE, '').replace(REQUEST, '').replace(POLITE, '').replace(REQUEST, '');
+
+const withoutOnly = (text: string) => withoutRequest(text).replace(/^only /, '');
 
 // ── What is ruled out ───────────────────────────────────────────────────────────────────────────────────────
 
@@ -325,8 +335,8 @@ export function readWish(prompt: string, earlier: readonly string[] = []): Wish 
     const limit = limitIn(clause.text, sort);
     found.push(limit?.limit);
     const isList = /^<[\d+]+>$/.test(clause.text) && clause.joint === ':';
-    const made = CREATE.exec(withoutRequest(clause.text))?.[1] ?? (isList ? clause.text.slice(1, -1) : '');
-    if (made && sort === 'wish' && !limit) created.push(...pathsOf(made));
+    const made = CREATE.exec(withoutOnly(clause.text))?.[1] ?? (isList ? clause.text.slice(1, -1) : '');
+    if (made && sort === 'wish' && limit?.limit.kind !== 'keep') created.push(...pathsOf(made));
     sorts.push(limit?.isAll ? 'limit' : sort);
   }
   const is = (...any: Sort[]) => sorts.some((sort) => any.includes(sort));
@@ -343,12 +353,14 @@ export function readWish(prompt: string, earlier: readonly string[] = []): Wish 
   const before =
     refers && !isSmallTalk && earlier[0] ? readWish(earlier[0], earlier.slice(1, FARTHEST)) : null;
 
+  const isCertain = clauses.some(({ text }, at) => sorts[at] === 'wish' && asksForDeed(text));
   const isWork = is('wish') || !is('question', 'order');
   const isOpen = !is('wish', 'link', 'question', 'order');
   const kept = limits.flatMap((limit) => (limit.kind === 'keep' ? limit.files : []));
   const read = clauses.flatMap(({ text }) => Array.from(text.matchAll(READ), ([, group]) => pathsOf(group!)));
   return {
     isWork: !isSmallTalk && (isOpen && before ? before.isWork : isWork),
+    isCertain: isCertain || (before?.isCertain ?? false),
     isSmallTalk,
     files: files.filter((file) => !kept.includes(file)),
     created,
@@ -359,6 +371,19 @@ export function readWish(prompt: string, earlier: readonly string[] = []): Wish 
     before,
     goal: isBare && before?.isWork ? before.goal || earlier[0]! : '',
   };
+}
+
+const CHANGES =
+  /^(?:fix|chang|modif|edit|alter|updat|(?:over|re)writ|refactor|delet|remov|renam|mov|add|bump|scaffold|implement|replac|insert|set|put|clean|port|migrat|improv|optimi[sz]|split|merge|extract|simplif|repair|finish|complet|styl|increas|decreas|swap|switch|turn|tidy|correct|cent(?:er|re)|get rid|speed up|mak\w* (?!an?\b|me\b|up\b|some\b))/;
+/** What is made may also be a poem, a letter or a list, which belongs into the reply. */
+const MAKES =
+  /^(?:creat|writ|generat|build|mak|giv|new\b|get an?\b|(?:(?:i|we)(?:'d| would)? )?(?:need|want|like) an?\b|design|draw|cod|document|convert|translat|format|sort)/;
+const OF_A_PROJECT =
+  /^(?:(?! (?:for|of|about|to|that|which|with|on|from) ).)*\b(?:files?|folder|project|page|(?:web)?site|app|application|form|component|function|class|module|script|program|tool|bot|game|api|endpoint|server|route|database|schema|model|tests?|button|menu|header|footer|style ?sheet|theme|login|dashboard|widget|shop|store|readme|dockerfile|config)\b/;
+
+function asksForDeed(text: string): boolean {
+  const rest = withoutOnly(text);
+  return CHANGES.test(rest) || (MAKES.test(rest) && (rest.includes('<') || OF_A_PROJECT.test(rest)));
 }
 
 const PHASE = /^\W*(?:(?:implement|start|do|build|the|next) )*phase\s*\d*\W*$/i;

@@ -28,6 +28,8 @@ const ROWS: readonly PaletteRow[] = [
   row('AI', 'AI Explain', 'ai-explain', 'Quick Action'),
   row('AI', 'AI Refactor', 'ai-refactor', 'Quick Action'),
   row('AI', 'AI Generate Tests', 'ai-generate-tests', 'Quick Action'),
+  row('AI', 'Composer Agent', 'composer-agent', 'Whole Folder'),
+  row('AI', 'Stop Composer Agent', 'stop-composer-agent'),
   row('Tasks', 'Run Task', 'run-task', 'Workspace Task'),
   row('Release', 'Build Info', 'show-build-info', 'Readiness'),
   row('Edit', 'Undo last AI change', 'undo-ai-change', 'Restore'),

@@ -163,6 +163,7 @@ test('a prompt takes along what was found, and goes without it when the platform
       images: [],
       audit: createAudit(),
       signal: new AbortController().signal,
+      wanted: [],
       note() {},
       noteStep() {},
     });

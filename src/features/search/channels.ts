@@ -103,4 +103,13 @@ export const searchChannels = {
   /** Told before the first file changes, and then as it goes on. */
   onReplaceProgress: push<ReplaceProgress>('ide:replace-progress', 'as is'),
   restoreFiles: request<RestoreRequest, RestoreResult>('ide:restore-files', 'or empty'),
+  /** The restore points of a folder as the page has written them last; null where it never did. */
+  readRestorePoints: request<{ readonly folderPath: string }, { points: readonly unknown[] | null }>(
+    'ide:read-restore-points',
+    'as is',
+  ),
+  keepRestorePoints: request<{ readonly folderPath: string; readonly points: readonly unknown[] }>(
+    'ide:keep-restore-points',
+    'as is',
+  ),
 };

@@ -41,7 +41,7 @@ const PREFERENCES_MENU_FLYOUT_ROWS: readonly MenuRow[] = [
   settings('VS Code Settings', 'appearance'),
   { id: 'import-vs-code-settings', label: 'Import from VS Code…' },
   settings('Extensions', 'languages'),
-  settings('Keyboard Shortcuts', 'keyboard'),
+  { id: 'change-shortcuts' },
   { id: 'prefs-snippets', label: 'Keyboard & Snippets' },
   { id: 'prefs-open-tasks-sidebar', label: 'Tasks' },
   {

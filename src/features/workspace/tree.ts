@@ -52,19 +52,33 @@ export function getQuickOpenCandidates(
   }
   // What stands in the folder's own path stands in every path: it tells no file from another.
   const start = root.toLowerCase().includes(wanted) ? root.length : 0;
-  const found: WorkspaceTreeNode[] = [];
-  const paths = lowerPathsOf(files);
-  for (let index = 0; index < paths.length && found.length < MAX_CANDIDATES; index++) {
-    if (paths[index]!.includes(wanted, start)) found.push(files[index]!);
+  const { paths, nearest } = lookupOf(files);
+  const found = new Set<WorkspaceTreeNode>();
+  const take = (index: number) => found.size < MAX_CANDIDATES && found.add(files[index]!);
+  // Whoever types "index" or "read" mostly means the project's own, not one from deep within.
+  for (const index of nearest) if (files[index]!.name.toLowerCase().startsWith(wanted) && !take(index)) break;
+  for (let index = 0; index < paths.length; index++) {
+    if (paths[index]!.includes(wanted, start) && !take(index)) break;
   }
-  return found;
+  return [...found];
 }
 
-const lowerPaths = new WeakMap<readonly WorkspaceTreeNode[], readonly string[]>();
+interface Lookup {
+  /** In lower case. */
+  readonly paths: readonly string[];
+  /** Places in the list, those of the outermost files first. */
+  readonly nearest: readonly number[];
+}
+const lookups = new WeakMap<readonly WorkspaceTreeNode[], Lookup>();
 
 /** Made once for each list: it is asked for at every key. */
-function lowerPathsOf(files: readonly WorkspaceTreeNode[]): readonly string[] {
-  const paths = lowerPaths.get(files) ?? files.map(({ fullPath }) => fullPath.toLowerCase());
-  lowerPaths.set(files, paths);
-  return paths;
+function lookupOf(files: readonly WorkspaceTreeNode[]): Lookup {
+  const known = lookups.get(files);
+  if (known) return known;
+  const paths = files.map(({ fullPath }) => fullPath.toLowerCase());
+  const depths = paths.map((path) => path.split(/[\\/]/).length);
+  const nearest = [...files.keys()].sort((a, b) => depths[a]! - depths[b]!);
+  const lookup = { paths, nearest };
+  lookups.set(files, lookup);
+  return lookup;
 }

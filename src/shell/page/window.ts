@@ -36,10 +36,11 @@ export function installWindow(): void {
   addCommands(
     {
       id: 'close-window',
+      needsDesktop: true,
       label: 'Close Window',
       run: () => report(desktopIDE.closeWindow(), 'Could not close window'),
     },
-    { id: 'quit', label: 'Exit', run: () => report(desktopIDE.quit(), 'Could not exit') },
+    { id: 'quit', label: 'Exit', needsDesktop: true, run: () => report(desktopIDE.quit(), 'Could not exit') },
     {
       id: 'open-docs',
       label: 'Documentation',

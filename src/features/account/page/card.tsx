@@ -1,6 +1,6 @@
 /** The card "Manage account" of the settings. */
 import { useSignal } from '@preact/signals';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { Card } from '../../settings/page/card.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { nameOf, wayOf } from '../account.ts';
@@ -77,15 +77,18 @@ export function AccountCard() {
             >
               Refresh profile
             </button>
-            <button
-              type="button"
-              class="quiet"
-              id="settingsLogoutBtn"
-              data-tip="Clear desktop login state"
-              onClick={run('logout', 'Signing out…', signOut, 'Could not clear desktop login.')}
-            >
-              Logout
-            </button>
+            {/* One signs out of the website there. */}
+            {hasDesktop && (
+              <button
+                type="button"
+                class="quiet"
+                id="settingsLogoutBtn"
+                data-tip="Clear desktop login state"
+                onClick={run('logout', 'Signing out…', signOut, 'Could not clear desktop login.')}
+              >
+                Logout
+              </button>
+            )}
           </>
         ) : (
           <button

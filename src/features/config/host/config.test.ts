@@ -35,6 +35,17 @@ test('the environment wins over the files, an earlier file over a later one', ()
   expect(env).not.toHaveProperty('HOME');
 });
 
+test('what stands beside the start command of an installed copy holds over what came with a version', () => {
+  const files = {
+    'app/versions/1.0.0/ide.env': 'APP_URL=https://packed.example\nKUV_IDE_USER_UUID=packed',
+    'app/ide.env': 'APP_URL=https://own.example',
+  };
+  load({ APP_URL: 'https://any.example' }, files);
+  const appFolder = join(root, 'app', 'versions', '1.0.0');
+  const config = loadConfig({ appFolder, commandFolder: join(root, 'app'), env: {} });
+  expect(config).toMatchObject({ baseUrl: 'https://own.example', userUuid: 'packed', packaged: true });
+});
+
 test('an invalid first choice leads to the homepage, not to the second choice', () => {
   const config = load(
     { KUV_IDE_APP_URL: 'not an address', APP_URL: 'https://second.example' },

@@ -12,11 +12,10 @@ type Environment = Record<string, string | undefined>;
 export interface ConfigSources {
   /** The folder that holds the application's `package.json`. */
   readonly appFolder: string;
-  readonly resourcesFolder?: string;
+  /** Where the start command of an installed copy lies; its settings outlive updates and hold over all others. */
+  readonly commandFolder?: string | undefined;
   /** Default: the folder of the running executable. */
   readonly executableFolder?: string;
-  /** An installed application, not a run from its sources. */
-  readonly packaged?: boolean;
   /** Default: the environment of this process. What the configuration files add is written into it. */
   readonly env?: Environment;
 }
@@ -26,19 +25,21 @@ export type Endpoints = Config['endpoints'];
 
 /** Fails with a text for the user when no platform address is configured. */
 export function loadConfig(sources: ConfigSources) {
-  const { appFolder, packaged = false, env = process.env } = sources;
+  const { appFolder, commandFolder, env = process.env } = sources;
   mergeEnvFiles(sources, env);
   const about = readPackage(appFolder);
 
   const baseUrl = normalizeHttpBaseUrl(env.KUV_IDE_APP_URL || env.APP_URL || '') || about.homepage;
-  if (!baseUrl) throw new Error(DEFAULT_CONFIG);
+  if (!baseUrl)
+    throw new Error(DEFAULT_CONFIG, { cause: 'No platform is named: set KUV_IDE_APP_URL in ide.env.' });
   const backendOrigin = new URL(baseUrl).origin.toLowerCase();
   const text = (name: string) => (env[name] ?? '').trim();
   const isOn = (name: string) => text(name) === '1';
 
   return Object.freeze({
     version: about.version,
-    packaged,
+    /** An installed copy, not a run from the sources. */
+    packaged: commandFolder !== undefined,
     appFolder,
     /** The platform's address, without a trailing slash. */
     baseUrl,
@@ -77,6 +78,12 @@ export function loadConfig(sources: ConfigSources) {
       log: isOn('KUV_IDE_AUTO_UPDATE_LOG'),
     }),
 
+    /** The live service that watches a camera with the person's own key. */
+    liveWatch: Object.freeze({
+      url: text('KUV_IDE_LIVE_WATCH_URL') || DEFAULT_LIVE_WATCH,
+      model: `models/${(text('KUV_IDE_LIVE_WATCH_MODEL') || DEFAULT_LIVE_MODEL).replace(/^models\//, '')}`,
+    }),
+
     /** Characters of source text that go with a composer request. */
     composerBundleMaxChars: Math.min(
       leadingInteger(env.KUV_IDE_COMPOSER_BUNDLE_MAX_CHARS) || 600_000,
@@ -104,6 +111,10 @@ export function loadConfig(sources: ConfigSources) {
     }),
   });
 }
+
+const DEFAULT_LIVE_WATCH =
+  'wss://generativelanguage.googleapis.com/ws/google.ai.generativelanguage.v1beta.GenerativeService.BidiGenerateContent';
+const DEFAULT_LIVE_MODEL = 'gemini-dadazere-zi-2-streaming-preview';
 
 /** Environment variables that hold credentials, with the key of the secure store that each one fills. */
 const CREDENTIALS = {
@@ -186,8 +197,8 @@ function resolveDevServerUrl(configured: string, backendOrigin: string): string 
 
 /** The environment wins over the files, and an earlier file over a later one. */
 function mergeEnvFiles(sources: ConfigSources, env: Environment): void {
-  const { appFolder, resourcesFolder, executableFolder = dirname(process.execPath), packaged } = sources;
-  for (const folder of [appFolder, resourcesFolder, executableFolder]) {
+  const { appFolder, commandFolder, executableFolder = dirname(process.execPath) } = sources;
+  for (const folder of [commandFolder, appFolder, executableFolder]) {
     if (!folder) continue;
     for (const name of ['ide.env', '.env.ide']) {
       for (const [key, value] of readEnvFile(join(folder, name))) {
@@ -195,7 +206,7 @@ function mergeEnvFiles(sources: ConfigSources, env: Environment): void {
       }
     }
   }
-  if (packaged || env.KUV_IDE_APP_URL || env.APP_URL) return;
+  if (commandFolder || env.KUV_IDE_APP_URL || env.APP_URL) return;
   // A checkout may lie inside the platform's own project, whose settings then name its address.
   for (const [key, value] of readEnvFile(join(dirname(appFolder), '.env'))) {
     if (key === 'APP_URL' && value) env.APP_URL = value;

@@ -144,6 +144,8 @@ export interface TextQuestion {
   /** A line under the field, until there is a problem to show. */
   readonly hint?: ComponentChildren;
   readonly secret?: boolean;
+  /** For a text of several lines. */
+  readonly rows?: number;
   readonly confirmLabel?: string;
   /** What is wrong with a value, in words; empty when nothing is. Until then it cannot be confirmed. */
   readonly check?: (value: string) => string;
@@ -158,7 +160,7 @@ export const askText = (question: TextQuestion): Promise<string | undefined> =>
 function TextForm({ question, close }: { question: TextQuestion; close: (text?: string) => void }) {
   const [value, setValue] = useState(question.value ?? '');
   const [isTouched, setTouched] = useState(false);
-  const field = useRef<HTMLInputElement>(null);
+  const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
   useLayoutEffect(() => field.current!.setSelectionRange(0, question.selected ?? value.length), []);
   const problem = question.check?.(value) ?? '';
   const help = async () => {
@@ -187,45 +189,52 @@ function TextForm({ question, close }: { question: TextQuestion; close: (text?: 
       }
     >
       <Field label={question.label} hint={question.hint} problem={isTouched ? problem : ''}>
-        {(ids) => (
-          <input
-            {...ids}
-            ref={field}
-            name="answer"
-            type={(question.secret ? 'password' : 'text') as 'text'}
-            value={value}
-            onInput={(event) => {
+        {(ids) => {
+          const common = {
+            ...ids,
+            ref: field,
+            name: 'answer',
+            value,
+            onInput(event: TargetedEvent<HTMLInputElement | HTMLTextAreaElement>) {
               setValue(event.currentTarget.value);
               setTouched(true);
-            }}
-            placeholder={question.placeholder}
-            autocomplete="off"
-            spellcheck={false}
-            autofocus
-          />
-        )}
+            },
+            placeholder: question.placeholder,
+            spellcheck: false,
+            autofocus: true,
+          };
+          if (question.rows) return <textarea {...common} rows={question.rows} />;
+          return (
+            <input {...common} type={(question.secret ? 'password' : 'text') as 'text'} autocomplete="off" />
+          );
+        }}
       </Field>
     </Form>
   );
 }
 
 /** What to do with text that was never saved; dismissing it keeps everything open. */
-export async function askUnsaved(name: string): Promise<'save' | 'discard' | 'cancel'> {
+export async function askUnsaved(
+  name: string,
+  { canSave = true } = {},
+): Promise<'save' | 'discard' | 'cancel'> {
   const answer = await openDialog<'save' | 'discard'>((close) => (
     <Form
       title="Unsaved changes"
-      onSubmit={() => close('save')}
+      onSubmit={() => close(canSave ? 'save' : undefined)}
       buttons={
         <>
-          <button type="button" onClick={() => close()}>
+          <button type={canSave ? 'button' : 'submit'} autofocus={!canSave} onClick={() => close()}>
             Cancel
           </button>
           <button type="button" onClick={() => close('discard')}>
             Discard
           </button>
-          <button type="submit" class="primary" autofocus>
-            Save
-          </button>
+          {canSave && (
+            <button type="submit" class="primary" autofocus>
+              Save
+            </button>
+          )}
         </>
       }
     >
@@ -246,6 +255,14 @@ export function Dialogs() {
   return all.value.filter(isShown).map((open) => <Shown key={open.key} open={open} />);
 }
 
+/** The browser gives the focus back to a field without its caret, and then nothing can be typed there. */
+function takeCaretAlong(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement)) return;
+  field.blur();
+  field.focus({ preventScroll: true });
+}
+
 function Shown({ open }: { open: Open }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const isPressedBeside = useRef(false);
@@ -257,8 +274,11 @@ function Shown({ open }: { open: Open }) {
       element.setAttribute('aria-labelledby', heading.id);
     }
     element.showModal();
-    // Closed before it is taken away: only then does the focus go back to where it was.
-    return () => element.close();
+    return () => {
+      // Closed before it is taken away: only then does the focus go back to where it was.
+      element.close();
+      takeCaretAlong();
+    };
   }, []);
   const leave = async () => {
     if (!open.mayDismiss || (await open.mayDismiss())) open.dismiss();

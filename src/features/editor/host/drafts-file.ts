@@ -3,10 +3,16 @@
  * one that takes up what changes in them.
  */
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isJsonObject } from '../../../json.ts';
-import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import {
+  appendLine,
+  atomicWriteUtf8FileSync,
+  readJsonFile,
+  readLines,
+  writeJsonFile,
+} from '../../userdata/host/atomic-write.ts';
 import { type EditorDraftEntry, LONG_TEXT, type TextChange, withChanges } from '../drafts.ts';
 
 /** One window's text; the text of a long one is read when it is asked for. */
@@ -25,6 +31,8 @@ export interface DraftsFile {
   readonly whole: (draft: Draft) => readonly [Draft] | readonly [];
   /** Fails, and changes nothing, when the disk does not take it. */
   write(drafts: Drafts): void;
+  /** For the same texts in other hands: on a full disk that is written with the next change. */
+  handOver(drafts: Drafts): void;
   /** Goes on with a long text; false when that does not give the length that is expected. Fails like `write`. */
   append(draft: Draft, changes: readonly TextChange[], length: number): boolean;
 }
@@ -34,6 +42,8 @@ export function openDraftsFile(path: string): DraftsFile {
   const stored = readJsonFile<{ savedAt?: unknown; files?: unknown } | null>(path, null);
   let savedAt = Number(stored?.savedAt) || 0;
   let drafts: Drafts = readDrafts(stored?.files);
+  /** The disk does not know yet who holds each text. */
+  let isBehind = false;
   dropTextsExcept(drafts);
 
   /** How long each long text is; those of an earlier start are counted when needed. */
@@ -58,9 +68,27 @@ export function openDraftsFile(path: string): DraftsFile {
   }
 
   function textIn(textFile: string): string {
-    const changes = fileOf(textFile, 'changes');
-    const text = readFileSync(fileOf(textFile, 'txt'), 'utf8');
-    return existsSync(changes) ? withChanges(text, readChanges(changes)) : text;
+    const changes = readLines(fileOf(textFile, 'changes')).flatMap(
+      (line) => JSON.parse(line) as TextChange[],
+    );
+    return withChanges(readFileSync(fileOf(textFile, 'txt'), 'utf8'), changes);
+  }
+
+  const apart = (changed: Drafts): Drafts =>
+    new Map([...changed].filter(([, all]) => all.length).map(([key, all]) => [key, all.map(setApart)]));
+
+  function write(changed: Drafts): void {
+    const next = apart(changed);
+    const files = [...next].map(([key, [first, ...others]]) => [
+      key,
+      { ...first, ...(others.length && { others }) },
+    ]);
+    const now = Date.now();
+    writeJsonFile(path, { version: 1, savedAt: now, files: Object.fromEntries(files) });
+    savedAt = now;
+    drafts = next;
+    isBehind = false;
+    dropTextsExcept(next);
   }
 
   return {
@@ -75,36 +103,26 @@ export function openDraftsFile(path: string): DraftsFile {
       const isThere = existsSync(fileOf(textFile, 'txt'));
       return isThere ? [{ ...draft, textFile, value: textIn(textFile) }] : [];
     },
-    write(changed) {
-      const next: Drafts = new Map(
-        [...changed].filter(([, all]) => all.length).map(([key, all]) => [key, all.map(setApart)]),
-      );
-      const files = [...next].map(([key, [first, ...others]]) => [
-        key,
-        { ...first, ...(others.length && { others }) },
-      ]);
-      const now = Date.now();
-      writeJsonFile(path, { version: 1, savedAt: now, files: Object.fromEntries(files) });
-      savedAt = now;
-      drafts = next;
-      dropTextsExcept(next);
+    write,
+    handOver(changed) {
+      try {
+        write(changed);
+      } catch {
+        drafts = apart(changed);
+        isBehind = true;
+      }
     },
     append({ textFile }, changes, length) {
       if (!textFile) return false;
       const before = lengths.get(textFile) ?? textIn(textFile).length;
       const after = changes.reduce((sum, change) => sum + change.text.length - change.length, before);
       if (after !== length) return false;
-      appendFileSync(fileOf(textFile, 'changes'), `${JSON.stringify(changes)}\n`);
+      if (isBehind) write(drafts);
+      appendLine(fileOf(textFile, 'changes'), JSON.stringify(changes));
       lengths.set(textFile, after);
       return true;
     },
   };
-}
-
-/** A kill may have left half a line at the end. */
-function readChanges(file: string): TextChange[] {
-  const lines = readFileSync(file, 'utf8').split('\n').slice(0, -1);
-  return lines.flatMap((line) => JSON.parse(line) as TextChange[]);
 }
 
 function readDrafts(files: unknown): Drafts {

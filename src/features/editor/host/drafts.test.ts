@@ -1,5 +1,6 @@
 /** What the host keeps of unsaved texts, as pages ask for it. */
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -74,6 +75,8 @@ test('it belongs to one window at a time, and to the next once that has gone or 
 test('two windows can type into one file: the latest text stays with it, the other becomes an untitled one', async () => {
   const other = await openWindow();
   await page.type('w/a.txt', 'one');
+  // An earlier page had the same text, and it was handed over a second time.
+  await page.type('w/a.txt', 'two', { base: 'x', window: 'earlier' });
   await other.type('w/a.txt', 'two');
   page.close();
   other.close();
@@ -144,6 +147,27 @@ test('only what changes in a long text is sent, from the file on, and it follows
   expect(await change(11, { at: 11, length: long.length - 5, text: '' })).toMatchObject({ isKnown: true });
   await page.open('w/sub');
   expect(await page.take()).toEqual({ 'w/sub/c.txt': 'long typed ' });
+});
+
+test('half a change that a full disk or a kill has left of a long text harms none that follow', async () => {
+  const long = 'long '.repeat(300_000);
+  await page.type('w/a.txt', long);
+  const put = (text: string, length: number) => {
+    const changes = [{ at: 0, length: 0, text }];
+    return page.desktopIDE.changeDraft({
+      path: at('w/a.txt'),
+      window: page.window,
+      base: 'x',
+      changes,
+      length,
+    });
+  };
+  await put('one ', long.length + 4);
+  const texts = join(drafts()[0]!, 'monaco_tabs-texts');
+  const file = readdirSync(texts).find((name) => name.endsWith('.changes'))!;
+  appendFileSync(join(texts, file), '[{"at":0,"len');
+  expect(await put('two ', long.length + 8)).toMatchObject({ isKnown: true });
+  expect(await page.take()).toEqual({ 'w/a.txt': `two one ${long}` });
 });
 
 test('a damaged file counts as empty, and a text that cannot be written is refused in words', async () => {

@@ -11,7 +11,7 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { destinationOf, entryPath } from '../../workspace/host/guard.ts';
-import { hashAt, refusalFor } from '../../workspace/host/text.ts';
+import { attempt, hashAt } from '../../workspace/host/text.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
 import { type DraftSnapshot, type DraftSync, type EditorDraftEntry, isUntitledPath } from '../drafts.ts';
@@ -82,7 +82,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       const entry = { ...entryOf(draft), ...(isLinkedOut && { path }) };
       changed.set(file, all.set(key, isDropped ? others : [entry, ...others]));
     }
-    for (const [file, all] of changed) inWords(() => file.write(all));
+    for (const [file, all] of changed) attempt('Quorvia', () => file.write(all));
     return {};
   });
 
@@ -95,11 +95,13 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       pages.set(window, from);
       const { text } = fileText(readFileSync(key, 'utf8'));
       const entry = { ...entryOf({ ...about, value: text }), ...(isLinkedOut && { path }) };
-      inWords(() => file.write(new Map(file.drafts).set(key, [entry, ...(file.drafts.get(key) ?? [])])));
+      attempt('Quorvia', () =>
+        file.write(new Map(file.drafts).set(key, [entry, ...(file.drafts.get(key) ?? [])])),
+      );
     }
     const draft = find();
     if (!file || !draft || draft.base !== base) return { isKnown: false };
-    return { isKnown: inWords(() => file.append(draft, changes, length)) };
+    return { isKnown: attempt('Quorvia', () => file.append(draft, changes, length)) };
   });
 
   bridge.handle(editorChannels.monacoDraftsLoad, (request, from) => {
@@ -143,7 +145,10 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     for (const [key, drafts] of file.drafts) {
       const isOpen = open.has(key);
       const wanted = drafts.filter((draft) => isWanted(draft, key) && !(isOpen && pageOf(draft) === from));
-      const texts = wanted.flatMap(file.whole);
+      // a page may hand over twice what an earlier one has rescued
+      const texts = wanted
+        .flatMap(file.whole)
+        .filter(({ value }, at, all) => all.findIndex((other) => other.value === value) === at);
       const first = isOpen ? undefined : texts.shift();
       if (first) snapshot[key] = { ...first, window };
       const left = drafts.filter((draft) => !wanted.includes(draft));
@@ -155,7 +160,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     // on a full disk all stays where it is, and can be read all the same
     const hasFurther = further.size > untitled.drafts.size;
     const isKept = !hasFurther || tryWriting(untitled, further);
-    if (isKept && (hasFurther || Object.keys(snapshot).length)) tryWriting(file, all);
+    if (isKept && (hasFurther || Object.keys(snapshot).length)) file.handOver(all);
     return snapshot;
   }
 
@@ -214,15 +219,6 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       return (file?.drafts.get(key) ?? []).some((draft) => pageOf(draft) !== window);
     },
   };
-}
-
-/** What the disk refuses is said to the person as it stands. */
-function inWords<T>(write: () => T): T {
-  try {
-    return write();
-  } catch (error) {
-    throw refusalFor(error, 'Quorvia');
-  }
 }
 
 function entryOf({ value, language, savedMs, window, base, encoding, eol, name }: DraftSync[string]): Draft {

@@ -19,6 +19,7 @@ import {
   showNotSaved,
 } from './documents.ts';
 import {
+  editors,
   focusEditor,
   openPicked,
   resolveFocusedMonacoEditor,
@@ -30,18 +31,19 @@ import { showTexts } from './texts-page.tsx';
 export function installEditorCommands(): void {
   addCommands(
     { id: 'new-text-file', label: 'New Text File', run: newTextFile },
-    { id: 'open-file', label: 'Open File...', run: openFile },
-    { id: 'save', label: 'Save', run: save },
-    { id: 'save-as', label: 'Save As...', run: saveCurrentFileAs },
-    { id: 'save-all', label: 'Save All', run: saveAllOpenFiles },
+    { id: 'open-file', label: 'Open File...', needsDesktop: true, run: openFile },
+    { id: 'save', label: 'Save', needsDesktop: true, run: save },
+    { id: 'save-as', label: 'Save As...', needsDesktop: true, run: saveCurrentFileAs },
+    { id: 'save-all', label: 'Save All', needsDesktop: true, run: saveAllOpenFiles },
     {
       id: 'toggle-auto-save',
+      needsDesktop: true,
       label: () => `Auto Save: ${autoSaveEnabled.value ? 'On' : 'Off'}`,
       run: toggleAutoSave,
     },
-    { id: 'revert-file', label: 'Revert File', run: revertCurrentFileToSaved },
+    { id: 'revert-file', label: 'Revert File', needsDesktop: true, run: revertCurrentFileToSaved },
     { id: 'close-editor', label: 'Close Editor', run: closeEditor },
-    { id: 'toggle-split', label: 'Toggle Split Editor', run: () => setSplitMode(!isSplit.peek()) },
+    { id: 'toggle-split', label: 'Toggle Split Editor', run: toggleSplit },
     { id: 'editor-find', label: 'Find', run: () => act('actions.find') },
     { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
   );
@@ -52,6 +54,16 @@ function newTextFile(): void {
   createUntitledFileTab();
   showTexts();
   focusEditor('primary');
+}
+
+/** One goes on in the new half, at the same place of the file. */
+function toggleSplit(): void {
+  const wasSplit = isSplit.peek();
+  setSplitMode(!wasSplit);
+  if (isSplit.peek() === wasSplit) return;
+  const { primary, secondary } = editors.peek() ?? {};
+  if (!wasSplit) secondary?.restoreViewState(primary?.saveViewState() ?? null);
+  focusEditor(wasSplit ? 'primary' : 'secondary');
 }
 
 async function openFile(): Promise<void> {

@@ -12,6 +12,7 @@ const world = vi.hoisted(() => ({
 }));
 
 vi.mock('../../../bridge/page/bridge.ts', () => ({
+  hasDesktop: true,
   desktopIDE: {
     onDevLogPush: () => {},
     async readFile(path: string) {
@@ -175,6 +176,7 @@ test('an untitled document closed with Save is written where the user says, and 
   world.pick = '/new/hello.md';
   expect(await store.closeDocument(draft)).toBe(true);
   expect([world.files.get('/new/hello.md'), names(), folder.value]).toEqual(['# Hello', [], '/new']);
+  expect(await store.closeDocument(store.createUntitledFileTab()), 'nothing typed').toBe(true);
   expect(world.asked).toEqual(['Untitled-1', 'Untitled-1']);
   await adoptFolder('');
 });

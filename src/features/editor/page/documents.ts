@@ -3,7 +3,7 @@
  * signals; nothing here knows the editor component.
  */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
@@ -70,9 +70,11 @@ export async function textOf(path: string, limit = Number.POSITIVE_INFINITY): Pr
 
 /** The files at or below a path that hold text which nobody has saved, here or in another window. */
 export async function unsavedUnder(path: string): Promise<string[]> {
+  const open = () => documentsUnder(path).flatMap((document) => (document.isDirty ? document.path : []));
+  // a save may end meanwhile, and typing may begin
+  const before = open();
   const elsewhere = Object.keys(await unsavedTexts({ path, below: true }));
-  const open = documentsUnder(path).flatMap((document) => (document.isDirty ? document.path : []));
-  return [...new Set([...open, ...elsewhere])];
+  return [...new Set([...before, ...open(), ...elsewhere])];
 }
 
 /** What was typed into a file that is not open here, and never saved. */
@@ -463,8 +465,9 @@ export async function closeDocument(document: OpenDocument): Promise<boolean> {
   }
   if (document.isDirty) await saveUnasked(document);
   if (!tabs.peek().includes(document)) return true;
-  if (document.isDirty) {
-    const answer = await askUnsaved(document.name);
+  const isBegun = document.length > 0 || !document.isUntitled;
+  if (document.isDirty && isBegun) {
+    const answer = await askUnsaved(document.name, { canSave: hasDesktop });
     if (answer === 'cancel') return false;
     // what is typed while it is saved goes with it
     while (answer === 'save' && document.isDirty) {
@@ -488,11 +491,24 @@ function drop(...gone: OpenDocument[]): void {
 }
 
 /**
- * Deletes a file or folder with its unsaved texts, which the person lets go at this moment: what is typed while it
- * goes on stays. True when it is gone.
+ * Deletes a file or folder with its unsaved texts, which the person lets go as they answer: what is typed after that
+ * stays. `isMeant` names the files with such texts, and asks again when others have come: a question waits while the
+ * person types. True when it is gone.
  */
-export async function deleteWithTexts(path: string, run: () => Promise<boolean>): Promise<boolean> {
-  const known = documentsUnder(path).map((document) => [document, document.edits.peek()] as const);
+export async function deleteWithTexts(
+  path: string,
+  isMeant: (unsaved: readonly string[]) => Promise<boolean>,
+  run: () => Promise<boolean>,
+): Promise<boolean> {
+  let unsaved = await unsavedUnder(path);
+  let named: readonly string[];
+  let known: (readonly [OpenDocument, number])[];
+  do {
+    named = unsaved;
+    if (!(await isMeant(named))) return false;
+    known = documentsUnder(path).map((document) => [document, document.edits.peek()]);
+    unsaved = await unsavedUnder(path);
+  } while (unsaved.some((file) => !named.includes(file)));
   if (!(await withoutSaving(path, run))) return false;
   for (const [document, edits] of known) {
     if (document.edits.peek() === edits) {
@@ -500,6 +516,8 @@ export async function deleteWithTexts(path: string, run: () => Promise<boolean>)
       discarded.tell(document);
     } else {
       document.hasLostFile = true;
+      // its folder may have been left meanwhile
+      if (!tabs.peek().includes(document)) tabs.value = [...tabs.peek(), document];
       edited.tell(document);
     }
   }

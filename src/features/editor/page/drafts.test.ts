@@ -140,6 +140,28 @@ test('a text that cannot be kept says so until it can, and its tab stays when th
   expect(page.draftsProblem.value).toBe('');
 });
 
+test('what is typed while a deletion is being asked about does not go before it was named', async () => {
+  const document = (await page.openFileByPath(at('w/a.txt')))!;
+  const named: (readonly string[])[] = [];
+  const isMeant = async (unsaved: readonly string[]) => {
+    named.push(unsaved);
+    document.replace('typed');
+    return named.length < 2;
+  };
+  const run = vi.fn(async () => true);
+  expect(await page.deleteWithTexts(at('w'), isMeant, run)).toBe(false);
+  expect([named, run.mock.calls, document.read()]).toEqual([[[], [at('w/a.txt')]], [], 'typed']);
+});
+
+test('a text that is discarded once the host has gone does not come back', async () => {
+  const [kept, gone] = [await type('w/a.txt', 'kept'), await type('w/sub/b.txt', 'gone')];
+  host.kill();
+  asked.mockResolvedValueOnce('discard');
+  await page.closeDocument(gone);
+  const stored = Object.values(localStorage).join();
+  expect([stored.includes(kept.read()), stored.includes(gone.read())]).toEqual([true, false]);
+});
+
 test('Auto Save asks nothing: untitled texts stay drafts, and deleted files stay deleted', async () => {
   page.installAutoSave();
   page.setAutoSaveEnabled(true);

@@ -56,7 +56,10 @@ export function installDrafts(): void {
     unsent.add(document);
     schedule(soonMs);
   });
-  onDiscarded((document) => void forget(draftPath(document)));
+  onDiscarded((document) => {
+    if (hostIsThere.peek()) void forget(draftPath(document));
+    else rescue();
+  });
   onSavedAs((document) => void forget(untitledPath(document)));
   onMoved(({ from, to }) => {
     const open = documentsUnder(to).map(({ path }) => movedPath(path, to, from));
@@ -70,11 +73,12 @@ export function installDrafts(): void {
     let filed = await syncDrafts();
     // typing may have gone on while the drafts were on their way
     while (filed && unsent.size) filed = await syncDrafts();
-    closeFilesOutside(to, { keepUnsaved: !filed });
+    // page storage takes what is open
+    closeFilesOutside(to, { keepUnsaved: !filed || !hostIsThere.peek() });
     desktopIDE.leaveDrafts({ window: filesName });
   });
-  effect(() => {
-    if (!hostIsThere.value) rescue();
+  hostIsThere.subscribe((isThere) => {
+    if (!isThere) void sendDrafts();
   });
   handedOver = takeUntitled().catch(() => {});
   effect(() => {
@@ -134,12 +138,17 @@ export async function sendDrafts(): Promise<boolean> {
   ]);
   pace();
   problem.value = problems.find(Boolean) ?? '';
-  if (problems.every((each) => each === '')) return true;
+  if (problems.every((each) => each === '')) {
+    if (taken.size && (await forget(...taken))?.ok) taken.clear();
+    return true;
+  }
   for (const document of changed) {
     document.takeChanges({ isKnown: false });
     unsent.add(document);
   }
-  timer ??= setTimeout(() => void syncDrafts(), RETRY_MS);
+  // it went with the question
+  if (!hostIsThere.peek()) return sendDrafts();
+  schedule(RETRY_MS);
   return false;
 }
 
@@ -185,13 +194,19 @@ function draftsOf(changed: readonly OpenDocument[]): DraftSync {
 
 // ---- coming back
 
+/** Untitled drafts of earlier pages that are tabs of this one: they go once the host has the text from here. */
+const taken = new Set<string>();
+
 /** Untitled texts that pages left behind which ended without closing. */
 async function takeUntitled(): Promise<void> {
   await handOver(isUntitledPath);
   const answer = await desktopIDE.takeUntitledDrafts({ window: pageName });
   const drafts = Object.entries(answer.ok ? answer.drafts : {});
-  for (const [, { value, name }] of drafts) bringBack(addUntitled(value, name));
-  if (drafts.length && (await syncDrafts())) await forget(...drafts.map(([path]) => path));
+  for (const [path, { value, name }] of drafts) {
+    taken.add(path);
+    bringBack(addUntitled(value, name));
+  }
+  if (drafts.length) await syncDrafts();
 }
 
 /** It shows only where nothing else does: the person may be typing already. */

@@ -97,13 +97,9 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   inlineSuggest: { enabled: true },
   quickSuggestions: { other: true, comments: false, strings: true },
   suggestOnTriggerCharacters: true,
-  // 'on' would take the Enter behind a word that is offered as it stands there
-  acceptSuggestionOnEnter: 'smart',
   tabCompletion: 'on',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
-  // the newer way of taking input hands over the whole line at each key: a minute for a long one
-  editContext: false,
   unusualLineTerminators: 'off',
   // a tab that is dropped here by mistake would leave its path in the text
   dropIntoEditor: { enabled: false },
@@ -112,8 +108,17 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
 
 function makeEditors(monaco: typeof Monaco): Editors {
   effect(() => applyEditorTheme(monaco));
-  const make = (pane: Pane) =>
-    monaco.editor.create(containers[pane], { ...OPTIONS, ...preferenceOptions.peek() });
+  const make = (pane: Pane) => {
+    const options = { ...OPTIONS, ...preferenceOptions.peek(), automaticLayout: false };
+    const editor = monaco.editor.create(containers[pane], options);
+    // While it does not show it keeps its size: in one of no height the text would scroll away.
+    const observer = new ResizeObserver(([entry]) => {
+      const { width, height } = entry!.contentRect;
+      if (width && height) editor.layout({ width, height });
+    });
+    observer.observe(containers[pane]);
+    return editor;
+  };
   const both = { monaco, primary: make('primary'), secondary: make('secondary') };
   effect(() => {
     for (const editor of [both.primary, both.secondary]) editor.updateOptions(preferenceOptions.value);
@@ -145,6 +150,8 @@ export const showBeside = (
     renderLineHighlight: 'none',
   });
 
+const PROSE: ReadonlySet<string> = new Set(['plaintext', 'markdown']);
+
 /** Keeps an editor on the document of its pane; each document keeps its cursor and scroll position there. */
 function follow(
   monaco: typeof Monaco,
@@ -160,17 +167,41 @@ function follow(
     before = document;
     editor.setModel(document ? modelOf(monaco, document) : null);
     if (!document) return;
+    takeInput(editor, hasLongLine(editor.getModel()));
     const place = places.get(document);
     if (place) editor.restoreViewState(place);
     editor.setScrollLeft(0);
   });
   effect(() => {
+    const { language = 'plaintext' } = shown.value ?? {};
     const model = shown.value && modelOf(monaco, shown.value);
-    if (model && model.getLanguageId() !== shown.value?.language) {
-      monaco.editor.setModelLanguage(model, shown.value?.language ?? 'plaintext');
+    if (model && model.getLanguageId() !== language) monaco.editor.setModelLanguage(model, language);
+    // In prose Enter ends a line, whatever is offered; 'on' would also take it behind a word that stands there already.
+    editor.updateOptions({ acceptSuggestionOnEnter: PROSE.has(language) ? 'off' : 'smart' });
+  });
+  editor.onDidChangeModelContent(({ changes }) => {
+    const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) =>
+      text.length >= LONG_LINE || (editor.getModel()?.getLineLength(range.startLineNumber) ?? 0) >= LONG_LINE;
+    if (editor.getOption(monaco.editor.EditorOption.editContext) && changes.some(mayBeLong)) {
+      takeInput(editor, hasLongLine(editor.getModel()));
     }
   });
   effect(() => editor.updateOptions({ ariaLabel: shown.value?.name ?? 'Editor' }));
+}
+
+/**
+ * The quicker way of taking input, `editContext`, hands over the whole line at each key: a minute for one of
+ * many megabytes.
+ */
+const takeInput = (editor: CodeEditor, hasLongLine: boolean): void =>
+  editor.updateOptions({ editContext: !hasLongLine });
+const LONG_LINE = 100_000;
+
+function hasLongLine(model: Monaco.editor.ITextModel | null): boolean {
+  if (!model || model.getValueLength() < LONG_LINE) return false;
+  for (let line = model.getLineCount(); line > 0; line--)
+    if (model.getLineLength(line) >= LONG_LINE) return true;
+  return false;
 }
 
 containers.primary.addEventListener('focusin', () => workIn('primary'));

@@ -1,6 +1,7 @@
 /** Puts documents and editors into the workbench. */
 
 import { effect } from '@preact/signals';
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { addStatusItem } from '../../workbench/page/places.ts';
@@ -24,7 +25,9 @@ export function installEditor(): void {
   installTextsPage();
   addStatusItem({ id: 'drafts', label: 'Unsaved text', order: 10, side: 'left', view: NotKept });
 
-  holdWindow({ isUnsaved: hasUnsavedUntitled, leave: mayClose });
+  // On the website page storage keeps untitled texts as well.
+  const isUnsaved = () => (hasDesktop ? hasUnsavedUntitled() : draftsProblem.peek() !== '');
+  holdWindow({ isUnsaved, leave: mayClose });
   window.addEventListener('pagehide', () => void sendDrafts());
 
   // the component is large

@@ -23,6 +23,9 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   return model;
 }
 
+/** Whether the editor holds its text, and tells of each change. */
+export const hasModel = (document: OpenDocument): boolean => models.has(document);
+
 export const documentOf = (model: Model | null): OpenDocument | undefined =>
   documents.peek().find((document) => model && models.get(document) === model);
 

@@ -27,9 +27,15 @@ export function Tabs() {
   const focusable = active ?? documents.value[0];
 
   useEffect(() => {
-    strip.current
-      ?.querySelector('[aria-selected="true"]')
-      ?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+    const element = strip.current!;
+    // Also when the strip gets narrower, as for the button behind it.
+    const observer = new ResizeObserver(() =>
+      element
+        .querySelector('[aria-selected="true"]')
+        ?.scrollIntoView({ inline: 'nearest', block: 'nearest' }),
+    );
+    observer.observe(element);
+    return () => observer.disconnect();
   }, [active, documents.value.length]);
 
   return (
@@ -123,7 +129,7 @@ function tipOf({ name, isUntitled, hasLostFile }: OpenDocument): string {
 /** The folder of a file that is open beside another of the same name; empty for all others. */
 function folderOfTwin(document: OpenDocument): string {
   const isTwin = (other: OpenDocument) => other !== document && other.name === document.name;
-  return documents.value.some(isTwin) ? basename(dirname(document.path)) : '';
+  return !document.isUntitled && documents.value.some(isTwin) ? basename(dirname(document.path)) : '';
 }
 
 const allTabs = () =>

@@ -38,11 +38,22 @@ export function installWordCompletion(): void {
   });
 }
 
-function collectWorkspaceWords(limit = MOST_WORDS): string[] {
+/** In ms. Who types goes through many words while no new one is written. */
+const FRESH = 1000;
+let known: { readonly words: readonly string[]; readonly until: number } | undefined;
+
+function collectWorkspaceWords(): readonly string[] {
+  if (!known || performance.now() > known.until) {
+    known = { words: readWords(), until: performance.now() + FRESH };
+  }
+  return known.words;
+}
+
+function readWords(): string[] {
   const texts = documents
     .peek()
     .filter(({ path, length }) => length <= LONG_TEXT && isWithin(folder.peek(), path))
     .slice(0, MOST_FILES)
     .map((document) => document.read());
-  return collectWords(texts, limit);
+  return collectWords(texts, MOST_WORDS);
 }

@@ -9,7 +9,6 @@ import {
   createUntitledFileTab,
   deleteWithTexts,
   repointOpenTabsAfterRename,
-  unsavedUnder,
   withoutSaving,
 } from '../../editor/page/documents.ts';
 import { openPicked } from '../../editor/page/editors.ts';
@@ -61,13 +60,13 @@ export async function renameEntryFlow(entry: FolderEntry): Promise<void> {
 }
 
 export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<void> {
-  const unsaved = (await unsavedUnder(fullPath)).map((path) => `"${basename(path)}"`);
-  const warning = unsaved.length ? ` Unsaved text in ${unsaved.join(', ')} goes with it.` : '';
-  const question = `Delete "${name}"?${warning} This cannot be undone.`;
-  const remembered = unsaved.length ? '' : 'explorer_delete_confirm';
-  const isMeant = await confirmWithRemember('Delete item', question, remembered);
-  if (!isMeant) return;
-  const isGone = await deleteWithTexts(fullPath, async () => {
+  const isMeant = (unsaved: readonly string[]) => {
+    const files = unsaved.map((path) => `"${basename(path)}"`).join(', ');
+    const warning = files && ` Unsaved text in ${files} goes with it.`;
+    const question = `Delete "${name}"?${warning} This cannot be undone.`;
+    return confirmWithRemember('Delete item', question, files ? '' : 'explorer_delete_confirm');
+  };
+  const isGone = await deleteWithTexts(fullPath, isMeant, async () => {
     const answer = await desktopIDE.deleteEntry({ targetPath: fullPath });
     if (!answer.ok) showFailure(answer.message, 'Delete failed');
     return answer.ok;

@@ -1,10 +1,18 @@
-/** Takes prompts that were handed over, also one that came before this page was there. */
+/** Takes prompts that another program hands over: loaded for review, never sent by themselves. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { applyHandoff } from '../../composer/page/handoff.ts';
+import { whenNobodyTypes } from '../../../ui/typing.ts';
+import { activeChat, newChat } from '../../chat/page/chats.ts';
+import { openComposer, promptText, setMode } from '../../composer/page/composer.ts';
+import { showStatus } from '../../status/page/status.ts';
+import type { CorvelBridgePayload } from '../channels.ts';
+
+/** The host tells one hand-off several times, so that a page that still loads hears it. */
+const SAME_WITHIN_MS = 800;
+let lastTaken = 0;
 
 export function installHandoff(): void {
   desktopIDE.onCorvelBridge((handoff) => {
-    applyHandoff(handoff);
+    take(handoff);
     void takeWaiting();
   });
   void takeWaiting();
@@ -13,5 +21,28 @@ export function installHandoff(): void {
 /** Tells the host, too, that it need not say it again. */
 async function takeWaiting(): Promise<void> {
   const answer = await desktopIDE.consumeCorvelBridge().catch(() => undefined);
-  if (answer?.payload) applyHandoff(answer.payload);
+  if (answer?.payload) take(answer.payload);
+}
+
+function take({ prompt = '', ts }: Partial<CorvelBridgePayload>): void {
+  const stamp = Number(ts) || Date.now();
+  if (Math.abs(stamp - lastTaken) < SAME_WITHIN_MS) return;
+  lastTaken = stamp;
+  whenNobodyTypes(() => load(String(prompt).trim()));
+}
+
+/** Without a prompt the column opens for one that is pasted. */
+function load(prompt: string): void {
+  setMode('agent');
+  if (prompt) {
+    // what the person is writing stays in its own chat
+    if (promptText.peek().trim()) activeChat.value = newChat();
+    promptText.value = prompt;
+  }
+  openComposer();
+  showStatus(
+    prompt
+      ? 'Corvel: Structured IDE Prompt loaded — review and Run.'
+      : 'Corvel opened QAV. Paste the copied prompt into Agent, then Run.',
+  );
 }

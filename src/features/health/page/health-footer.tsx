@@ -2,7 +2,7 @@
 import './health-footer.css';
 import { effect, signal, useSignal } from '@preact/signals';
 import { useRef } from 'preact/hooks';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { keepPlaced } from '../../../ui/place.ts';
@@ -32,7 +32,7 @@ export async function refreshSystemHealthUi(request: HealthRequest = {}): Promis
     if (!answer) return;
     if (!answer.ok) throw new Error(answer.message);
     state.value = answer.overall_ok ? 'good' : 'attention';
-    detail.value = checkLines(answer.checks);
+    detail.value = checkLines(answer.checks, { hasDesktop });
   } catch (error) {
     const text = (error instanceof Error && error.message.trim()) || 'Health probe failed.';
     state.value = 'attention';

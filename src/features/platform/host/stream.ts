@@ -11,6 +11,7 @@ import { DEFAULT_SERVER, DEFAULT_TIMEOUT, sanitizeUserFacingMessage } from '../.
 import { createEventReader } from '../event-stream.ts';
 import {
   BackendRequestError,
+  blocksStreams,
   causeText,
   describeNetworkError,
   firstFieldError,
@@ -97,17 +98,22 @@ function reasonToRefuse(response: IncomingMessage): ((body: string) => BackendRe
         : sanitizeUserFacingMessage('The server returned an unexpected response. Try again.', {
             fallback: DEFAULT_SERVER,
           }),
+      { isBlocked: blocksStreams(body, status) },
     );
 }
 
 function describeErrorAnswer(body: string, status: number): BackendRequestError {
+  const isBlocked = blocksStreams(body, status);
   if (isProbablyHtml(body) || status === 429) {
-    return new BackendRequestError(sanitizeUserFacingMessage(summarizeNonApiBody(body, status)), { status });
+    return new BackendRequestError(sanitizeUserFacingMessage(summarizeNonApiBody(body, status)), {
+      status,
+      isBlocked,
+    });
   }
   const payload = parseObject(body);
   const said = isJsonObject(payload?.errors) ? firstFieldError(payload.errors) : textOf(payload?.message);
   const text = said || textOf(payload?.error) || body.slice(0, 800) || `SSE request failed: ${status}`;
-  return new BackendRequestError(sanitizeUserFacingMessage(text), { status, payload });
+  return new BackendRequestError(sanitizeUserFacingMessage(text), { status, payload, isBlocked });
 }
 
 /** An answer that had begun is lost; the cause is a word like "aborted", which tells the user nothing. */

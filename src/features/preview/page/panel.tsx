@@ -16,6 +16,7 @@ import {
   isLoading,
   loadDefaultUrl,
   navigate,
+  openBestPreview,
   openInSystemBrowser,
   order,
   type Problem,
@@ -103,6 +104,25 @@ function Page({ onWidth }: { onWidth: (px: number) => void }) {
 }
 
 function Nothing({ why }: { why: Problem }) {
+  if (why.kind === 'starting') {
+    return (
+      <div class="preview-nothing">
+        <p role="status">{why.text}</p>
+        <p class="preview-hint">The first time, its packages are installed: that can take a minute.</p>
+      </div>
+    );
+  }
+  if (why.kind === 'project') {
+    return (
+      <div class="preview-nothing" data-selectable>
+        <h3>Preview not loaded</h3>
+        <p>{why.text}</p>
+        <button type="button" onClick={() => openBestPreview()}>
+          Try again
+        </button>
+      </div>
+    );
+  }
   return (
     <div class="preview-nothing" data-selectable>
       <h3>Preview not loaded</h3>
@@ -126,7 +146,7 @@ const Start = ({ command }: { command: string }) => (
   </div>
 );
 
-function Reason({ why }: { why: Problem }): ComponentChildren {
+function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' }> }): ComponentChildren {
   const go = <b>Go</b>;
   const start = <Start command="npm run dev" />;
   switch (why.kind) {

@@ -31,6 +31,8 @@ export const problem = signal<Problem | undefined>({ kind: 'empty' });
 export const order = signal<Order>({ address: 'about:blank' });
 
 export type Problem =
+  | { readonly kind: 'starting'; readonly text: string }
+  | { readonly kind: 'project'; readonly text: string }
   | { readonly kind: 'empty' | 'blocked' }
   | { readonly kind: 'unreachable'; readonly url: string; readonly reason: string }
   | { readonly kind: 'refused' | 'nothing'; readonly url: string }
@@ -85,10 +87,37 @@ function begin(): number {
   return ++lastTurn;
 }
 
-/** The HTML file at `page`, else the folder's own page, else the development server where one runs. */
+/** A project that brings its own server up, and then has an address. What it throws the panel tells. */
+export interface KnownProject {
+  /** What the person reads meanwhile. */
+  readonly starting: string;
+  readonly start: () => Promise<string>;
+}
+
+let findProject = async (_folder: string): Promise<KnownProject | undefined> => undefined;
+/** Takes what knows such projects by their folder. */
+export const knowProjects = (find: typeof findProject): void => void (findProject = find);
+
+async function openProject(turn: number, { starting, start }: KnownProject): Promise<void> {
+  problem.value = { kind: 'starting', text: starting };
+  showStatus(starting, 0);
+  try {
+    const url = await start();
+    if (turn === lastTurn) await navigate(url, { isSilent: true });
+  } catch (error) {
+    const text = (error as Error).message;
+    if (turn === lastTurn) fail({ kind: 'project', text }, 'Could not load preview');
+    showFailure(text);
+  }
+}
+
+/** What the project's own server shows; else the HTML file at `page`, else the folder's own page, else the development server where one runs. */
 export async function openBestPreview(page = pageInEditor()): Promise<void> {
   show();
   const turn = begin();
+  const project = await findProject(folder.peek());
+  if (turn !== lastTurn) return;
+  if (project) return openProject(turn, project);
   const own = page ? await openPage(page) : await desktopIDE.findWorkspacePreview(inFolder());
   if (turn !== lastTurn) return;
   if (own.ok && !own.needsServer) return navigate(own.url);
@@ -216,6 +245,7 @@ function fail(why: Problem, foot: string): void {
 
 /** Loads the page on show again. */
 export function reloadCurrent({ isSilent = false } = {}): void {
+  if (problem.peek()?.kind === 'project') return void openBestPreview();
   if (!isOpen.peek() || !currentUrl.peek()) return;
   // What could not be shown may be there by now.
   if (problem.peek()) return void navigate(currentUrl.peek(), { isSilent });

@@ -12,6 +12,7 @@ test('tells the problems of files on disk, and runs nothing of theirs', async ()
         '#!/bin/sh\necho "PHP Parse error:  syntax error, unexpected end of file in $2 on line 3" >&2\nexit 255\n',
       'w/größe/[...slug].js': BAD_SCRIPT,
       'w/page.js': 'export const page = <b>bold</b>;\n',
+      'w/broken-module.js': 'import a from "a";\nexport const b = a(;\n',
       'w/module.js': 'import a from "a";\nawait a();\n',
       'w/tool.py': 'import os\ndef f(:\n  pass\n',
       // the name of a module that the check itself loads
@@ -33,11 +34,20 @@ test('tells the problems of files on disk, and runs nothing of theirs', async ()
   });
   await desktopIDE.openWorkspace({ folderPath: join(host.home.folder, 'w') });
 
-  const paths = ['größe/[...slug].js', 'page.js', 'module.js', 'tool.py', 'page.php', 'data/list.json'];
+  const paths = [
+    'größe/[...slug].js',
+    'broken-module.js',
+    'page.js',
+    'module.js',
+    'tool.py',
+    'page.php',
+    'data/list.json',
+  ];
   const others = ['tsconfig.json', 'notes.txt', '../outside.json', 'missing.py', '/tool.py', '', 'größe'];
   const { diagnostics = [] } = await desktopIDE.lintFiles({ paths: [...paths, ...others] });
   expect(diagnostics.map((each) => [each.path, each.line, each.source, each.message])).toEqual([
     ['größe/[...slug].js', 2, 'node --check', "SyntaxError: Unexpected token ';'"],
+    ['broken-module.js', 2, 'node --check', "SyntaxError: Unexpected token ';'"],
     ['tool.py', 2, 'python3 -m py_compile', expect.stringMatching(/^SyntaxError: /)],
     ['page.php', 3, 'php -l', 'Parse error: syntax error, unexpected end of file'],
     ['data/list.json', 3, 'json', 'Comma expected'],

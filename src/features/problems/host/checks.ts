@@ -3,7 +3,7 @@
  * runs: the programs start elsewhere, and nothing leads them back to it.
  */
 import { readFile, stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { extname, join, parse } from 'node:path';
 import { type ParseError, parse as parseJson, printParseErrorCode } from 'jsonc-parser';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
@@ -80,11 +80,17 @@ const NOTHING_OF_OTHERS = {
   PYTHONPATH: '',
   PYTHONSAFEPATH: '1',
   PYTHONIOENCODING: 'utf-8',
+  // Else what it compiles stays in the person's folder.
+  PYTHONPYCACHEPREFIX: join(tmpdir(), 'quorvia-python'),
   NODE_OPTIONS: '',
 };
 
 /** Markup in a script, and modules where an older program expects none: the person's tools know what to do. */
 const FOR_OTHER_TOOLS = /Unexpected token ('<'|'?export)|outside a module|top level bodies of modules/;
+
+/** Node.js takes a ".js" file for a script of the older kind, and finds no fault in modules: it has to be told. */
+const AS_MODULE: Command = ['node', '--check', '--input-type=module', '-'];
+const IS_MODULE = /^(?:import\b(?!\s*\()|export\b)/m;
 
 async function lintFileOnDisk(
   absPath: string,
@@ -94,8 +100,11 @@ async function lintFileOnDisk(
   const extension = extname(relPath).toLowerCase();
   if (!(await stat(absPath).catch(() => undefined))?.isFile()) return [];
   if (extension === '.json') return lintJson(absPath, relPath);
+  const script = extension === '.js' ? await readFile(absPath, 'utf8').catch(() => '') : '';
+  const module = IS_MODULE.test(script) ? script : '';
   for (const command of COMMANDS[extension] ?? []) {
-    const { code, failure, stdout, stderr } = await runProgram([...command, absPath], {
+    const { code, failure, stdout, stderr } = await runProgram(module ? AS_MODULE : [...command, absPath], {
+      input: module,
       folder: ELSEWHERE,
       env: NOTHING_OF_OTHERS,
       owner: signal,
@@ -103,7 +112,7 @@ async function lintFileOnDisk(
     });
     if (failure) continue;
     if (code === 0) return [];
-    const output = `${stdout}\n${stderr}`.replaceAll(absPath, relPath);
+    const output = `${stdout}\n${stderr}`.replaceAll(module ? '[stdin]' : absPath, relPath);
     const problem = summarizeLintParseError(output, relPath);
     if (problem && FOR_OTHER_TOOLS.test(problem.message)) return [];
     if (problem) return [{ ...problem, source: command.join(' ') }];

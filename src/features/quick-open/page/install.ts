@@ -7,7 +7,7 @@ import { followOpenedFiles } from './recent-files.ts';
 export function installQuickOpen(): void {
   followOpenedFiles();
   addCommands(
-    { id: 'quick-open', label: 'Quick Open', run: showQuickOpen },
+    { id: 'quick-open', label: 'Quick Open', needsDesktop: true, run: showQuickOpen },
     { id: 'open-command-palette', label: 'Command Palette', run: showCommandPalette },
   );
 }

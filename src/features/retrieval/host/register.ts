@@ -4,13 +4,14 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { AccountState } from '../../account/host/account.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
+import { openThread } from '../../processes/host/thread.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { isFolder } from '../../workspace/host/recent.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../workspace/host/text-files.ts';
 import { retrievalChannels } from '../channels.ts';
+import type { jobs } from './jobs.ts';
 import { openSearchIndex } from './search-index.ts';
-import { openThread } from './thread.ts';
 
 interface RetrievalHost {
   readonly bridge: Bridge;
@@ -24,7 +25,7 @@ const DEFAULT_TOP_K = 12;
 const MOST_HITS = 24;
 
 export function registerRetrieval({ bridge, config, platform, userData, account }: RetrievalHost): void {
-  const work = openThread();
+  const work = openThread<typeof jobs>(new URL('./worker.js', import.meta.url));
   const index = openSearchIndex({
     work,
     platform,

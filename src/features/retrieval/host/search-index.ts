@@ -10,16 +10,17 @@ import type { RagIndexStatus } from '../../composer/index-chip.ts';
 import { scrubText } from '../../context/redact.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
+import type { Thread } from '../../processes/host/thread.ts';
 import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { isFolder } from '../../workspace/host/recent.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import type { RagSearchResult } from '../channels.ts';
-import type { Thread } from './thread.ts';
+import type { jobs } from './jobs.ts';
 import { toUnit, type Vectors } from './vectors.ts';
 
 export interface IndexServices {
-  readonly work: Thread;
+  readonly work: Thread<typeof jobs>;
   readonly platform: Pick<PlatformClient, 'postJson'>;
   /** Where texts become vectors. */
   readonly endpoint: string;

@@ -1,6 +1,6 @@
-/** The long work of search and replace, each a loop over many files. It runs in a thread of its own (`thread.ts`). */
+/** The long work of search and replace, each a loop over many files. It runs in threads of its own (`threads.ts`). */
 import { basename } from 'node:path';
-import type { FileLeft, ProjectSearchHit, ReplacePreview, ReplacePreviewFile } from '../channels.ts';
+import type { FileLeft, ProjectSearchHit, ReplacePreviewFile } from '../channels.ts';
 import { countOf, linesWith, MOST_HITS } from '../matching.ts';
 import { isOtherTextWith, readBytes, textIn } from './reading.ts';
 
@@ -11,18 +11,18 @@ export interface Job {
 
 const MAX_SEARCH_FILE_BYTES = 1.5 * 1024 * 1024;
 
-/** Lines that hold the words in any letter case, told file by file. */
-export function search({ paths, query }: Job, tell: (hits: readonly ProjectSearchHit[]) => void): void {
+/** Lines that hold the words in any letter case. */
+function search({ paths, query }: Job): ProjectSearchHit[] {
   const mayHold = quickTest(query);
-  let left = MOST_HITS;
+  const hits: ProjectSearchHit[] = [];
   for (const filePath of paths) {
     const bytes = readBytes(filePath, MAX_SEARCH_FILE_BYTES + 1);
     if (!bytes || bytes.length > MAX_SEARCH_FILE_BYTES || !mayHold(bytes)) continue;
-    const lines = linesWith(textIn(bytes) ?? '', query, { most: left });
-    if (lines.length) tell(lines.map(({ lineNumber, text }) => ({ filePath, lineNumber, preview: text })));
-    left -= lines.length;
-    if (left === 0) return;
+    const lines = linesWith(textIn(bytes) ?? '', query, { most: MOST_HITS - hits.length });
+    for (const { lineNumber, text } of lines) hits.push({ filePath, lineNumber, preview: text });
+    if (hits.length === MOST_HITS) break;
   }
+  return hits;
 }
 
 /** Most files do not hold the words, and reading them as text takes twice as long as this. */
@@ -32,18 +32,23 @@ function quickTest(query: string): (bytes: Buffer) => boolean {
   return (bytes) => words.test(bytes.toString('latin1'));
 }
 
-export interface Found extends Omit<ReplacePreview, 'isCut'> {
+export interface Found {
+  /** The first of them. */
+  readonly files: ReplacePreviewFile[];
+  totalFiles: number;
+  totalMatches: number;
+  readonly left: FileLeft[];
   /** Of all files that will change. */
-  readonly paths: readonly string[];
+  readonly paths: string[];
 }
 
 /** As much as the host keeps of what it has replaced. */
 const MOST_BYTES = 200 * 1024 * 1024;
-const MOST_FILES = 200;
+export const MOST_FILES = 200;
 const MOST_SNIPPETS = 3;
 
 /** What a replacement of these very words will change, and which files that hold them it will leave alone. */
-export function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly string[] }): Found {
+function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly string[] }): Found {
   const isUnsaved = new Set(unsaved);
   const files: ReplacePreviewFile[] = [];
   const left: FileLeft[] = [];
@@ -82,3 +87,5 @@ export function findReplacements({ paths, query, unsaved }: Job & { unsaved: rea
 }
 
 const NOT_UTF8 = 'is not UTF-8 text';
+
+export const jobs = { search, findReplacements };

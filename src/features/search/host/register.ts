@@ -1,7 +1,9 @@
 /** Answers the search section: what stands where, what a replacement would change, and the way there and back. */
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { isJsonObject } from '../../../json.ts';
 import { keepReplacedFiles } from '../../changes/host/replaced-files.ts';
+import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -9,7 +11,7 @@ import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import { isSamePath } from '../../workspace/paths.ts';
 import { type ProjectSearchHit, searchChannels } from '../channels.ts';
 import { replaceIn, restore } from './replace.ts';
-import { findReplacementsBeside, searchBeside } from './thread.ts';
+import { findReplacementsBeside, searchBeside } from './threads.ts';
 
 interface SearchHost {
   readonly bridge: Bridge;
@@ -64,6 +66,22 @@ export function registerSearch({ bridge, userData, hasUnsavedElsewhere }: Search
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('The earlier texts of these files are no longer kept.');
     return restore(store, found, { isUnsaved: unsavedTest(unsaved, window), evenChanged });
+  });
+
+  const pointsOf = (folder: string) => join(userData.workspaceFolder(folder), 'restore-points.json');
+  bridge.handle(searchChannels.readRestorePoints, ({ folderPath }) => {
+    const points = readJsonFile<unknown>(pointsOf(folderPath), null);
+    const batches = new Set<unknown>(
+      storeOf(folderPath)
+        .batches()
+        .map(({ id }) => id),
+    );
+    const isThere = (point: unknown) => isJsonObject(point) && batches.has(point.batch);
+    return { points: Array.isArray(points) ? points.filter(isThere) : null };
+  });
+  bridge.handle(searchChannels.keepRestorePoints, ({ folderPath, points }) => {
+    writeJsonFile(pointsOf(folderPath), points);
+    return {};
   });
 }
 

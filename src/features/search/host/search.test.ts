@@ -53,7 +53,7 @@ describe('a search', () => {
       [at('a.txt'), 1, 'Foo and foo'],
       [at('a.txt'), 2, 'foo'],
     ]);
-    expect(told).toEqual(['7: 2', '7: 2']);
+    expect(told).toEqual(['7: 4']);
   });
 
   test('stops at 200 lines, and finds words of other scripts', async () => {

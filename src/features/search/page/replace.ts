@@ -19,6 +19,7 @@ import {
   keepRestorePoint,
   newPointId,
   type ReplaceRestorePoint,
+  recoverRestorePoints,
   removeRestorePoint,
 } from './restore-points.ts';
 import { results, searchText, showResults, unsavedDocuments } from './search.ts';
@@ -122,7 +123,10 @@ export async function applyReplace(): Promise<void> {
     ].filter(Boolean);
     previewed.value = undefined;
     const shown = results.peek();
-    const files = shown?.files.map((file) => ({ ...file, isWhole: true })) ?? [];
+    const asBefore = new Set(left.map(({ path }) => path));
+    const files =
+      shown?.files.filter(({ path }) => !asBefore.has(path)).map((file) => ({ ...file, isWhole: true })) ??
+      [];
     if (shown) results.value = { ...shown, summary: done, files, left };
     showStatus([done, ...notes].join('. '), notes.length ? LONG : 5000);
   });
@@ -215,8 +219,8 @@ function names(paths: readonly string[]): string {
 export function followProgress(): void {
   desktopIDE.onReplaceProgress((progress) => takeProgress(progress));
   effect(() => {
-    folder.value;
     previewed.value = undefined;
     lastPoint.value = undefined;
+    if (folder.value) recoverRestorePoints(folder.value).catch(() => {});
   });
 }

@@ -1,5 +1,9 @@
-/** The replacements that can be taken back. The list lies in page storage, the earlier texts with the host. */
+/**
+ * The replacements that can be taken back. The list lies in page storage, the earlier texts with the host. It has the
+ * list too: when the browser ends at once, its storage has lost the last minutes.
+ */
 import { computed } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { openStoredList } from '../../../ui/stored-list.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -34,7 +38,7 @@ export const restorePoints = computed(() =>
 
 /** Puts a point first, or in the place that it has; false when it lasts only until the window closes. */
 export const keepRestorePoint = (point: ReplaceRestorePoint): boolean =>
-  points.change((now) => {
+  change(point.folder, (now) => {
     if (now.some(({ id }) => id === point.id))
       return now.map((each) => (each.id === point.id ? point : each));
     const fellows = now.filter((each) => isSamePath(each.folder, point.folder));
@@ -43,7 +47,20 @@ export const keepRestorePoint = (point: ReplaceRestorePoint): boolean =>
   });
 
 export const removeRestorePoint = (id: string): void =>
-  void points.change((now) => now.filter((each) => each.id !== id));
+  void change(folder.peek(), (now) => now.filter((each) => each.id !== id));
+
+function change(of: string, next: Parameters<typeof points.change>[0]): boolean {
+  const isKept = points.change(next);
+  const its = points.entries.peek().filter((point) => isSamePath(point.folder, of));
+  desktopIDE.keepRestorePoints({ folderPath: of, points: its }).catch(() => {});
+  return isKept;
+}
+
+export async function recoverRestorePoints(of: string): Promise<void> {
+  const answer = await desktopIDE.readRestorePoints({ folderPath: of });
+  const its = answer.ok && answer.points?.filter(isPoint);
+  if (its) points.change((now) => [...its, ...now.filter((point) => !isSamePath(point.folder, of))]);
+}
 
 export const newPointId = (now: Date): string => `${now.getTime()}_${Math.random().toString(36).slice(2, 8)}`;
 

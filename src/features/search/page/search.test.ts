@@ -97,9 +97,11 @@ test('the last five can be taken back, also after a restart', async () => {
   const labels = () => page.restorePoints.peek().map(({ query }) => query);
   expect(labels()).toEqual(['v5', 'v4', 'v3', 'v2', 'v1']);
   host.kill();
+  // Of a browser that was killed too, the storage may hold nothing of this.
+  localStorage.clear();
   host = await openHost({ home: host.home });
   await openWindow();
-  expect(labels()).toHaveLength(5);
+  await expect.poll(labels).toHaveLength(5);
   await page.restorePoint(page.restorePoints.peek()[0]!);
   expect(read('a.txt')).toBe('v5\nbar\n');
   expect(labels()).toEqual(['v4', 'v3', 'v2', 'v1']);

@@ -10,7 +10,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { findCommand } from '../../workbench/page/commands.ts';
 import { Card, Row } from './card.tsx';
 import { draft, editDraft, runImportVsCodeSettingsFlow } from './edit.ts';
-import { setSettingsPanel } from './navigation.ts';
+import { filledPanels, setSettingsPanel } from './navigation.ts';
 
 export function UpdatesCard() {
   if (!findCommand('check-updates')) return null;
@@ -119,12 +119,14 @@ export function PreferencesCard() {
     editDraft({ uiPreferences: { ...draft.peek().uiPreferences, ...changes } });
   return (
     <Card title="Preferences">
-      <Switch
-        label="Sync layouts across windows"
-        hint="When enabled, terminal panel height preference syncs across open IDE windows on this machine via local storage."
-        checked={uiPreferences.syncLayoutsAcrossWindows}
-        onChange={(syncLayoutsAcrossWindows) => change({ syncLayoutsAcrossWindows })}
-      />
+      {findCommand('toggle-terminal') && (
+        <Switch
+          label="Sync layouts across windows"
+          hint="When enabled, terminal panel height preference syncs across open IDE windows on this machine via local storage."
+          checked={uiPreferences.syncLayoutsAcrossWindows}
+          onChange={(syncLayoutsAcrossWindows) => change({ syncLayoutsAcrossWindows })}
+        />
+      )}
       {findCommand('new-chat') && (
         <Switch
           label="Title bar in Agent layout"
@@ -133,7 +135,7 @@ export function PreferencesCard() {
           onChange={(showAgentTitleBarInLayout) => change({ showAgentTitleBarInLayout })}
         />
       )}
-      {OPENS.map(([label, panel]) => (
+      {OPENS.filter(([, panel]) => filledPanels.value.includes(panel)).map(([label, panel]) => (
         <Row key={panel} label={label}>
           <button
             type="button"
@@ -146,11 +148,17 @@ export function PreferencesCard() {
           </button>
         </Row>
       ))}
-      <Row label="Import settings from VS Code" hint="Font size, tab size, word wrap and theme.">
-        <button type="button" id="settingsImportVsCodeBtn" onClick={() => void runImportVsCodeSettingsFlow()}>
-          Import
-        </button>
-      </Row>
+      {findCommand('import-vs-code-settings') && (
+        <Row label="Import settings from VS Code" hint="Font size, tab size, word wrap and theme.">
+          <button
+            type="button"
+            id="settingsImportVsCodeBtn"
+            onClick={() => void runImportVsCodeSettingsFlow()}
+          >
+            Import
+          </button>
+        </Row>
+      )}
     </Card>
   );
 }

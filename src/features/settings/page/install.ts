@@ -1,5 +1,6 @@
 /** Puts the stored preferences in force, and the settings dialog with its own panes into the workbench. */
 import { effect } from '@preact/signals';
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { applyTheme } from '../../../ui/theme.ts';
 import { loadSettings, settings } from '../../preferences/page/settings.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -22,7 +23,14 @@ export async function installSettings(): Promise<void> {
       run: (given) => openSettings(argument(given, 'panel') ?? 'general'),
     },
     {
+      id: 'change-shortcuts',
+      needsDesktop: true,
+      label: 'Keyboard Shortcuts',
+      run: () => openSettings('keyboard'),
+    },
+    {
       id: 'import-vs-code-settings',
+      needsDesktop: true,
       label: 'Import from VS Code…',
       run: () => void runImportVsCodeSettingsFlow(),
     },
@@ -35,7 +43,11 @@ export async function installSettings(): Promise<void> {
 
   const general = { panel: 'general' } as const;
   addSettingsPane({ ...general, id: 'updates', label: 'Updates', order: 30, view: UpdatesCard });
-  addSettingsPane({ ...general, id: 'telemetry', label: 'Telemetry', order: 40, view: TelemetryCard });
+  if (hasDesktop) {
+    addSettingsPane({ ...general, id: 'telemetry', label: 'Telemetry', order: 40, view: TelemetryCard });
+    addSettingsPane({ panel: 'agent', id: 'auto-apply', label: 'This card', order: 10, view: AgentPane });
+    addSettingsPane({ panel: 'keyboard', id: 'keyboard', label: 'Keyboard', order: 10, view: KeyboardPane });
+  }
   addSettingsPane({ ...general, id: 'preferences', label: 'Preferences', order: 50, view: PreferencesCard });
   addSettingsPane({ ...general, id: 'remembered', label: 'This card', order: 60, view: RememberedCard });
   addSettingsPane({
@@ -45,8 +57,6 @@ export async function installSettings(): Promise<void> {
     order: 10,
     view: AppearancePane,
   });
-  addSettingsPane({ panel: 'keyboard', id: 'keyboard', label: 'Keyboard', order: 10, view: KeyboardPane });
-  addSettingsPane({ panel: 'agent', id: 'auto-apply', label: 'This card', order: 10, view: AgentPane });
   addSettingsPane({ panel: 'models', id: 'models', label: 'Models', order: 10, view: ModelsPane });
   addSettingsPane({
     panel: 'languages',

@@ -6,7 +6,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { settingsPanes } from '../../workbench/page/places.ts';
 
 /** A panel shows once a feature has put something into it. */
-const filledPanels = computed(() =>
+export const filledPanels = computed(() =>
   PANELS.map(({ id }) => id).filter((id) => settingsPanes.value.some(({ panel }) => panel === id)),
 );
 

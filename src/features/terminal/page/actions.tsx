@@ -4,6 +4,7 @@ import { Chip, IconButton } from '../../../ui/controls.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
+import { panelState } from '../../workbench/page/places.ts';
 import { PROFILES } from '../profiles.ts';
 import {
   activeTerminal,
@@ -18,7 +19,9 @@ export function TerminalActions() {
   const isRunning = terminals.value.some((terminal) => terminal.isRunning.value);
   return (
     <>
-      <Chip tone={isRunning ? 'ok' : 'muted'}>{isRunning ? 'running' : 'stopped'}</Chip>
+      {!panelState.value && (
+        <Chip tone={isRunning ? 'ok' : 'muted'}>{isRunning ? 'running' : 'stopped'}</Chip>
+      )}
       <IconButton
         icon={Plus}
         label="New terminal"

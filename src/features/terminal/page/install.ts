@@ -2,13 +2,13 @@
 import { effect, untracked } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
-import { bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
+import { askBeforeHiding, bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
 import { TerminalActions } from './actions.tsx';
 import { TerminalStage } from './stage.tsx';
 import {
   areTerminalsBusy,
-  endHidden,
+  closeAllTerminals,
   ensureTerminal,
   mayEnd,
   openTerminal,
@@ -35,7 +35,8 @@ export function installTerminals(): void {
 
   effect(() => {
     if (bottomPanel.value) untracked(ensureTerminal);
-    else void untracked(endHidden);
+    else untracked(closeAllTerminals);
   });
+  askBeforeHiding(() => mayEnd());
   holdWindow({ isUnsaved: areTerminalsBusy, leave: () => mayEnd() });
 }

@@ -72,7 +72,7 @@ export async function mayEnd(sessions = all.peek()): Promise<boolean> {
   const used = sessions.filter((session) => session.isUsed());
   const programs = (await Promise.all(used.map(({ id }) => runningPrograms(id)))).flat();
   if (programs.length === 0) return true;
-  const names = programs.map((program) => (program.length > 60 ? `${program.slice(0, 59)}…` : program));
+  const names = programs.map((program) => (program.length > 100 ? `${program.slice(0, 99)}…` : program));
   return confirm({
     title: programs.length === 1 ? 'End the running program?' : 'End the running programs?',
     message: `${new Intl.ListFormat('en').format(names)} ${names.length === 1 ? 'is' : 'are'} still running in the terminal.`,
@@ -82,15 +82,7 @@ export async function mayEnd(sessions = all.peek()): Promise<boolean> {
   });
 }
 
-/** After the panel was hidden. It shows again when the person would rather keep what runs. */
-export async function endHidden(): Promise<void> {
-  const mayGo = await mayEnd();
-  if (bottomPanel.peek()) return;
-  if (mayGo) closeAllTerminals();
-  else showTerminal();
-}
-
-function closeAllTerminals(): void {
+export function closeAllTerminals(): void {
   for (const session of all.peek()) session.close();
   all.value = [];
   lastNumber = 0;

@@ -1,6 +1,20 @@
 /** How the host writes files, so that nobody ever finds half of one. */
 import { randomBytes } from 'node:crypto';
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname } from 'node:path';
 
 /**
@@ -66,4 +80,27 @@ function setAside(path: string): void {
 
 export function writeJsonFile(path: string, value: unknown): void {
   atomicWriteUtf8FileSync(path, JSON.stringify(value, null, 2));
+}
+
+/** Adds a line to a file. Half of one, which a full disk or a kill has left at its end, goes first. */
+export function appendLine(file: string, line: string, newMode?: number): void {
+  if (!endsWithLine(file)) truncateSync(file, readFileSync(file).lastIndexOf('\n') + 1);
+  appendFileSync(file, `${line}\n`, { mode: newMode });
+}
+
+/** The whole lines of a file; none where it is missing. */
+export const readLines = (file: string): string[] =>
+  existsSync(file) ? readFileSync(file, 'utf8').split('\n').slice(0, -1) : [];
+
+function endsWithLine(file: string): boolean {
+  const size = statSync(file, { throwIfNoEntry: false })?.size;
+  if (!size) return true;
+  const opened = openSync(file, 'r');
+  try {
+    const last = Buffer.alloc(1);
+    readSync(opened, last, 0, 1, size - 1);
+    return last.toString() === '\n';
+  } finally {
+    closeSync(opened);
+  }
 }

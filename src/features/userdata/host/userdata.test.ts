@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { atomicWriteUtf8FileSync, readJsonFile } from './atomic-write.ts';
+import { appendLine, atomicWriteUtf8FileSync, readJsonFile, readLines } from './atomic-write.ts';
 import { openUserData } from './userdata.ts';
 
 let folder: string;
@@ -34,6 +34,16 @@ test('a write that fails leaves the target and no temporary file', () => {
   mkdirSync(join(target, 'inner'), { recursive: true });
   expect(() => atomicWriteUtf8FileSync(target, 'text')).toThrow();
   expect(readdirSync(folder)).toEqual(['taken']);
+});
+
+test('half a line that a full disk has left is no part of the next one', () => {
+  const file = join(folder, 'changes');
+  expect(readLines(file)).toEqual([]);
+  for (const half of ['[{"äh', '', '[']) {
+    writeFileSync(file, half, { flag: 'a' });
+    appendLine(file, 'whole');
+  }
+  expect(readLines(file)).toEqual(['whole', 'whole', 'whole']);
 });
 
 test('a settings file with a stray comma is set aside, not lost', () => {

@@ -1,8 +1,8 @@
 /** What menus and keys can do with the open folder. */
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { addCommands, addLiveRows } from '../../workbench/page/commands.ts';
-import { folder } from '../../workspace/page/folder.ts';
+import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import {
   closeFolder,
   loadRecentWorkspaces,
@@ -17,18 +17,48 @@ import { basename } from '../../workspace/paths.ts';
 export async function installWorkspace(): Promise<void> {
   const hasFolder = () => folder.value !== '';
   addCommands(
-    { id: 'open-workspace', label: 'Open Folder...', run: openProject },
-    { id: 'open-workspace-from-file', label: 'Open Workspace from File...', run: openFolderOfFile },
-    { id: 'open-recent-first', label: 'Open Recent', run: openNewest },
+    { id: 'open-workspace', label: 'Open Folder...', needsDesktop: true, run: openProject },
+    {
+      id: 'open-workspace-from-file',
+      label: 'Open Workspace from File...',
+      needsDesktop: true,
+      run: openFolderOfFile,
+    },
+    { id: 'open-recent-first', label: 'Open Recent', needsDesktop: true, run: openNewest },
     // One folder is open at a time: the new one takes the place of the old.
-    { id: 'add-folder', label: 'Add Folder to Workspace...', run: openProject },
-    { id: 'save-workspace-as', label: 'Save Workspace As...', enabled: hasFolder, run: saveAs },
-    { id: 'duplicate-workspace', label: 'Duplicate Workspace', enabled: hasFolder, run: duplicate },
-    { id: 'copy-workspace-path', label: 'Copy Workspace Path', enabled: hasFolder, run: copyPath },
-    { id: 'close-folder', label: 'Close Folder', enabled: hasFolder, run: closeFolder },
+    { id: 'add-folder', label: 'Add Folder to Workspace...', needsDesktop: true, run: openProject },
+    {
+      id: 'save-workspace-as',
+      label: 'Save Workspace As...',
+      needsDesktop: true,
+      enabled: hasFolder,
+      run: saveAs,
+    },
+    {
+      id: 'duplicate-workspace',
+      label: 'Duplicate Workspace',
+      needsDesktop: true,
+      enabled: hasFolder,
+      run: duplicate,
+    },
+    {
+      id: 'copy-workspace-path',
+      label: 'Copy Workspace Path',
+      needsDesktop: true,
+      enabled: hasFolder,
+      run: copyPath,
+    },
+    { id: 'close-folder', label: 'Close Folder', needsDesktop: true, enabled: hasFolder, run: closeFolder },
     { id: 'new-window', label: 'New Window', run: () => openWindow(desktopIDE.newWindow) },
-    { id: 'new-empty-window', label: 'New Empty Window', run: () => openWindow(desktopIDE.newEmptyWindow) },
+    {
+      id: 'new-empty-window',
+      label: 'New Empty Window',
+      needsDesktop: true,
+      run: () => openWindow(desktopIDE.newEmptyWindow),
+    },
   );
+  // What belongs to a folder, like the chats, goes by this name there.
+  if (!hasDesktop) return adoptFolder('/Browser');
   addLiveRows('open-recent-first', {
     loading: 'Loading recent workspaces...',
     empty: 'No recent workspaces',

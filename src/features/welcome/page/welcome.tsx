@@ -1,6 +1,13 @@
 /** What the window shows while no folder is open: the ways to open one. */
 import './welcome.css';
-import { FolderGit2, FolderOpen, FolderPlus, type LucideIcon, SquareTerminal } from 'lucide-preact';
+import {
+  ChartColumn,
+  FolderGit2,
+  FolderOpen,
+  FolderPlus,
+  type LucideIcon,
+  SquareTerminal,
+} from 'lucide-preact';
 import { WelcomeUserBadge } from '../../account/page/badge.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
@@ -39,6 +46,14 @@ export function WelcomeScreen() {
           run={() => runCommand('clone-repository')}
         />
         <Action icon={SquareTerminal} label="Connect via SSH" detail="Another machine" run={connectViaSsh} />
+        {findCommand('open-business-solutions') && (
+          <Action
+            icon={ChartColumn}
+            label="QAV Business"
+            detail="Solutions"
+            run={() => runCommand('open-business-solutions')}
+          />
+        )}
       </div>
       <Places of={welcomeNotes.value} isSmall />
       <RecentProjects />

@@ -3,6 +3,7 @@
  * each feature adds its own commands when the page starts.
  */
 import { signal } from '@preact/signals';
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { formatShortcutHint } from '../../preferences/chords.ts';
 import { showFailure } from '../../status/page/status.ts';
 import { chordOf } from './keymap.ts';
@@ -13,6 +14,8 @@ export interface Command {
   /** What menus and the palette show; a function where it follows some state. */
   readonly label: string | (() => string);
   readonly enabled?: () => boolean;
+  /** Works on the person's machine: there is no such command in a tab of the platform's website. */
+  readonly needsDesktop?: boolean;
   /** A check mark beside the label. */
   readonly checked?: () => boolean;
   readonly run: (argument?: unknown) => unknown;
@@ -21,7 +24,8 @@ export interface Command {
 const added = signal<ReadonlyMap<string, Command>>(new Map());
 
 export function addCommands(...more: Command[]): void {
-  added.value = new Map([...added.peek(), ...more.map((command) => [command.id, command] as const)]);
+  const usable = more.filter((command) => hasDesktop || !command.needsDesktop);
+  added.value = new Map([...added.peek(), ...usable.map((command) => [command.id, command] as const)]);
 }
 
 export const findCommand = (id: string): Command | undefined => added.value.get(id);

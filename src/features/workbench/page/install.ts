@@ -7,7 +7,12 @@ export function installLayout(): void {
   void loadVersion();
   followFocus();
   addCommands(
-    { id: 'toggle-primary-sidebar', label: 'Toggle Primary Side Bar', run: togglePrimarySidebar },
+    {
+      id: 'toggle-primary-sidebar',
+      label: 'Toggle Primary Side Bar',
+      needsDesktop: true,
+      run: togglePrimarySidebar,
+    },
     { id: 'maximize-ai-panel', label: 'Maximize / restore AI panel', run: toggleAssistantPanelMaxWidth },
   );
 }

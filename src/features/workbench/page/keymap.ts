@@ -2,6 +2,8 @@
  * Which chord runs which command, and where. This is the only table of chords: menus, tips and the empty editor show
  * what stands here. A row whose command nobody has added does nothing.
  */
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { FIELD } from '../../../ui/typing.ts';
 import { type BindingName, DEFAULT_KEYBINDINGS, isShortcutPressed } from '../../preferences/chords.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { assistantOpen } from './layout.ts';
@@ -22,8 +24,6 @@ export interface KeyRow {
 const isIn = (event: KeyboardEvent, places: string) =>
   event.target instanceof Element && event.target.closest(places) !== null;
 
-const FIELD =
-  'input, textarea, select, [contenteditable]:not([contenteditable="false"]), .native-edit-context';
 const EDITOR = '.monaco-editor';
 const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList';
 
@@ -32,7 +32,7 @@ const isPicking = () => document.querySelector('[data-picker]') !== null;
 /** The bar over an editor has Ctrl+K to itself. */
 export const isInlineEditOpen = (): boolean =>
   document.querySelector('.inline-edit')?.checkVisibility() ?? false;
-const isInField = (event: KeyboardEvent) => isIn(event, FIELD);
+const isInField = (event: KeyboardEvent) => isIn(event, `${FIELD}, select`);
 const isInPlainField = (event: KeyboardEvent) => isInField(event) && !isIn(event, EDITOR);
 const isInTerminal = (event: KeyboardEvent) => isIn(event, TERMINAL);
 
@@ -105,7 +105,8 @@ const KEYMAP: readonly KeyRow[] = [
       shouldHandleGlobalAssistantShortcut(event),
     says: 'Generate feature ready (Ctrl/Cmd+Shift+K for Generate; Ctrl/Cmd+K for inline edit)',
   },
-  { command: 'quick-open', binding: 'quickOpen' },
+  // Wherever one is: from a terminal no other key leads to a file, and the shell has the arrow up for its own.
+  { command: 'quick-open', binding: 'quickOpen', isFirst: true },
   {
     command: 'open-suggestions',
     chord: 'Ctrl+Alt+S',
@@ -147,10 +148,14 @@ const KEYMAP: readonly KeyRow[] = [
 const chordOfRow = ({ binding, chord = '' }: KeyRow): string =>
   binding ? settings.value.keybindings[binding].trim() || DEFAULT_KEYBINDINGS[binding] : chord;
 
+/** These a browser keeps to itself: no page in a tab hears of them. */
+const OF_THE_BROWSER = /^Ctrl\+(Shift\+)?[NTW]$/;
+
 /** The chord in force for a command; empty when it has none. */
 export function chordOf(command: string): string {
   const row = KEYMAP.find((row) => row.command === command);
-  return row ? chordOfRow(row) : '';
+  const chord = row ? chordOfRow(row) : '';
+  return hasDesktop || !OF_THE_BROWSER.test(chord) ? chord : '';
 }
 
 /** Whether the settings keep the chord of a command. */

@@ -2,6 +2,7 @@
  * Takes the chords of the keymap to their commands. A key acts once, and nothing that is left over reaches the
  * browser, which would save the page, reload it or open windows.
  */
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { canRun, runCommand } from './commands.ts';
@@ -37,8 +38,11 @@ function isTextKey(event: KeyboardEvent): boolean {
 
 /** Developer tools, and the menu of what has the focus. */
 const BROWSER_CHORDS = ['F12', 'Ctrl+Shift+I', 'Shift+F10'];
+/** A tab of a website is also reloaded, enlarged and shown on the full screen. */
+const isForTab = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+  !hasDesktop && (/^F(5|11)$/.test(key) || ((ctrlKey || metaKey) && /^[r0+=-]$/i.test(key)));
 const isForBrowser = (event: KeyboardEvent) =>
-  BROWSER_CHORDS.some((chord) => isShortcutPressed(event, chord)) || isTextKey(event);
+  BROWSER_CHORDS.some((chord) => isShortcutPressed(event, chord)) || isTextKey(event) || isForTab(event);
 
 export function installKeys(): void {
   window.addEventListener(

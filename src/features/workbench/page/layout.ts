@@ -3,6 +3,7 @@
  * open, and how wide they are.
  */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { changeSettings, saveSettings, settings } from '../../preferences/page/settings.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -29,14 +30,14 @@ const section = signal('explorer');
 /** Id of the section that the sidebar shows. */
 export const sidebarSection: ReadonlySignal<string> = section;
 
-/** Whether the sidebar shows; the settings keep it. */
-export const sidebarShown = computed(() => settings.value.uiPreferences.primarySidebarVisible);
+/** Whether the sidebar shows; the settings keep it. All its sections are about the person's machine. */
+export const sidebarShown = computed(() => hasDesktop && settings.value.uiPreferences.primarySidebarVisible);
 const withSidebar = (primarySidebarVisible: boolean) => ({
   uiPreferences: { ...settings.peek().uiPreferences, primarySidebarVisible },
 });
 
-const open = signal(false);
-/** Whether the AI column shows. It starts closed. */
+const open = signal(!hasDesktop);
+/** Whether the AI column shows. It starts closed where there is a folder to look at. */
 export const assistantOpen: ReadonlySignal<boolean> = open;
 
 export const sidebarWidth = createExtent({

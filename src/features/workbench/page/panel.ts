@@ -39,8 +39,17 @@ export function showPanel(id: string = tab.peek()): void {
   open.value = true;
 }
 
-export function hidePanel(): void {
-  open.value = false;
+let mayHide = async (): Promise<boolean> => true;
+/** Takes what is asked before the panel hides, by a part of it that ends something then. */
+export const askBeforeHiding = (ask: typeof mayHide): void => void (mayHide = ask);
+
+let hiding: Promise<void> | undefined;
+
+export function hidePanel(): Promise<void> {
+  hiding ??= mayHide()
+    .then((isFree) => void (isFree && (open.value = false)))
+    .finally(() => (hiding = undefined));
+  return hiding;
 }
 
 const storedHeight = () => readSize(readText(TERMINAL_PANEL_HEIGHT_KEY));

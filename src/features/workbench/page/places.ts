@@ -2,7 +2,7 @@
  * The places of the workbench that features fill. A feature adds its section, tab or item when the page
  * starts; the frame draws what is there, in order, and nothing for a feature that is not.
  */
-import { type ReadonlySignal, signal } from '@preact/signals';
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import type { LucideIcon } from 'lucide-preact';
 import type { ComponentType } from 'preact';
 import type { PanelId } from '../../preferences/panels.ts';
@@ -32,6 +32,8 @@ export interface SidebarSection extends Place {
 export interface PanelTab extends Place {
   /** A number beside the label; 0 shows none. */
   readonly badge?: ReadonlySignal<number>;
+  /** What it has to say at the right end of the tab row, whichever tab shows; empty says nothing. */
+  readonly state?: ReadonlySignal<string>;
   /** Controls at the right end of the tab row while the tab shows. */
   readonly actions?: ComponentType;
 }
@@ -46,7 +48,7 @@ export interface StatusItem extends Place {
   readonly side: 'left' | 'right';
 }
 
-function places<P extends Place>() {
+export function places<P extends Place>() {
   const all = signal<readonly P[]>([]);
   const add = (place: P) => {
     const others = all.peek().filter(({ id }) => id !== place.id);
@@ -57,6 +59,10 @@ function places<P extends Place>() {
 
 export const [sidebarSections, addSidebarSection] = places<SidebarSection>();
 export const [panelTabs, addPanelTab] = places<PanelTab>();
+/** There is room for one: the first tab that has something to say. */
+export const panelState = computed(
+  () => panelTabs.value.find(({ state }) => state?.value)?.state?.value ?? '',
+);
 export const [settingsPanes, addSettingsPane] = places<SettingsPane>();
 export const [statusItems, addStatusItem] = places<StatusItem>();
 /** At the right end of the title bar: the account, for example. */
@@ -99,4 +105,8 @@ export interface DocumentView extends OpenPlace {
 export const [documentViews, addDocumentView] = places<DocumentView>();
 
 /** A page that takes the window while no folder is open, in the welcome screen's place. */
-export const [fullPages, addFullPage] = places<OpenPlace>();
+export interface FullPage extends OpenPlace {
+  /** The title bar makes room for it. */
+  readonly hasOwnHeader?: boolean;
+}
+export const [fullPages, addFullPage] = places<FullPage>();

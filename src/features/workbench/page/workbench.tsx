@@ -6,7 +6,7 @@ import './workbench.css';
 import { PanelBottom, PanelLeft, PanelRight, Search, Settings, Sparkles, X } from 'lucide-preact';
 import type { ComponentType } from 'preact';
 import { useRef } from 'preact/hooks';
-import { IconButton } from '../../../ui/controls.tsx';
+import { Chip, IconButton } from '../../../ui/controls.tsx';
 import { StatusLine } from '../../status/page/status-line.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { BrandLogo } from './brand.tsx';
@@ -38,6 +38,7 @@ import {
   fullPages,
   openOne,
   type Place,
+  panelState,
   panelTabs,
   sidebarSections,
   sidePanels,
@@ -75,7 +76,9 @@ export function Workbench({ editors, assistant, welcome }: WorkbenchProps) {
         '--terminal-panel-height': `${panelHeight.now.value}px`,
       }}
     >
-      <TitleBar hasFolder={hasFolder} isWelcome={!hasFolder && !page} />
+      {(hasFolder || !page?.hasOwnHeader) && (
+        <TitleBar hasFolder={hasFolder} isWelcome={!hasFolder && !page} />
+      )}
       {hasFolder ? (
         <div class="workbench-columns">
           <Sidebar />
@@ -116,7 +119,6 @@ function TitleBar({ hasFolder, isWelcome }: { hasFolder: boolean; isWelcome: boo
         <BrandLogo size={19} />
         <MenuBar isWelcome={isWelcome} />
       </div>
-      {hasFolder && !findCommand('quick-open') && <span class="folder-name">{name}</span>}
       {hasFolder && findCommand('quick-open') && (
         <button type="button" class="command-centre" onClick={() => runCommand('quick-open')}>
           <Search size={13} aria-hidden="true" />
@@ -135,13 +137,15 @@ function TitleBar({ hasFolder, isWelcome }: { hasFolder: boolean; isWelcome: boo
 function LayoutButtons() {
   return (
     <div class="layout-buttons" role="group" aria-label="Layout">
-      <IconButton
-        icon={PanelLeft}
-        label="Toggle Primary Side Bar"
-        chord={chordText('toggle-primary-sidebar')}
-        aria-pressed={sidebarShown.value}
-        onClick={togglePrimarySidebar}
-      />
+      {findCommand('toggle-primary-sidebar') && (
+        <IconButton
+          icon={PanelLeft}
+          label="Toggle Primary Side Bar"
+          chord={chordText('toggle-primary-sidebar')}
+          aria-pressed={sidebarShown.value}
+          onClick={togglePrimarySidebar}
+        />
+      )}
       {panelTabs.value.length > 0 && (
         <IconButton
           icon={PanelBottom}
@@ -259,7 +263,10 @@ function BottomPanel() {
             </button>
           ))}
         </div>
-        <div class="panel-actions">{Actions && <Actions />}</div>
+        <div class="panel-actions">
+          {panelState.value && <Chip tone="ok">{panelState.value}</Chip>}
+          {Actions && <Actions />}
+        </div>
         <IconButton id="terminalCloseBtn" icon={X} label="Close terminal panel" onClick={hidePanel} />
       </header>
       <Kept places={tabs} shown={shown} role="tabpanel" />

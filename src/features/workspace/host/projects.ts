@@ -35,8 +35,8 @@ export function createProject(name: string, parentPath: string): Project {
   }
 }
 
-function freeName(parent: string, name: string): string | undefined {
-  for (let number = 1; number <= MOST_OF_ONE_NAME; number++) {
+export function freeName(parent: string, name: string, most = MOST_OF_ONE_NAME): string | undefined {
+  for (let number = 1; number <= most; number++) {
     const candidate = number === 1 ? name : `${name}-${number}`;
     if (!existsSync(join(parent, candidate))) return candidate;
   }

@@ -63,9 +63,9 @@ export function refusalFor(error: unknown, path: string): unknown {
 }
 
 /** Runs a change of a file; what fails is told in words. */
-export function attempt(path: string, change: () => void): void {
+export function attempt<T>(path: string, change: () => T): T {
   try {
-    change();
+    return change();
   } catch (error) {
     throw refusalFor(error, path);
   }
