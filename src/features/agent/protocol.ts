@@ -380,16 +380,3 @@ export interface GenerateRequest {
   readonly previousCode?: string;
   readonly agent?: string;
 }
-
-export type GenerateStreamEvent =
-  | { readonly type: 'chunk'; readonly content: string }
-  | { readonly type: 'voice_summary'; readonly text: string }
-  | {
-      readonly type: 'complete';
-      readonly actions: readonly FileActionRecord[];
-      readonly agent_mode: string;
-      readonly voice_summary: string;
-      readonly full_code: string;
-    }
-  | AgentErrorEvent
-  | { readonly type: 'done' };

@@ -2,12 +2,8 @@
 import { explainSystemErrors } from './system-errors.ts';
 
 export const DISPLAY_NAME = 'Quorvia';
-export const AGENT_NAME = 'QAV Agent';
 export const USER_AGENT_PREFIX = 'Quorvia';
-export const ARTIFACT_PREFIX = 'Quorvia';
 export const PACKAGE_SLUG = 'quorvia';
-/** Windows groups, pins and notifies by this identifier. */
-export const APP_USER_MODEL_ID = 'com.quorvia.ide';
 
 export const DEFAULT_GENERIC = `${DISPLAY_NAME} could not complete this request. Try again.`;
 export const DEFAULT_NETWORK = `You're offline or the connection dropped. ${DISPLAY_NAME} saved your prompt — tap Retry when you are back online.`;
@@ -86,7 +82,7 @@ export function sanitizeUserFacingMessage(
 }
 
 /** Whether the text must not be shown to the user: it holds an address, a setting, an error code … */
-export function looksTechnical(text: string): boolean {
+function looksTechnical(text: string): boolean {
   const lower = text.toLowerCase();
   return TECHNICAL_MARKERS.some((words) => words.every((word) => lower.includes(word)));
 }

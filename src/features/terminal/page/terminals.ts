@@ -51,11 +51,6 @@ export function selectTerminal({ id }: Terminal): void {
   active.peek()?.focus();
 }
 
-/** Shows the active terminal and types into it. Without "\r" at its end a command waits for the person. */
-export function typeIntoTerminal(text: string): void {
-  showTerminal().type(text);
-}
-
 /** Ends a terminal with its shell. The first of the others shows then, a new one after the last. */
 export async function closeTerminal(terminal = activeTerminal.peek()): Promise<void> {
   const session = all.peek().find((one) => one === terminal);
