@@ -6,6 +6,8 @@ import { rowAfter } from './list.ts';
 import { type PlaceRule, placeElement } from './place.ts';
 
 export interface MenuItem {
+  /** Of the element. */
+  readonly id?: string;
   readonly label: string;
   readonly icon?: LucideIcon;
   /** At the right end: a chord, or the state of what the item changes. */
@@ -98,6 +100,7 @@ export function MenuRow({ item, onChoose }: { item: Omit<MenuItem, 'run'>; onCho
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: it is set for check items only
     <button
       type="button"
+      id={item.id}
       class="menu-row"
       role={checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
       aria-checked={checked}

@@ -34,8 +34,6 @@ export interface Debugger {
   readonly findEnd: (output: string) => { readonly index: number; readonly code?: number | null } | undefined;
   /** What it comes with, where that is not the language's own package. */
   readonly packages?: Runtime['packages'];
-  /** Whether the program can read what is typed while it runs. */
-  readonly givesInput: boolean;
   /** Bytes, where its prompt takes no more than that. */
   readonly longestCommand?: number;
 

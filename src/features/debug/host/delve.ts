@@ -110,7 +110,6 @@ export const delve: Debugger = {
     return found ? { index: found.index, code: Number(found[1]) } : undefined;
   },
   packages: { any: 'delve' },
-  givesInput: false,
   // Without colours.
   env: { TERM: 'dumb' },
   setBreakpoints: (breakpoints) =>

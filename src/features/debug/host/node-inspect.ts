@@ -135,7 +135,6 @@ export const nodeInspect: Debugger = {
     const index = output.search(/^(?:[\b]|debug> )*< Waiting for the debugger to disconnect\.\.\./m);
     return index < 0 ? undefined : { index, code: null };
   },
-  givesInput: false,
   setBreakpoints: (breakpoints) =>
     call(
       BREAKPOINTS,

@@ -73,7 +73,6 @@ export const phpdbg: Debugger = {
     return index < 0 ? undefined : { index };
   },
   packages: { any: 'php', apt: 'php-phpdbg', dnf: 'php-dbg', winget: 'PHP.PHP.8.4' },
-  givesInput: true,
   longestCommand: LONGEST,
   setBreakpoints: (breakpoints) =>
     call(

@@ -83,7 +83,6 @@ export const pythonPdb: Debugger = {
     const code = /^\d+$/.test(status.trim()) ? Number(status) : status.trim() === 'None' ? 0 : 1;
     return { index: found.index, code: hasFailed ? 1 : code };
   },
-  givesInput: true,
   setBreakpoints: (breakpoints) => ask(BREAKPOINTS, breakpoints),
   look: (watches) => ask(LOOK, watches),
   actions: { cont: 'c', over: 'n', into: 's', out: 'r' },

@@ -110,7 +110,6 @@ export const rubyDebug: Debugger = {
   isStop: () => true,
   isAtReturn: (output) => /^=>#0\t.* #=> /m.test(output),
   findEnd: () => undefined,
-  givesInput: true,
   env: {
     RUBY_DEBUG_NO_COLOR: 'true',
     RUBY_DEBUG_NO_RC: 'true',

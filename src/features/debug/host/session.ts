@@ -14,6 +14,8 @@ type Followed = Pick<DebugStart, 'breakpoints' | 'watches'>;
 
 interface SessionOptions extends Followed {
   readonly debug: Debugger;
+  /** Whether the program can read what is typed while it runs. */
+  readonly givesInput: boolean;
   readonly launch: Launch;
   /** Its debugger, as a sentence; empty where we do not know. */
   readonly howToInstall: string;
@@ -53,6 +55,7 @@ const MOST_KEPT = 20_000;
 
 export function openSession({
   debug,
+  givesInput,
   howToInstall,
   folder,
   launch: { command, folder: inside = folder, begin, clean = () => {} },
@@ -283,7 +286,7 @@ export function openSession({
         hasTyped = true;
         last = undefined;
         void tell({ type: 'running' });
-      } else if (!debug.givesInput) return void show('[the debugger hands no input on to the program]\n');
+      } else if (!givesInput) return void show('[the debugger hands no input on to the program]\n');
       write(line);
     },
     follow(now: Followed): void {

@@ -1,4 +1,7 @@
-/** The sidebar's section for debugging: what is debugged, the steps, and what the program knows where it stands. */
+/**
+ * The sidebar's section for debugging: what is debugged, the steps, and what the program knows where it stands. What it says
+ * has a tab in the bottom panel.
+ */
 import './debug.css';
 import {
   ArrowDownToLine,
@@ -14,9 +17,10 @@ import {
   X,
 } from 'lucide-preact';
 import { useRef } from 'preact/hooks';
-import { Fold, IconButton } from '../../../ui/controls.tsx';
+import { Empty, Fold, IconButton } from '../../../ui/controls.tsx';
 import { revealLine } from '../../editor/page/editors.ts';
 import { LastLines, SessionBadge } from '../../run/page/last-lines.tsx';
+import { SessionActions, SessionPanel } from '../../run/page/output-panel.tsx';
 import { SavedChoice } from '../../run/page/saved-choice.tsx';
 import { chordText } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -51,6 +55,11 @@ export const DebugState = () => (
     <span class="debug-count">Breakpoints: {allBreakpoints().length}</span>
   </>
 );
+
+export const DebugConsole = () =>
+  shown.output.lastLines.value ? <SessionPanel of={shown} /> : <Empty title="No debug output yet." />;
+
+export const DebugConsoleActions = () => <SessionActions of={shown} />;
 
 const FOLDS = 'kuv_ide_debug_fold_state';
 
@@ -122,7 +131,12 @@ function Profile() {
           value={targetPath}
           onInput={(event) => edit({ targetPath: event.currentTarget.value })}
         />
-        <button type="button" data-tip="The file in the editor" onClick={takeCurrentFile}>
+        <button
+          type="button"
+          id="debugUseCurrentBtn"
+          data-tip="The file in the editor"
+          onClick={takeCurrentFile}
+        >
           <FileCode2 size={14} aria-hidden="true" />
           Current
         </button>
@@ -139,6 +153,7 @@ function Profile() {
 }
 
 interface StepProps {
+  readonly id: string;
   readonly icon: LucideIcon;
   readonly label: string;
   readonly tip: string;
@@ -147,9 +162,10 @@ interface StepProps {
 }
 
 /** Tinted while it would move the program on. */
-const Step = ({ icon: Icon, label, tip, command, action }: StepProps) => (
+const Step = ({ id, icon: Icon, label, tip, command, action }: StepProps) => (
   <button
     type="button"
+    id={id}
     class={stop.value ? 'button debug-step' : ''}
     disabled={!isActive.value}
     data-tip={`${tip} (${chordText(command)})`}
@@ -173,21 +189,50 @@ function Controls() {
         <Play size={14} aria-hidden="true" />
         Start
       </button>
-      <Step icon={StepForward} label="Cont" tip="Continue" command="debug-continue" action="cont" />
-      <button type="button" disabled={!canPause.value} onClick={() => act('pause')}>
+      <Step
+        id="debugContinueBtn"
+        icon={StepForward}
+        label="Cont"
+        tip="Continue"
+        command="debug-continue"
+        action="cont"
+      />
+      <button type="button" id="debugPauseBtn" disabled={!canPause.value} onClick={() => act('pause')}>
         <Pause size={14} aria-hidden="true" />
         Pause
       </button>
       {/* What another window has started can be stopped here too. */}
-      <button type="button" onClick={stopDebugging}>
+      <button type="button" id="debugStopBtn" onClick={stopDebugging}>
         <Square size={13} aria-hidden="true" />
         Stop
       </button>
-      <Step icon={Redo} label="Over" tip="Step over" command="debug-step-over" action="over" />
-      <Step icon={ArrowDownToLine} label="Into" tip="Step into" command="debug-step-into" action="into" />
-      <Step icon={ArrowUpFromLine} label="Out" tip="Step out" command="debug-step-out" action="out" />
+      <Step
+        id="debugStepOverBtn"
+        icon={Redo}
+        label="Over"
+        tip="Step over"
+        command="debug-step-over"
+        action="over"
+      />
+      <Step
+        id="debugStepIntoBtn"
+        icon={ArrowDownToLine}
+        label="Into"
+        tip="Step into"
+        command="debug-step-into"
+        action="into"
+      />
+      <Step
+        id="debugStepOutBtn"
+        icon={ArrowUpFromLine}
+        label="Out"
+        tip="Step out"
+        command="debug-step-out"
+        action="out"
+      />
       <button
         type="button"
+        id="debugAskQavBtn"
         aria-label="Ask QAV"
         data-tip="Send debug console to QAV Agent"
         onClick={askAboutDebugging}
@@ -213,7 +258,9 @@ function Watches() {
         }}
       >
         <input ref={field} aria-label="Expression" placeholder="e.g. user.id" spellcheck={false} />
-        <button type="submit">Add</button>
+        <button type="submit" id="debugWatchAddBtn">
+          Add
+        </button>
       </form>
       {watches.value.length === 0 && <p class="debug-none">No watch expressions</p>}
       {watches.value.map((name) => (

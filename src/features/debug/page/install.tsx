@@ -6,7 +6,7 @@ import { currentDocument } from '../../editor/page/documents.ts';
 import { focusedLine } from '../../editor/page/editors.ts';
 import { addLineMarks, gutter } from '../../editor/page/marks.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
-import { addSidebarSection } from '../../workbench/page/places.ts';
+import { addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
 import { followBreakpoints, linesIn, toggleBreakpoint } from './breakpoints.ts';
 
 export function installDebug(): void {
@@ -32,5 +32,12 @@ export function installDebug(): void {
     icon: Bug,
     view: lazy(async () => (await import('./debug-section.tsx')).DebugSection),
     actions: lazy(async () => (await import('./debug-section.tsx')).DebugState),
+  });
+  addPanelTab({
+    id: 'debug',
+    label: 'Debug Console',
+    order: 40,
+    view: lazy(async () => (await import('./debug-section.tsx')).DebugConsole),
+    actions: lazy(async () => (await import('./debug-section.tsx')).DebugConsoleActions),
   });
 }

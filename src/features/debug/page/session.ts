@@ -9,7 +9,7 @@ import { showLine } from '../../editor/page/editors.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openSaved } from '../../run/page/saved.ts';
-import { addSession, type Badge, showOutput } from '../../run/page/sessions.ts';
+import { ANSWERS, addSession, type Badge, showOutput } from '../../run/page/sessions.ts';
 import { detectRuntimeFromPath } from '../../run/runtimes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -106,19 +106,27 @@ export const canPause = computed(
   () => isActive.value && !stop.value && findDebugger(session.value.runtime)?.canPause === true,
 );
 
+/** While the program stands, the debugger takes commands. */
+const input = computed(() => {
+  if (stop.value) return { isRead: true, hint: 'Tell the debugger something, then press Enter' };
+  if (findDebugger(session.value.runtime)?.givesInput) return ANSWERS;
+  return { isRead: false, hint: 'This debugger hands no input on to the program' };
+});
+
 let typed = '';
 const output = createConsole({ onInput: type, onSize() {} });
 export const shown = addSession({
   name: 'Debug',
   output,
   badge,
-  program: { isActive, stop: stopDebugging, title: () => basename(session.peek().targetPath) },
+  tab: 'debug',
+  program: { isActive, stop: stopDebugging, title: () => basename(session.peek().targetPath), input },
   ask: askAboutDebugging,
 });
 
 /** The program has no terminal that would show what one types. */
 function type(text: string): void {
-  if (!isActive.peek()) return;
+  if (!isActive.peek() || !input.peek().isRead) return;
   for (const key of text) {
     if (key === '\r') {
       void output.write('\r\n');

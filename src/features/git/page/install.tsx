@@ -55,7 +55,12 @@ async function refresh(): Promise<void> {
 }
 
 const RefreshButton = () => (
-  <IconButton icon={RefreshCw} label="Refresh" onClick={() => runCommand('refresh-git-status')} />
+  <IconButton
+    id="refreshGitBtn"
+    icon={RefreshCw}
+    label="Refresh"
+    onClick={() => runCommand('refresh-git-status')}
+  />
 );
 
 const MOST_STATUS = 4_000;

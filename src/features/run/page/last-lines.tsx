@@ -8,10 +8,11 @@ export const SessionBadge = ({ of: { badge } }: { of: Session }) => (
 );
 
 /** The end of what it says; leads to the whole of it. */
-export const LastLines = ({ of, empty }: { of: Session; empty: string }) =>
+export const LastLines = ({ id, of, empty }: { id?: string; of: Session; empty: string }) =>
   of.output.lastLines.value ? (
     <button
       type="button"
+      id={id}
       class="run-last"
       aria-label="Show the whole output"
       data-tip="Show the whole output"
@@ -20,5 +21,7 @@ export const LastLines = ({ of, empty }: { of: Session; empty: string }) =>
       {of.output.lastLines}
     </button>
   ) : (
-    <p class="run-last">{empty}</p>
+    <p id={id} class="run-last">
+      {empty}
+    </p>
   );

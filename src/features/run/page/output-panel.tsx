@@ -1,4 +1,4 @@
-/** What a run or a task says, in the bottom panel: its screen, and a line in which to answer it. */
+/** What a program says, in the bottom panel: its screen, and a line in which to answer it. */
 import './run.css';
 import { Sparkles, Square } from 'lucide-preact';
 import type { TargetedKeyboardEvent } from 'preact';
@@ -6,12 +6,11 @@ import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
 import type { Console } from './console.ts';
 import { SessionBadge } from './last-lines.tsx';
-import { sessions, shownSession, showOutput } from './sessions.ts';
+import { ANSWERS, type Session, sessions, shownSession, showOutput } from './sessions.ts';
 
 export function OutputActions() {
   const shown = shownSession.value;
   if (!shown) return null;
-  const { program, ask } = shown;
   return (
     <>
       {sessions.value.length > 1 && (
@@ -29,32 +28,44 @@ export function OutputActions() {
           ))}
         </div>
       )}
-      <SessionBadge of={shown} />
-      {program?.isActive.value && <IconButton icon={Square} label="Stop" size={14} onClick={program.stop} />}
-      {ask && <IconButton icon={Sparkles} label="Ask QAV about this output" size={15} onClick={ask} />}
+      <SessionActions of={shown} />
     </>
   );
 }
 
-export function OutputPanel() {
-  const shown = shownSession.value;
-  if (!shown) return <Empty title="No run output yet." />;
-  const isActive = shown.program?.isActive.value ?? false;
+export const SessionActions = ({ of: session }: { readonly of: Session }) => {
+  const { program, ask } = session;
+  return (
+    <>
+      <SessionBadge of={session} />
+      {program?.isActive.value && <IconButton icon={Square} label="Stop" size={14} onClick={program.stop} />}
+      {ask && <IconButton icon={Sparkles} label="Ask QAV about this output" size={15} onClick={ask} />}
+    </>
+  );
+};
+
+export const OutputPanel = () =>
+  shownSession.value ? <SessionPanel of={shownSession.value} /> : <Empty title="No run output yet." />;
+
+export function SessionPanel({ of: { name, output, program } }: { readonly of: Session }) {
+  const { isRead, hint } = program?.isActive.value
+    ? (program.input?.value ?? ANSWERS)
+    : { isRead: false, hint: 'Nothing runs' };
   return (
     <div class="output">
       <div class="output-screen">
-        <ScreenView key={shown.name} of={shown.output} />
+        <ScreenView key={name} of={output} />
       </div>
-      {shown.program && (
+      {program && (
         <input
-          key={`${shown.name} input`}
+          key={`${name} input`}
           class="output-input"
           aria-label="Input for the program"
-          placeholder={isActive ? 'Answer the program, then press Enter' : 'Nothing runs'}
-          readonly={!isActive}
+          placeholder={hint}
+          readonly={!isRead}
           autocomplete="off"
           spellcheck={false}
-          onKeyDown={(event) => sendLine(event, shown.output)}
+          onKeyDown={(event) => sendLine(event, output)}
         />
       )}
     </div>

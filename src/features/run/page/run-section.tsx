@@ -66,7 +66,7 @@ export function RunSection() {
         <p class="run-hint run-about">
           Package: shareable zip for this OS — Python, C/C++, or HTML/CSS/JS website.
         </p>
-        <LastLines of={latest.value} empty="No run output yet." />
+        <LastLines id="runOutput" of={latest.value} empty="No run output yet." />
       </Fold>
     </div>
   );

@@ -1,5 +1,8 @@
-/** What the "Output" tab can show: the last run, the last task, the last package. What runs ends with the window. */
-import { computed, type Signal, signal } from '@preact/signals';
+/**
+ * What the bottom panel can show of programs: the last run, the last task, the last package, and what is debugged. What
+ * runs ends with the window.
+ */
+import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import type { Tone } from '../../../ui/controls.tsx';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
@@ -16,6 +19,8 @@ export interface Session {
   readonly name: string;
   readonly output: Console;
   readonly badge: Signal<Badge>;
+  /** Of the bottom panel, where it has one of its own. */
+  readonly tab?: string;
   /** Where a program runs that one can answer and stop. */
   readonly program?: RunningProgram;
   /** Asks the agent about the output. */
@@ -28,12 +33,25 @@ interface RunningProgram {
   stop(): Promise<void>;
   /** What the person knows it by. */
   title(): string;
+  /** Where not every line that one types goes to the program. */
+  readonly input?: ReadonlySignal<Input>;
 }
+
+interface Input {
+  /** False while nobody reads what one types. */
+  readonly isRead: boolean;
+  /** Stands in the empty field. */
+  readonly hint: string;
+}
+
+export const ANSWERS: Input = { isRead: true, hint: 'Answer the program, then press Enter' };
 
 const all = signal<readonly Session[]>([]);
 const chosen = signal<Session | undefined>(undefined);
-/** Those that have said something. */
-export const sessions = computed(() => all.value.filter(({ output }) => output.lastLines.value !== ''));
+/** Those that have said something, for the "Output" tab. */
+export const sessions = computed(() =>
+  all.value.filter(({ output, tab }) => !tab && output.lastLines.value !== ''),
+);
 export const shownSession = computed(
   () => sessions.value.find((session) => session === chosen.value) ?? sessions.value[0],
 );
@@ -62,8 +80,8 @@ holdWindow({
 });
 
 export function showOutput(session: Session): void {
-  chosen.value = session;
-  showPanel('output');
+  if (!session.tab) chosen.value = session;
+  showPanel(session.tab ?? 'output');
 }
 
 const ANSWER = '.output-input';
@@ -73,5 +91,8 @@ export const answerProgram = (session: Session): boolean =>
   goThereOrBack(ANSWER, () => {
     showOutput(session);
     // Once it is drawn.
-    setTimeout(() => document.querySelector<HTMLElement>(ANSWER)?.focus());
+    setTimeout(() => {
+      const fields = [...document.querySelectorAll<HTMLElement>(ANSWER)];
+      fields.find((field) => field.checkVisibility())?.focus();
+    });
   });

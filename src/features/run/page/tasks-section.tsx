@@ -37,7 +37,7 @@ export const TasksSection = () => (
           Stop Task
         </button>
       </div>
-      <LastLines of={task} empty="No task output yet." />
+      <LastLines id="taskOutput" of={task} empty="No task output yet." />
     </Fold>
   </div>
 );

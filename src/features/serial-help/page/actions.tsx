@@ -28,6 +28,7 @@ export function SerialActions() {
       {!iotMonitorConnected.value && <Chip>iot disconnected</Chip>}
       <button
         type="button"
+        id="iotAnalyzeQavHeaderBtn"
         class="serial-analyze"
         disabled={!hasLog || isBusy}
         aria-busy={isBusy}

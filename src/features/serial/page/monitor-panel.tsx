@@ -45,9 +45,10 @@ export function MonitorPanel() {
       <div class="serial-controls">
         <Connection />
         <div class="serial-row serial-toggles">
-          {toggles.map(([label, state]) => (
-            <label key={label}>
+          {toggles.map(([id, label, state]) => (
+            <label key={id}>
               <input
+                id={id}
                 type="checkbox"
                 checked={state.value}
                 onChange={(event) => (state.value = event.currentTarget.checked)}
@@ -89,10 +90,19 @@ function ReconnectBanner() {
   return (
     <div class="serial-row serial-banner" role="alert">
       <p>{reconnectHint.value}</p>
-      <button type="button" onClick={() => connectIotMonitorFromSelections({ reuseLast: true })}>
+      <button
+        type="button"
+        id="iotReconnectBtn"
+        onClick={() => connectIotMonitorFromSelections({ reuseLast: true })}
+      >
         Reconnect
       </button>
-      <button type="button" class="quiet" onClick={() => (reconnectHint.value = '')}>
+      <button
+        type="button"
+        id="iotReconnectDismissBtn"
+        class="quiet"
+        onClick={() => (reconnectHint.value = '')}
+      >
         Dismiss
       </button>
     </div>
@@ -130,23 +140,29 @@ function Connection() {
           <option key={rate}>{rate}</option>
         ))}
       </select>
-      <button type="button" onClick={refreshIotPortList}>
+      <button type="button" id="iotRefreshBtn" onClick={refreshIotPortList}>
         Refresh
       </button>
       <button
         type="button"
+        id="iotVirtualDeviceBtn"
         data-tip="Connect QAV virtual ESP32 — no USB hardware"
         onClick={connectIotVirtualDevice}
       >
         Virtual device
       </button>
-      <button type="button" disabled={isConnected} onClick={() => connectIotMonitorFromSelections()}>
+      <button
+        type="button"
+        id="iotConnectBtn"
+        disabled={isConnected}
+        onClick={() => connectIotMonitorFromSelections()}
+      >
         Connect
       </button>
-      <button type="button" disabled={!isConnected} onClick={disconnectIotMonitor}>
+      <button type="button" id="iotDisconnectBtn" disabled={!isConnected} onClick={disconnectIotMonitor}>
         Disconnect
       </button>
-      <button type="button" onClick={clearLogs}>
+      <button type="button" id="iotClearBtn" onClick={clearLogs}>
         Clear
       </button>
       <select
@@ -180,6 +196,7 @@ const Sending = () => (
     }}
   >
     <input
+      id="iotFilterInput"
       class="serial-filter"
       aria-label="Filter output"
       placeholder="Filter output..."
@@ -188,6 +205,7 @@ const Sending = () => (
       onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
     />
     <input
+      id="iotSendInput"
       class="serial-draft"
       aria-label="Data for the device"
       placeholder={
@@ -198,7 +216,9 @@ const Sending = () => (
       value={draft.value}
       onInput={(event) => (draft.value = event.currentTarget.value)}
     />
-    <button type="submit">Send</button>
+    <button type="submit" id="iotSendBtn">
+      Send
+    </button>
   </form>
 );
 

@@ -181,11 +181,11 @@ export async function sendDraft(): Promise<void> {
   if (draft.peek() === typed) draft.value = '';
 }
 
-export const toggles: readonly (readonly [label: string, state: Signal<boolean>])[] = [
-  ['Auto-scroll', iotMonitorAutoScroll],
-  ['HEX view', iotMonitorHexView],
-  ['HEX send', iotMonitorHexSend],
-  ['Timestamps', iotMonitorTimestamps],
-  ['Share with AI', iotIncludeInAiContext],
-  ['Auto-approve read-only', iotAutoApproveReadOnlySerial],
+export const toggles: readonly (readonly [id: string, label: string, state: Signal<boolean>])[] = [
+  ['iotAutoScrollToggle', 'Auto-scroll', iotMonitorAutoScroll],
+  ['iotHexViewToggle', 'HEX view', iotMonitorHexView],
+  ['iotHexSendToggle', 'HEX send', iotMonitorHexSend],
+  ['iotTimestampToggle', 'Timestamps', iotMonitorTimestamps],
+  ['iotIncludeAiToggle', 'Share with AI', iotIncludeInAiContext],
+  ['iotAutoApproveSerialToggle', 'Auto-approve read-only', iotAutoApproveReadOnlySerial],
 ];

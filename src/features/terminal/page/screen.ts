@@ -141,8 +141,8 @@ function openClipboardMenu(terminal: Terminal, event: MouseEvent): void {
   event.stopPropagation();
   const hasSelection = terminal.hasSelection();
   openMenu({ x: event.clientX, y: event.clientY }, [
-    { label: 'Copy', disabled: !hasSelection, run: () => copySelection(terminal) },
-    { label: 'Paste', run: () => pasteClipboard(terminal) },
+    { id: 'termCtxCopyBtn', label: 'Copy', disabled: !hasSelection, run: () => copySelection(terminal) },
+    { id: 'termCtxPasteBtn', label: 'Paste', run: () => pasteClipboard(terminal) },
   ]);
 }
 
