@@ -126,9 +126,13 @@ describe('the store', () => {
     const store = join(rootPath, 'datasets');
     mkdirSync(join(store, 'other'));
     writeFileSync(join(store, 'other', 'manifest.json'), 'null');
+    mkdirSync(join(store, 'half'));
+    writeFileSync(join(store, 'half', 'manifest.json'), '{ "id": "half", "columns": null, "name": 5 }');
     writeFileSync(join(store, 'notes.txt'), 'mine');
     renameSync(join(store, added.manifest!.id), join(store, 'moved'));
     const datasetId = added.manifest!.id;
+    const { datasets: [, half] = [] } = await desktopIDE.enterpriseBridgeGetInfo();
+    expect(half).toMatchObject({ id: 'half', columns: [], name: '', rowCount: null, importedAt: '' });
     const preview = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId, limit: 8 });
     expect(preview.previewRows).toEqual([{ Ort: 'Köln', Summe: '5' }]);
 
@@ -137,7 +141,7 @@ describe('the store', () => {
       expect(answer).toMatchObject({ ok: false, message: 'Dataset not found.' });
     }
     expect(await desktopIDE.enterpriseBridgeDeleteDataset({ datasetId })).toMatchObject({ ok: true });
-    expect(readdirSync(store).sort()).toEqual(['notes.txt', 'other']);
+    expect(readdirSync(store).sort()).toEqual(['half', 'notes.txt', 'other']);
     const audit = readFileSync(join(rootPath, 'audit/data-bridge.log.jsonl'), 'utf8').trim().split('\n');
     expect(audit.map((line) => JSON.parse(line).action)).toEqual(['import', 'delete']);
   });
@@ -174,20 +178,17 @@ describe('the store', () => {
       'headings.csv': 'a,b\n',
       'all.xml': '<all ><row >x</row></all>',
       'list.json': '[1,',
+      // "Москва" as systems write it that speak Russian
+      'city.csv': 'a,b\n\xcc\xee\xf1\xea\xe2\xe0,1\n',
     };
     const warnings = [];
     for (const [name, text] of Object.entries(files)) {
       const piece = { name, data: btoa(text), isFirst: true, isLast: true };
       warnings.push((await desktopIDE.enterpriseBridgeDropFile(piece)).warning);
     }
-    expect(warnings.map((warning) => /workbook|nothing|no rows|XML|JSON/.exec(warning!)?.[0])).toEqual([
-      'workbook',
-      'workbook',
-      'nothing',
-      'no rows',
-      'XML',
-      'JSON',
-    ]);
+    expect(
+      warnings.map((warning) => /workbook|nothing|no rows|XML|JSON|letters/.exec(warning!)?.[0]),
+    ).toEqual(['workbook', 'workbook', 'nothing', 'no rows', 'XML', 'JSON', 'letters']);
   });
 
   test('shows and exports no file from elsewhere, whatever a dataset leads to', async () => {

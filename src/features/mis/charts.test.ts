@@ -14,8 +14,15 @@ const CELLS: readonly (readonly [unknown, number | undefined])[] = [
   ['Rs. 1200', 1200],
   ['Rs.450', 450],
   ['.5', 0.5],
+  ['($1,200.50)', -1200.5],
+  ['1,200-', -1200],
+  ['(0)', 0],
+  ['Line (2)', 2],
+  ['1.2E+05', 120_000],
+  ['2026/06/01', 2026],
+  ['450/500 units', 450],
   [7, 7],
-  ...['Pack Line A', '-', '—', true, '', null, undefined, Number.NaN].map(
+  ...['Pack Line A', '-', '—', true, '', '01/06/2026', '1.6.26', null, undefined, Number.NaN].map(
     (value) => [value, undefined] as const,
   ),
 ];
@@ -71,6 +78,14 @@ test('a table whose commas divide is read so as a whole', () => {
   expect(points(rows)).toEqual([
     { label: 'St. Gallen', values: [1100, 1234.5] },
     { label: 'Bern', values: [900, 12.5] },
+  ]);
+  const french = [
+    { region: 'Provence', sales: '12\u202f980,10 €', plan: '13 000' },
+    { region: 'Bretagne', sales: '980,00', plan: '-1 000' },
+  ];
+  expect(points(french).map(({ values }) => values)).toEqual([
+    [13_000, 12_980.1],
+    [-1000, 980],
   ]);
   const english = [
     { region: 'a', sales: '1,234.50', plan: '1.5' },

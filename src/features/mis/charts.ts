@@ -48,25 +48,36 @@ const LABEL_COL_HINT = hint(
 );
 const X_AXIS_HINT = hint('date day week month period shift eta time seq order bucket');
 
-/** The number that a cell begins with, whatever stands around it; a date counts as its year. */
+/** "1.6.2026" and "6/1/26": all their digits in a row would be a number in the millions. */
+const IS_DATE = /^\s*\d{1,2}([./])\d{1,2}\1(?:\d{4}|\d{2})(?!\d)/;
+/** Large numbers, as spreadsheets write them into narrow columns. */
+const HAS_EXPONENT = /^\s*-?\d+(?:[.,]\d+)?e[+-]?\d+\s*$/i;
+/** "(1,200)" and "1,200-": so books write what is below zero. */
+const IS_NEGATIVE = /^[^\p{L}\d]*\([^\p{L}]*\d[^\p{L}]*\)\s*$|^[^\p{L}-]*\d-\s*$/u;
+
+/** The number that a cell begins with, whatever stands around it; of a date that begins with its year that. */
 export function parseNumeric(value: unknown): number | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? value : undefined;
-  // The point of "Rs." is no decimal point.
-  const text = String(value ?? '').replace(/(?<=\p{L})\./gu, '');
-  const [found] = /^-?(?:\d+\.?\d*|\.\d+)/.exec(text.replace(/[^\d.-]/g, '')) ?? [];
-  return found === undefined ? undefined : Number.parseFloat(found);
+  const given = String(value ?? '');
+  if (IS_DATE.test(given)) return undefined;
+  if (HAS_EXPONENT.test(given)) return Number(given.replace(',', '.'));
+  // The point of "Rs." is no decimal point, and what follows "/" is another number.
+  const text = given.replace(/(?<=\p{L})\./gu, '').replace(/[^\d./-]/g, '');
+  const [found] = /^-?(?:\d+\.?\d*|\.\d+)/.exec(text) ?? [];
+  if (found === undefined) return undefined;
+  return IS_NEGATIVE.test(given) ? 0 - Math.abs(Number(found)) : Number(found);
 }
 
 // Where a comma divides, "1.234,50" is what others write as "1234.50". One such cell tells it for the whole table.
-const HAS_DECIMAL_COMMA = /^\D*(?:\d{1,3}(?:\.\d{3})+|\d+),\d{1,2}\D*$/;
-const MAY_HAVE_ONE = /^\D*(?:\d{1,3}(?:\.\d{3})+|\d+)(?:,\d+)?\D*$/;
+const HAS_DECIMAL_COMMA = /^\D*(?:\d{1,3}(?:[.\s]\d{3})+|\d+),\d{1,2}\D*$/;
+const MAY_HAVE_ONE = /^\D*(?:\d{1,3}(?:[.\s]\d{3})+|\d+)(?:,\d+)?\D*$/;
 
 function withDecimalPoints(rows: readonly Row[]): readonly Row[] {
   const fits = (form: RegExp, cell: unknown) => typeof cell === 'string' && form.test(cell);
   if (!rows.some((row) => Object.values(row).some((cell) => fits(HAS_DECIMAL_COMMA, cell)))) return rows;
   const changed = (cell: unknown) =>
     fits(MAY_HAVE_ONE, cell)
-      ? String(cell).replace(/\d[\d.,]*/, (number) => number.replaceAll('.', '').replace(',', '.'))
+      ? String(cell).replace(/\d[\d.,\s]*/, (number) => number.replaceAll('.', '').replace(',', '.'))
       : cell;
   return rows.map((row) =>
     Object.fromEntries(Object.entries(row).map(([column, cell]) => [column, changed(cell)])),
@@ -82,8 +93,9 @@ export function columnsOf(headings: readonly string[] | undefined, rows: readonl
   return [...new Set(named)].filter((column) => !rows.length || isFilled(column));
 }
 
-const textOf = (value: unknown, otherwise: string): string =>
-  value === undefined || value === null ? otherwise : String(value);
+/** As it stands; of what has parts of its own, its JSON. */
+export const textOf = (value: unknown, otherwise = ''): string =>
+  typeof value === 'object' && value ? JSON.stringify(value) : String(value ?? otherwise);
 
 const isNumeric = (rows: readonly Row[], column: string): boolean =>
   rows.some((row) => parseNumeric(row[column]) !== undefined);

@@ -38,7 +38,7 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
   async function pick(window: PageWindow, path: string): Promise<PickedFile> {
     const filePath = resolve(path);
     const format = detectFormat(filePath);
-    const found = await analyzeFile(filePath, format, MOST_SHOWN);
+    const found = await analyzeFile(filePath, format, MOST_SHOWN, { rowsOnly: true });
     picks.set(window, filePath);
     return {
       filePath,
@@ -123,11 +123,12 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
     datasetChannels.enterpriseBridgeExportDataset,
     async (request, window) => {
       const id = idOf(request);
-      const { name, format = 'dat' } = store().manifestOf(id);
+      const { name, format } = store().manifestOf(id);
+      const extension = format || 'dat';
       const path = await shell.showSaveDialog(window, {
         title: 'Export dataset',
-        startAt: join(documentsFolder(), `${fileName(name) || 'dataset'}.${format}`),
-        filters: [{ name: 'Export', extensions: [format, '*'] }],
+        startAt: join(documentsFolder(), `${fileName(name) || 'dataset'}.${extension}`),
+        filters: [{ name: 'Export', extensions: [extension, '*'] }],
       });
       if (!path) throw new Refusal('Export cancelled.');
       return { destinationPath: await store().copyTo(id, path) };
@@ -203,8 +204,5 @@ function warningOf(format: DatasetFormat, { previewRows, columns, parseWarning }
 }
 
 /** Some systems allow none of these in a name. */
-const fileName = (name: unknown): string =>
-  String(name ?? '')
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is meant
-    .replace(/[\0-\x1f<>:"/\\|?*]/g, '-')
-    .replace(/^[.\s]+|[.\s]+$/g, '');
+const FORBIDDEN = /[\0-\x1f<>:"/\\|?*]/g;
+const fileName = (name: string): string => name.replace(FORBIDDEN, '-').replace(/^[.\s]+|[.\s]+$/g, '');

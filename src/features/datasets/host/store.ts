@@ -15,6 +15,7 @@ import {
 import { appendFile, copyFile, mkdir, rm } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { parseJson, recordOf } from '../../../json.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { type Analysis, type DatasetFormat, detectFormat, readerOf } from '../analysis.ts';
@@ -36,9 +37,7 @@ export function openDatasets(root: string) {
   /** One that cannot be read costs no other. */
   function read(name: string): EnterpriseDatasetManifest | undefined {
     try {
-      const manifest: unknown = JSON.parse(readFileSync(join(folderOf(name), 'manifest.json'), 'utf8'));
-      const isOne = typeof manifest === 'object' && manifest !== null && 'id' in manifest;
-      return isOne ? (manifest as EnterpriseDatasetManifest) : undefined;
+      return toManifest(parseJson(readFileSync(join(folderOf(name), 'manifest.json'), 'utf8')));
     } catch {
       return undefined;
     }
@@ -76,7 +75,7 @@ export function openDatasets(root: string) {
     list: (): EnterpriseDatasetManifest[] =>
       readdirSync(join(root, 'datasets'))
         .flatMap((name) => read(name) ?? [])
-        .sort((a, b) => String(b.importedAt ?? '').localeCompare(String(a.importedAt ?? ''))),
+        .sort((a, b) => b.importedAt.localeCompare(a.importedAt)),
 
     async add(path: string, { name = '', module = '', sourceHint = '' }: Described): Promise<DatasetPreview> {
       const source = resolve(path);
@@ -136,6 +135,28 @@ export function openDatasets(root: string) {
   };
 }
 
+/** People and other programs may have changed it: whatever is not as it was written counts as missing. */
+function toManifest(found: unknown): EnterpriseDatasetManifest | undefined {
+  const { id, rowCount, columns, sizeBytes, ...more } = recordOf(found);
+  if (typeof id !== 'string' || !id) return undefined;
+  const text = (field: string) => (typeof more[field] === 'string' ? more[field] : '');
+  return {
+    ...more,
+    id,
+    name: text('name'),
+    originalName: text('originalName'),
+    format: text('format'),
+    module: text('module'),
+    importedAt: Number.isNaN(Date.parse(text('importedAt'))) ? '' : text('importedAt'),
+    rowCount: typeof rowCount === 'number' ? rowCount : null,
+    columns: Array.isArray(columns) ? columns.map(String) : [],
+    sizeBytes: Number(sizeBytes) || 0,
+    storedPath: text('storedPath'),
+    sourceHint: text('sourceHint'),
+    parseWarning: text('parseWarning') || null,
+  };
+}
+
 const stat = (path: string): Stats | undefined => statSync(path, { throwIfNoEntry: false });
 
 /** Read piece by piece, so that a long file neither fills the memory nor holds up the host. */
@@ -152,25 +173,56 @@ export async function analyzeFile(
   if (!isWide && start.includes(0) && /^(csv|tsv|json|xml)$/.test(format)) {
     return { rowCount: 0, columns: [], previewRows: [], parseWarning: NO_TEXT };
   }
-  const encodings = isWide ? [first === 0xff ? 'utf-16le' : 'utf-16be'] : ['utf-8', 'windows-1252'];
-  for (const encoding of encodings) {
-    const isLast = encoding === encodings.at(-1);
-    const decoder = new TextDecoder(encoding, { fatal: !isLast });
+  async function readAs(encoding: string, fatal: boolean): Promise<Analysis> {
+    const decoder = new TextDecoder(encoding, { fatal });
     const reader = readerOf(format, mostRows);
-    try {
-      for await (const bytes of createReadStream(path)) {
-        reader.take(decoder.decode(bytes, { stream: true }));
-        if (rowsOnly && reader.hasRows) return reader.end();
-      }
-      reader.take(decoder.decode());
-      return reader.end();
-    } catch (error) {
-      // Spreadsheets of some systems write their own letters: what is no UTF-8 is read again as those.
-      if (isLast || !(error instanceof TypeError)) throw error;
+    for await (const bytes of createReadStream(path)) {
+      reader.take(decoder.decode(bytes, { stream: true }));
+      // What is cut off here is no fault of the file.
+      if (rowsOnly && reader.hasRows) return { ...reader.end(), parseWarning: null };
     }
+    reader.take(decoder.decode());
+    return reader.end();
   }
-  throw new Error('No encoding is left.');
+  if (isWide) return readAs(first === 0xff ? 'utf-16le' : 'utf-16be', false);
+  try {
+    return await readAs('utf-8', true);
+  } catch (error) {
+    if (!(error instanceof TypeError)) throw error;
+  }
+  const encoding = localEncoding(Intl.DateTimeFormat().resolvedOptions().locale);
+  const found = await readAs(encoding, false);
+  const isForeign = encoding === WESTERN && FOREIGN_LETTERS.test(JSON.stringify(found));
+  return isForeign ? { ...found, parseWarning: WRONG_LETTERS } : found;
 }
+
+const WESTERN = 'windows-1252';
+/** What spreadsheets write as CSV where the system speaks one of these languages, unless one asks for UTF-8. */
+const ENCODINGS = {
+  'windows-1250': 'bs cs hr hu pl ro sk sl sq',
+  'windows-1251': 'be bg kk mk ru sr uk',
+  'windows-1253': 'el',
+  'windows-1254': 'az tr',
+  'windows-1255': 'he',
+  'windows-1256': 'ar fa ur',
+  'windows-1257': 'et lt lv',
+  'windows-874': 'th',
+  big5: 'zh-HK zh-TW',
+  gb18030: 'zh',
+  shift_jis: 'ja',
+  'euc-kr': 'ko',
+};
+
+function localEncoding(locale: string): string {
+  const of = (name: string) =>
+    Object.entries(ENCODINGS).find(([, all]) => all.split(' ').includes(name))?.[0];
+  return of(locale) ?? of(locale.split('-')[0]!) ?? WESTERN;
+}
+
+/** No western word has so many letters with accents in a row; those of other alphabets look like that. */
+const FOREIGN_LETTERS = /[^\0-\x7f–—…]{4}/;
+const WRONG_LETTERS =
+  'Some letters of this file may be wrong: save it as "CSV UTF-8" in your spreadsheet program first.';
 
 /** What holds tables but is no text. */
 export const NO_TEXT =

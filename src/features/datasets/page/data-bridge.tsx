@@ -397,8 +397,8 @@ function Datasets({ all }: { all: readonly EnterpriseDatasetManifest[] | undefin
 const MOST_COLUMNS = 4;
 
 function DatasetRow({ dataset }: { dataset: EnterpriseDatasetManifest }) {
-  const { id, name, originalName, module, format, rowCount, sizeBytes, columns = [], importedAt } = dataset;
-  const label = MIS_MODULES.find((one) => one.id === module)?.label ?? module ?? 'General';
+  const { id, name, originalName, module, format, rowCount, sizeBytes, columns, importedAt } = dataset;
+  const label = MIS_MODULES.find((one) => one.id === module)?.label ?? (module || 'General');
   const actions = [
     ['Preview', Eye, () => showRows(dataset)],
     ['Export', Download, () => exportDataset(id)],
@@ -414,9 +414,9 @@ function DatasetRow({ dataset }: { dataset: EnterpriseDatasetManifest }) {
         <span class="business-chip">{label}</span>
       </td>
       <td>
-        <span class="business-chip">{String(format ?? '').toUpperCase()}</span>
+        <span class="business-chip">{format.toUpperCase()}</span>
       </td>
-      <td>{rowCount ?? '—'}</td>
+      <td>{rowCount?.toLocaleString() ?? '—'}</td>
       <td>{sizeText(sizeBytes)}</td>
       <td data-tip={columns.join(', ') || undefined}>
         {columns.slice(0, MOST_COLUMNS).join(', ') || '—'}

@@ -157,34 +157,29 @@ function pieceOf(from: number, to: number): string {
 }
 
 function Donut({ chart: { segments } }: { chart: SegmentChart }) {
-  const total = sumOf(segments) || 1;
+  const sum = sumOf(segments);
+  const total = shown(sum);
   const gap = segments.length > 1 ? GAP / (Math.PI * (RING.outer + RING.inner)) : 0;
   let start = 0;
   return (
     <div class="chart-donut">
-      <svg
-        viewBox="0 0 96 96"
-        width="96"
-        height="96"
-        role="img"
-        aria-label={`Total ${shown(sumOf(segments))}`}
-      >
+      <svg viewBox="0 0 96 96" width="96" height="96" role="img" aria-label={`Total ${total}`}>
         {segments.map(({ label, value, color }, at) => {
           const from = start;
-          start += value / total;
+          start += value / sum;
           return (
             <path
               key={at}
               style={colored(color)}
               d={pieceOf(from, Math.max(start - gap, from + 0.001))}
-              data-tip={`${label}: ${shown(value)} (${Math.round((value / total) * 100)}%)`}
+              data-tip={`${label}: ${shown(value)} (${Math.round((value / sum) * 100)}%)`}
             />
           );
         })}
         <circle class="chart-edge" cx="48" cy="48" r={RING.outer} />
         <circle class="chart-edge" cx="48" cy="48" r={RING.inner} />
-        <text x="48" y="49">
-          {shown(sumOf(segments))}
+        <text x="48" y="49" style={{ fontSize: `${Math.min(13, 90 / total.length)}px` }}>
+          {total}
         </text>
         <text x="48" y="60" class="chart-total">
           Total

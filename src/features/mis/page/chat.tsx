@@ -164,7 +164,7 @@ async function describeImports(): Promise<object[]> {
   const datasets = info.ok ? dedupeDatasets(info.datasets).slice(0, MOST_DATASETS) : [];
   return Promise.all(
     datasets.map(async (dataset) => {
-      const { id, module, format, rowCount, importedAt, columns = [] } = dataset;
+      const { id, module, format, rowCount, importedAt, columns } = dataset;
       const limit = MOST_ROWS;
       const rows = await desktopIDE
         .enterpriseBridgePreviewDataset({ datasetId: id, limit })

@@ -1,5 +1,5 @@
 /** What the first rows of a dataset show, in the dashboard and in exported files alike. */
-import { buildChartBlocks, columnsOf, type Row } from '../charts.ts';
+import { buildChartBlocks, columnsOf, type Row, textOf } from '../charts.ts';
 import { Chart } from './chart.tsx';
 import type { ImportedDatasetPack } from './dashboard.ts';
 
@@ -48,7 +48,7 @@ function RowTable({ rows, columns }: { rows: readonly Row[]; columns: readonly s
         {rows.slice(0, MOST_ROWS).map((row, at) => (
           <tr key={at}>
             {shown.map((column) => (
-              <td key={column}>{String(row[column] ?? '')}</td>
+              <td key={column}>{textOf(row[column])}</td>
             ))}
           </tr>
         ))}
