@@ -27,16 +27,17 @@ const SIGN_IN_HERE = 'Sign in to ask the agent. Your prompt stays here: send it 
 
 /** Asks for an account first; the prompt stays where it was written. */
 export function answerWithSignIn(prompt: string, sendAgain: () => unknown): void {
-  const signIn = () => requireSignIn('Opening browser for sign-in…');
+  const { offers } = addTurn(formatAskQavPromptForDisplay(prompt), hasDesktop ? SIGN_IN : SIGN_IN_HERE);
+  const signIn = async () => {
+    const isSignedIn = await requireSignIn('Opening browser for sign-in…');
+    if (isSignedIn) offers.value = [];
+    return isSignedIn;
+  };
   const hint = 'Opens your browser for account sign-in.';
-  const text = formatAskQavPromptForDisplay(prompt);
-  if (!hasDesktop) {
-    addTurn(text, SIGN_IN_HERE).offers.value = [{ label: 'Login', run: signIn }];
-    return;
-  }
-  addTurn(text, SIGN_IN).offers.value = [
+  const signInAndSend = async () => (await signIn()) && sendAgain();
+  offers.value = [
     { label: 'Login', run: signIn },
-    { label: 'Login & run', hint, run: async () => (await signIn()) && sendAgain() },
+    ...(hasDesktop ? [{ label: 'Login & run', hint, run: signInAndSend }] : []),
   ];
 }
 
