@@ -103,7 +103,21 @@ const CASES: Record<string, Case> = {
     first: [final('{"files_to_create":["index.html","style.css"],"files_to_modify":[]}')],
     again: [sends(create('index.html'), create('style.css'))],
     has: { 'index.html': 'text\n', 'style.css': 'text\n' },
-    says: 'Changed 2 files',
+    says: 'Changed index.html, style.css.',
+  },
+  'a plan whose files never come': {
+    prompt: 'create a small quiz with quiz.html and quiz.css',
+    first: [final('{"files_to_create":["quiz.html","quiz.css"]}')],
+    again: [nothing, nothing],
+    has: { 'quiz.css': null },
+    says: 'No file changes were applied to your workspace',
+  },
+  'a change that names no file': {
+    prompt: 'fix the sum in app.py',
+    files: { 'app.py': 'x = 1\n' },
+    first: [final('It is 2 now.', { type: 'apply_edit', original_snippet: '1', new_snippet: '2' })],
+    again: [nothing],
+    says: 'No file changes · A change left alone: it names no file',
   },
   'some files of several': {
     prompt: 'Create index.html, style.css and app.js for a portfolio',

@@ -44,6 +44,7 @@ const NOT_NAMED = 'not named in your prompt';
 const RULED_OUT = 'you asked for that';
 const SECRET = 'it may hold secrets';
 const OUTSIDE = 'it lies outside the folder';
+const NAMELESS = 'it names no file';
 const EMPTIED = 'would be empty';
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
@@ -62,7 +63,9 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   const decisions = changes.map(({ action, place }): Decision => {
     if (!canApplyAiFileMutations(gate))
       return { action, outcome: 'refused', why: getAiFileMutationBlockReason(gate) };
-    if (place === null) return { action, outcome: 'refused', why: OUTSIDE };
+    if (place === null) {
+      return { action, outcome: 'refused', why: actionTarget(action).trim() ? OUTSIDE : NAMELESS };
+    }
     const isAllowed = isFree(action, place);
     const mayHoldSecrets = isSensitiveEnvPath(place) && !isSecretWanted(place, wish, project);
     if (!isAllowed || mayHoldSecrets)
@@ -93,7 +96,7 @@ export function refusalsIn(decisions: readonly Decision[]): string[] {
   const refused = decisions.filter(({ outcome }) => outcome === 'refused');
   return [...new Set(refused.map(({ why }) => why))].map((reason) => {
     const files = refused.flatMap(({ action, why }) =>
-      why === reason ? basename(actionTarget(action)) : [],
+      why === reason ? basename(actionTarget(action)) || 'A change' : [],
     );
     return `${[...new Set(files)].join(', ')} left alone: ${reason}`;
   });

@@ -5,6 +5,7 @@
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
+import { humanizeProtocolChatText } from '../../changes/reply-markup.ts';
 import { cutFalseClaims } from '../../chat/claims.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import { deedsOf } from '../../chat/page/turn.ts';
@@ -70,7 +71,9 @@ async function complete(
 
   const deeds = deedsOf(turn);
   const changed = new Set(deeds.writes.flatMap(({ files }) => files)).size;
-  if (!run.reply || (run.wish.isWork && !cutFalseClaims(run.reply, deeds)))
+  // A plan alone tells what the agent was about to do, not what has come of it.
+  const isOnlyPlan = run.canChangeFiles && !humanizeProtocolChatText(words);
+  if (!run.reply || (run.wish.isWork && (isOnlyPlan || !cutFalseClaims(run.reply, deeds))))
     run.say(insteadOfWords(outcomeOf(run, words)));
   if (!run.canChangeFiles && !isAskQavRunPrompt(prompt) && (run.actions.length > 0 || run.wish.isWork)) {
     offerAgentMode(turn, prompt);
