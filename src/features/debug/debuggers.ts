@@ -3,7 +3,7 @@
  * program can read what is typed.
  */
 export const DEBUGGERS = [
-  { id: 'node', label: 'Node.js (inspect)', canPause: true, givesInput: false },
+  { id: 'node', label: 'Node.js (inspect)', canPause: true, givesInput: true },
   { id: 'python', label: 'Python (pdb)', canPause: false, givesInput: true },
   { id: 'php', label: 'PHP (phpdbg)', canPause: false, givesInput: true },
   { id: 'go', label: 'Go (dlv; install Delve)', canPause: false, givesInput: false },

@@ -1,4 +1,5 @@
 /** Draws a difference line by line; what did not change opens on a click. */
+import './diff.css';
 import { UnfoldVertical } from 'lucide-preact';
 import { useMemo, useState } from 'preact/hooks';
 import { type DiffLine, type DiffPart, foldEqualLines } from '../aligned-diff.ts';

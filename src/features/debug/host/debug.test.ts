@@ -227,6 +227,25 @@ half(1);`,
   expect(output()).toContain('It ended before its first line');
 }, 60_000);
 
+test('node: the program reads what is typed, and goes on to its breakpoint', async () => {
+  const { start, next, at, desktopIDE, output } = await open({
+    'a.js': `process.stdin.once('data', (text) => {
+  const name = String(text).trim();
+  console.log('Hello', name);
+  process.exit();
+});
+console.log('Your name?');`,
+  });
+  await start('node', 'a.js', { breakpoints: [at('a.js', 3)] });
+  await next();
+  await desktopIDE.debugCommand({ action: 'cont' });
+  await expect.poll(output).toContain('Your name?');
+  desktopIDE.debugInput({ line: 'Zoë "Z"' });
+  expect(await next()).toMatchObject({ variables: expect.arrayContaining([`name='Zoë "Z"'`]) });
+  await desktopIDE.debugCommand({ action: 'cont' });
+  await expect.poll(output).toContain('Hello Zoë "Z"');
+}, 60_000);
+
 test('python: the program reads what is typed; what it fails with can be looked at where it happened', async () => {
   const { start, next, desktopIDE, output } = await open({
     'a.py': `def half(text):

@@ -40,6 +40,8 @@ export interface Debugger {
   // Lines for its prompt. The first two are answered behind the marker, `look` with a `Stop` or null.
   readonly setBreakpoints: (breakpoints: readonly Breakpoint[]) => string;
   readonly look: (watches: readonly string[]) => string;
+  /** Hands a line on to the running program, where that does not read what is typed at the prompt. */
+  readonly handOn?: (line: string) => string;
   readonly env?: Readonly<Record<string, string>>;
   /** What else it says when it is asked. */
   readonly noise?: RegExp;

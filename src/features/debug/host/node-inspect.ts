@@ -141,6 +141,9 @@ export const nodeInspect: Debugger = {
       breakpoints.map(({ filePath, line }) => ({ url: pathToFileURL(filePath).href, lineNumber: line - 1 })),
     ),
   look: (watches) => call(LOOK, watches),
+  // The prompt runs in the process that has started the program, and holds the other end of its input.
+  handOn: (line) =>
+    `void process._getActiveHandles().find(({ spawnfile }) => spawnfile).stdin.write(${JSON.stringify(`${line}\n`)})`,
   readStop: (answer) => readStop(answer as Look),
   actions: { cont: 'cont', over: 'next', into: 'step', out: 'out', pause: 'pause' },
   quit: '.exit',

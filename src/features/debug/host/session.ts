@@ -287,6 +287,7 @@ export function openSession({
         last = undefined;
         void tell({ type: 'running' });
       } else if (!givesInput) return void show('[the debugger hands no input on to the program]\n');
+      else if (debug.handOn) return write(debug.handOn(line));
       write(line);
     },
     follow(now: Followed): void {

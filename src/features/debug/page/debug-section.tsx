@@ -21,7 +21,7 @@ import { Empty, Fold, IconButton } from '../../../ui/controls.tsx';
 import { revealLine } from '../../editor/page/editors.ts';
 import { LastLines, SessionBadge } from '../../run/page/last-lines.tsx';
 import { SessionActions, SessionPanel } from '../../run/page/output-panel.tsx';
-import { SavedChoice } from '../../run/page/saved-choice.tsx';
+import { ProgramFields } from '../../run/page/program-fields.tsx';
 import { chordText } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
@@ -33,14 +33,9 @@ import {
   addWatch,
   askAboutDebugging,
   canPause,
-  deleteProfile,
-  edit,
-  form,
   isActive,
-  profiles,
+  profile,
   removeWatch,
-  saveProfile,
-  selectProfile,
   shown,
   startDebugging,
   stop,
@@ -64,7 +59,7 @@ export const DebugConsoleActions = () => <SessionActions of={shown} />;
 const FOLDS = 'kuv_ide_debug_fold_state';
 
 export function DebugSection() {
-  const { targetPath } = form.value;
+  const { targetPath } = profile.now.value;
   return (
     <div class="debug">
       <Fold
@@ -91,66 +86,22 @@ export function DebugSection() {
   );
 }
 
-function Profile() {
-  const { name, runtime, targetPath, args } = form.value;
-  const isKnown = DEBUGGERS.some(({ id }) => id === runtime);
-  return (
-    <div class="run-form">
-      <SavedChoice
-        of={profiles}
-        label="Debug profile"
-        none="No debug profiles"
-        ids={['debugProfileSelect', 'debugNewBtn', 'debugSaveBtn', 'debugDeleteBtn']}
-        placeholder="Debug profile name"
-        name={name}
-        onName={(name) => edit({ name })}
-        onSelect={selectProfile}
-        onSave={saveProfile}
-        onDelete={deleteProfile}
-      />
-      <select
-        id="debugRuntimeSelect"
-        aria-label="Runtime"
-        value={runtime}
-        onChange={(event) => edit({ runtime: event.currentTarget.value })}
-      >
-        {!isKnown && <option value={runtime}>{runtime} (no debugger)</option>}
-        {DEBUGGERS.map(({ id, label }) => (
-          <option key={id} value={id}>
-            {label}
-          </option>
-        ))}
-      </select>
-      <div class="debug-line">
-        <input
-          id="debugTargetPathInput"
-          class="run-path"
-          aria-label="File"
-          placeholder="/workspace/path/to/script.js"
-          spellcheck={false}
-          value={targetPath}
-          onInput={(event) => edit({ targetPath: event.currentTarget.value })}
-        />
-        <button
-          type="button"
-          id="debugUseCurrentBtn"
-          data-tip="The file in the editor"
-          onClick={takeCurrentFile}
-        >
-          <FileCode2 size={14} aria-hidden="true" />
-          Current
-        </button>
-      </div>
-      <input
-        aria-label="Arguments"
-        placeholder="Debug args (optional)"
-        spellcheck={false}
-        value={args}
-        onInput={(event) => edit({ args: event.currentTarget.value })}
-      />
-    </div>
-  );
-}
+const Profile = () => (
+  <ProgramFields
+    of={profile}
+    label="Debug profile"
+    none="No debug profiles"
+    placeholders={['Debug profile name', 'Debug args (optional)']}
+    runtimes={DEBUGGERS}
+    ids={['debugProfileSelect', 'debugNewBtn', 'debugSaveBtn', 'debugDeleteBtn']}
+    part="debug"
+  >
+    <button type="button" id="debugUseCurrentBtn" data-tip="The file in the editor" onClick={takeCurrentFile}>
+      <FileCode2 size={14} aria-hidden="true" />
+      Current
+    </button>
+  </ProgramFields>
+);
 
 interface StepProps {
   readonly id: string;

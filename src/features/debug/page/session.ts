@@ -1,5 +1,5 @@
 /** Debugging a file of the open folder: the form with its profiles, the session, and where the program stands. */
-import { computed, effect, signal, untracked } from '@preact/signals';
+import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
@@ -8,7 +8,7 @@ import { currentDocument, saveForProgram } from '../../editor/page/documents.ts'
 import { showLine } from '../../editor/page/editors.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { createConsole } from '../../run/page/console.ts';
-import { openSaved } from '../../run/page/saved.ts';
+import { openProgramForm } from '../../run/page/program-form.ts';
 import { ANSWERS, addSession, type Badge, showOutput } from '../../run/page/sessions.ts';
 import { detectRuntimeFromPath } from '../../run/runtimes.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -22,40 +22,11 @@ import { allBreakpoints } from './breakpoints.ts';
 
 // ---- the form
 
-interface DebugProfileRecord {
-  readonly id: string;
-  readonly name: string;
-  readonly runtime: string;
-  readonly targetPath: string;
-  readonly args: string;
-}
-
-type Form = Omit<DebugProfileRecord, 'id'>;
-const EMPTY: Form = { name: '', runtime: 'node', targetPath: '', args: '' };
-
-export const profiles = openSaved<DebugProfileRecord>({
+export const profile = openProgramForm({
   prefix: 'kuv_ide_debug_profiles_',
-  most: 30,
-  read: ({ id = '', name = '', runtime = '', targetPath = '', args = '' }) => ({
-    id,
-    name: name || 'Debug profile',
-    runtime: runtime || 'node',
-    targetPath,
-    args,
-  }),
+  kind: 'debug profile',
+  noTarget: 'Debug target path is required',
 });
-
-/** As it stands in the fields. */
-export const form = signal(EMPTY);
-profiles.active.subscribe((profile) => untracked(() => (form.value = profile ?? EMPTY)));
-
-export const edit = (change: Partial<Form>): void => void (form.value = { ...form.peek(), ...change });
-
-/** Without an id the form holds a new one. */
-export function selectProfile(id = ''): void {
-  profiles.select(id);
-  form.value = profiles.active.peek() ?? EMPTY;
-}
 
 export function takeCurrentFile(): boolean {
   const document = currentDocument.peek();
@@ -64,33 +35,9 @@ export function takeCurrentFile(): boolean {
     return false;
   }
   const { path } = document;
-  edit({ targetPath: path, runtime: detectRuntimeFromPath(path) });
+  profile.edit({ targetPath: path, runtime: detectRuntimeFromPath(path) });
   showStatus('Debug target set to current file');
   return true;
-}
-
-function upsertDebugProfileFromForm(): DebugProfileRecord | undefined {
-  const { name, runtime, targetPath, args } = form.peek();
-  if (targetPath.trim()) {
-    return profiles.save({
-      name: name.trim() || 'Debug profile',
-      runtime,
-      targetPath: targetPath.trim(),
-      args: args.trim(),
-    });
-  }
-  showStatus('Debug target path is required');
-  return undefined;
-}
-
-export function saveProfile(): void {
-  const saved = upsertDebugProfileFromForm();
-  if (saved) showStatus(`Saved debug profile: ${saved.name}`);
-}
-
-export function deleteProfile(): void {
-  const gone = profiles.remove();
-  if (gone) showStatus(`Deleted debug profile: ${gone.name}`);
 }
 
 // ---- the session
@@ -144,8 +91,8 @@ function type(text: string): void {
 
 export async function startDebugging(): Promise<void> {
   if (isActive.peek()) return showStatus('A debug session is already active');
-  if (!form.peek().targetPath.trim() && !takeCurrentFile()) return;
-  const { runtime, targetPath, args } = upsertDebugProfileFromForm()!;
+  if (!profile.now.peek().targetPath.trim() && !takeCurrentFile()) return;
+  const { runtime, targetPath, args } = profile.keep()!;
   if (!(await saveForProgram(folder.peek()))) return;
   showSection('debug');
   showOutput(shown);

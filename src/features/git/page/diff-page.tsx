@@ -1,4 +1,5 @@
 /** What has changed in a file, side by side: what is not staged yet, and below it what is. */
+import '../../changes/page/diff.css';
 import './diff.css';
 import { FileDiff, UnfoldVertical } from 'lucide-preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
@@ -103,7 +104,7 @@ function Columns({ lines, path, before, after }: ColumnsProps) {
   const colours = useColours(path, before, after);
   const stretches = useMemo(() => sideBySide(lines), [lines]);
   return (
-    <div class="git-diff-columns" data-selectable>
+    <div class="diff" data-selectable>
       {stretches.map((stretch, index) => (
         <Rows key={index} stretch={stretch} colours={colours} />
       ))}
@@ -134,7 +135,7 @@ function Rows({ stretch, colours }: { readonly stretch: Stretch; readonly colour
         </div>
       )}
       {left > 0 && (
-        <button type="button" class="git-diff-fold" onClick={() => setShown(shown + PAGE)}>
+        <button type="button" class="diff-fold" onClick={() => setShown(shown + PAGE)}>
           <UnfoldVertical size={13} aria-hidden="true" />
           {left} {stretch.kind === 'changed' ? 'more' : 'unchanged'} lines
         </button>
@@ -156,10 +157,10 @@ function Line({ line: { kind, oldNumber, newNumber, text, changed }, side, colou
   const html = colours?.[side][number! - 1];
   const [from, to] = changed ?? [0, 0];
   return (
-    <div class="git-diff-line" data-kind={kind}>
+    <div class="diff-line" data-kind={kind}>
       <span data-line={number} />
       <span data-sign={SIGNS[kind]} />
-      <div>
+      <div class="git-diff-text">
         {/* Lies below the text, so that the text keeps its colours. */}
         {to > from && (
           <code class="git-diff-words" aria-hidden="true">

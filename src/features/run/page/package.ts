@@ -8,7 +8,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname, isSamePath } from '../../workspace/paths.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { createConsole } from './console.ts';
-import { edit, form, latest } from './run.ts';
+import { config, latest } from './run.ts';
 import { addSession, type Badge, showOutput } from './sessions.ts';
 
 export const isPackaging = signal(false);
@@ -29,7 +29,7 @@ export async function packageForThisComputer(): Promise<void> {
   if (!kind) {
     return refuse('Unsupported', 'Package supports Python, C/C++, and simple web (HTML/CSS/JS site)');
   }
-  if (!form.peek().targetPath.trim()) edit({ targetPath });
+  if (!config.now.peek().targetPath.trim()) config.edit({ targetPath });
   if (!(await saveForProgram(folder.peek()))) return;
 
   isPackaging.value = true;
@@ -60,10 +60,10 @@ export async function packageForThisComputer(): Promise<void> {
 /** A script or a style sheet stands for the open page that it belongs to. */
 function resolveSchoolPackageTarget() {
   const current = currentDocument.peek();
-  const given = form.peek().targetPath.trim() || (current?.isUntitled ? '' : (current?.path ?? ''));
+  const given = config.now.peek().targetPath.trim() || (current?.isUntitled ? '' : (current?.path ?? ''));
   const isPart = !given || /\.(jsx?|mjs|css)$/i.test(given);
   const targetPath = (isPart && findOpenHtmlPackageEntry(given)) || given;
-  const hint = form.peek().runtime;
+  const hint = config.now.peek().runtime;
   const kind = targetPath ? detectPackageKindFromPath(targetPath, hint) : undefined;
   return { targetPath, kind, runtime: kind ?? hint };
 }

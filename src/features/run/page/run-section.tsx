@@ -5,22 +5,8 @@ import { Fold } from '../../../ui/controls.tsx';
 import { RUNTIMES } from '../runtimes.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
 import { isPackaging, packageForThisComputer } from './package.ts';
-import {
-  askAboutRun,
-  browse,
-  configs,
-  deleteConfig,
-  edit,
-  form,
-  hint,
-  latest,
-  runForm,
-  saveConfig,
-  selectConfig,
-  stopRun,
-  takeCurrentFile,
-} from './run.ts';
-import { SavedChoice } from './saved-choice.tsx';
+import { ProgramFields } from './program-fields.tsx';
+import { askAboutRun, browse, config, hint, latest, runForm, stopRun, takeCurrentFile } from './run.ts';
 
 export const RunBadge = () => <SessionBadge of={latest.value} />;
 
@@ -73,44 +59,17 @@ export function RunSection() {
 }
 
 function Configurations() {
-  const { name, runtime, targetPath, args } = form.value;
   const { text, isGood } = hint.value;
   return (
-    <div class="run-form">
-      <SavedChoice
-        of={configs}
-        label="Run configuration"
-        none="No configs"
-        ids={['runConfigSelect', 'runNewConfigBtn', 'runSaveConfigBtn', 'runDeleteConfigBtn']}
-        placeholder="Config name"
-        name={name}
-        onName={(name) => edit({ name })}
-        onSelect={selectConfig}
-        onSave={saveConfig}
-        onDelete={deleteConfig}
-      />
-      <select
-        id="runRuntimeSelect"
-        aria-label="Runtime"
-        value={runtime}
-        onChange={(event) => edit({ runtime: event.currentTarget.value })}
-      >
-        {RUNTIMES.map(({ id, label }) => (
-          <option key={id} value={id}>
-            {label}
-          </option>
-        ))}
-      </select>
-      <input
-        id="runTargetPathInput"
-        class="run-path"
-        aria-label="File"
-        aria-describedby="runHint"
-        placeholder="/workspace/path/to/script.js"
-        spellcheck={false}
-        value={targetPath}
-        onInput={(event) => edit({ targetPath: event.currentTarget.value })}
-      />
+    <ProgramFields
+      of={config}
+      label="Run configuration"
+      none="No configs"
+      placeholders={['Config name', 'Arguments (optional)']}
+      runtimes={RUNTIMES}
+      ids={['runConfigSelect', 'runNewConfigBtn', 'runSaveConfigBtn', 'runDeleteConfigBtn']}
+      part="run"
+    >
       <p id="runHint" class="run-hint" aria-live="polite" data-good={isGood}>
         {text}
       </p>
@@ -129,13 +88,6 @@ function Configurations() {
           Current
         </button>
       </div>
-      <input
-        aria-label="Arguments"
-        placeholder="Arguments (optional)"
-        spellcheck={false}
-        value={args}
-        onInput={(event) => edit({ args: event.currentTarget.value })}
-      />
-    </div>
+    </ProgramFields>
   );
 }

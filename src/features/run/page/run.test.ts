@@ -34,7 +34,7 @@ test('runs the file in the editor as it stands there, with the modules typed bes
   more!.replace('echo "new $1"');
   const main = await documents.openFileByPath(join(folder, 'main.sh'));
   main!.replace('printf "\\033[31m"; bash more.sh "$1"; read -p "Sure? "; exit 4');
-  run.edit({ args: ' one ' });
+  run.config.edit({ args: ' one ' });
 
   await run.runCurrentFileNow();
   await expect.poll(() => run.output.text()).toContain('Sure?');
@@ -48,7 +48,7 @@ test('runs the file in the editor as it stands there, with the modules typed bes
     `[run] bash ${folder}/main.sh one\nnew one\nSure? yes\n\n[process exited: 4]\n`,
   );
   expect(run.lastRunExitCode.value).toBe(4);
-  expect(run.configs.all.value).toEqual([]);
+  expect(run.config.saved.all.value).toEqual([]);
 });
 
 test('says why a file does not run; Stop ends what is being compiled', async () => {
@@ -123,32 +123,33 @@ test('F5 shows a page and runs only programs, also while something runs', async 
 
 test('configurations are kept for their folder, the newest first', async () => {
   const { run, folder, documents, adoptFolder, statusText } = await open({ 'a.py': '', 'b.rs': '' });
-  run.saveConfig();
+  run.config.save();
   expect(statusText.value).toBe('Target path is required');
   run.chooseTarget(join(folder, 'a.py'));
-  run.saveConfig();
-  run.selectConfig();
-  expect(run.form.value).toEqual({ name: '', runtime: 'node', targetPath: '', args: '' });
+  run.config.save();
+  run.config.select();
+  expect(run.config.now.value).toEqual({ name: '', runtime: 'node', targetPath: '', args: '' });
   run.chooseTarget(join(folder, 'b.rs'));
-  run.edit({ name: ' Two ' });
-  run.saveConfig();
-  run.edit({ args: '1' });
-  run.saveConfig();
-  const names = () => run.configs.all.value.map(({ name, runtime, args }) => [name, runtime, args].join());
+  run.config.edit({ name: ' Two ' });
+  run.config.save();
+  run.config.edit({ args: '1' });
+  run.config.save();
+  const names = () =>
+    run.config.saved.all.value.map(({ name, runtime, args }) => [name, runtime, args].join());
   expect(names()).toEqual(['Two,rust,1', 'Run config,python,']);
 
   // F5 leaves what was saved for another file.
   await documents.openFileByPath(join(folder, 'a.py'));
   await run.runCurrentFileNow();
-  expect(run.configs.active.value).toBeUndefined();
-  expect(run.form.value).toMatchObject({ runtime: 'python', args: '1' });
+  expect(run.config.saved.active.value).toBeUndefined();
+  expect(run.config.now.value).toMatchObject({ runtime: 'python', args: '1' });
 
   await adoptFolder('');
   expect(names()).toEqual([]);
   await adoptFolder(folder);
   expect(names()).toHaveLength(2);
-  run.deleteConfig();
-  expect(run.form.value.runtime).toBe('python');
+  run.config.remove();
+  expect(run.config.now.value.runtime).toBe('python');
 });
 
 test('a task is a line for the shell, saved with its first start; it runs beside a run', async () => {

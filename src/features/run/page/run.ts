@@ -1,5 +1,5 @@
 /** Running a file of the open folder: the form with its saved configurations, what runs, and how it went. */
-import { signal, untracked } from '@preact/signals';
+import { computed, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
@@ -11,50 +11,28 @@ import { basename, isSamePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
 import { createConsole } from './console.ts';
-import { openSaved } from './saved.ts';
+import { openProgramForm, type Program } from './program-form.ts';
 import { addSession, answerProgram, type Badge, type Session, showOutput } from './sessions.ts';
 import { wayToShow } from './shown-files.ts';
 
 // ---- the form
 
-export interface RunConfigRecord {
-  readonly id: string;
-  readonly name: string;
-  readonly runtime: string;
-  readonly targetPath: string;
-  readonly args: string;
-}
-
-type Form = Omit<RunConfigRecord, 'id'>;
-const EMPTY: Form = { name: '', runtime: 'node', targetPath: '', args: '' };
-
-export const configs = openSaved<RunConfigRecord>({
+export const config = openProgramForm({
   prefix: 'kuv_ide_run_configs_',
-  most: 30,
-  read: ({ id = '', name = '', runtime = '', targetPath = '', args = '' }) => ({
-    id,
-    name: name || 'Run config',
-    runtime: runtime || 'node',
-    targetPath,
-    args,
-  }),
+  kind: 'run config',
+  noTarget: 'Target path is required',
 });
-
-/** As it stands in the fields. */
-export const form = signal(EMPTY);
-const showConfig = (config: RunConfigRecord | undefined) => {
-  form.value = config ?? EMPTY;
-  if (config) void validateRunConfigInline();
-};
 
 interface Hint {
   readonly text: string;
   readonly isGood?: boolean;
 }
+/** Nothing was chosen yet, so nothing is wrong. */
+const NO_TARGET: Hint = { text: 'Select runtime and target to validate.' };
 /** Whether what stands in the form can be run. */
-export const hint = signal<Hint>({ text: 'Select runtime and target to validate.' });
+export const hint = signal(NO_TARGET);
 
-const ask = newest((signal) => desktopIDE.runValidate(form.peek(), signal));
+const ask = newest((signal) => desktopIDE.runValidate(config.now.peek(), signal));
 
 async function validateRunConfigInline(): Promise<void> {
   const answer = await ask();
@@ -63,20 +41,15 @@ async function validateRunConfigInline(): Promise<void> {
 
 function showHint({ valid: isGood = false, message }: { valid?: boolean; message?: string }): boolean {
   const text = message || (isGood ? 'Ready to run' : 'Validation failed');
-  // Where nothing was chosen yet, nothing is wrong.
-  hint.value = form.peek().targetPath.trim() ? { text, isGood } : { text };
+  hint.value = config.now.peek().targetPath.trim() ? { text, isGood } : NO_TARGET;
   return isGood;
 }
 
-configs.active.subscribe((config) => untracked(() => showConfig(config)));
-
-export function edit(change: Partial<Form>): void {
-  form.value = { ...form.peek(), ...change };
-  if ('runtime' in change || 'targetPath' in change) void validateRunConfigInline();
-}
+const target = computed(() => [config.now.value.runtime, config.now.value.targetPath].join('\n'));
+target.subscribe(() => untracked(() => void validateRunConfigInline()));
 
 export const chooseTarget = (targetPath: string): void =>
-  edit({ targetPath, runtime: detectRuntimeFromPath(targetPath) });
+  config.edit({ targetPath, runtime: detectRuntimeFromPath(targetPath) });
 
 export async function browse(): Promise<void> {
   const answer = await desktopIDE.pickRunTarget();
@@ -89,36 +62,6 @@ export function takeCurrentFile(): void {
   if (!document || document.isUntitled) return showStatus('No active file');
   chooseTarget(document.path);
   showStatus('Using current file');
-}
-
-/** Without an id the form holds a new one. */
-export function selectConfig(id = ''): void {
-  configs.select(id);
-  showConfig(configs.active.peek());
-}
-
-export function upsertRunConfigFromForm(): RunConfigRecord | undefined {
-  const { name, runtime, targetPath, args } = form.peek();
-  if (targetPath.trim()) {
-    return configs.save({
-      name: name.trim() || 'Run config',
-      runtime,
-      targetPath: targetPath.trim(),
-      args: args.trim(),
-    });
-  }
-  showStatus('Target path is required');
-  return undefined;
-}
-
-export function saveConfig(): void {
-  const saved = upsertRunConfigFromForm();
-  if (saved) showStatus(`Saved run config: ${saved.name}`);
-}
-
-export function deleteConfig(): void {
-  const gone = configs.remove();
-  if (gone) showStatus(`Deleted run config: ${gone.name}`);
 }
 
 // ---- running
@@ -166,19 +109,19 @@ async function isShown(path: string): Promise<boolean> {
 }
 
 function takeIntoForm(target: RunTarget): void {
-  const { args } = form.peek();
+  const { args } = config.now.peek();
   // What was saved for another file stays as it is when the form is saved next.
-  if (!isSamePath(configs.active.peek()?.targetPath ?? '', target.targetPath)) selectConfig();
-  form.value = { ...form.peek(), ...target, args };
+  if (!isSamePath(config.saved.active.peek()?.targetPath ?? '', target.targetPath)) config.select();
+  config.edit({ ...target, args });
 }
 
 /** Runs what stands in the form, and saves it. */
 export async function runForm(): Promise<void> {
   if (!isFree()) return;
-  const config = upsertRunConfigFromForm();
-  if (!config || (config.runtime === 'node' && (await isShown(config.targetPath)))) return;
+  const program = config.keep();
+  if (!program || (program.runtime === 'node' && (await isShown(program.targetPath)))) return;
   openRunSidebarForExecution();
-  await start(config, `Running ${config.runtime}`);
+  await start(program, `Running ${program.runtime}`);
 }
 
 /**
@@ -201,7 +144,7 @@ export async function runCurrentFileNow(): Promise<void> {
   takeIntoForm({ targetPath: path, runtime });
   openRunSidebarForExecution();
   const problem = await start(
-    { ...form.peek(), args: form.peek().args.trim() },
+    { ...config.now.peek(), args: config.now.peek().args.trim() },
     `Running ${runtime}: ${basename(path)}`,
   );
   if (problem) {
@@ -222,7 +165,7 @@ function beginOutput({ runtime, targetPath }: RunTarget, args = ''): void {
 
 /** Gives back why it cannot be run, where that is known beforehand. */
 async function start(
-  { runtime, targetPath, args }: Omit<Form, 'name'>,
+  { runtime, targetPath, args }: Omit<Program, 'name'>,
   running: string,
 ): Promise<string | undefined> {
   const own = ++lastStart;

@@ -1,0 +1,73 @@
+/** The fields of a form that says what is to be run or debugged. */
+import './run.css';
+import type { ComponentChildren } from 'preact';
+import type { ProgramForm } from './program-form.ts';
+import { SavedChoice } from './saved-choice.tsx';
+
+interface ProgramFieldsProps {
+  readonly of: ProgramForm;
+  readonly label: string;
+  /** Stands in the list where nothing is saved. */
+  readonly none: string;
+  readonly placeholders: readonly [name: string, args: string];
+  readonly runtimes: readonly { readonly id: string; readonly label: string }[];
+  /** Of the list of what is saved and its three buttons; the other fields' begin with `part`. */
+  readonly ids: readonly [choice: string, fresh: string, save: string, remove: string];
+  readonly part: 'run' | 'debug';
+  /** Below the file: other ways to choose it. */
+  readonly children: ComponentChildren;
+}
+
+export function ProgramFields({ of: form, runtimes, part, children, ...props }: ProgramFieldsProps) {
+  const { name, runtime, targetPath, args } = form.now.value;
+  const [nameHint, argsHint] = props.placeholders;
+  return (
+    <div class="run-form">
+      <SavedChoice
+        of={form.saved}
+        label={props.label}
+        none={props.none}
+        ids={props.ids}
+        placeholder={nameHint}
+        name={name}
+        onName={(name) => form.edit({ name })}
+        onSelect={form.select}
+        onSave={form.save}
+        onDelete={form.remove}
+      />
+      <select
+        id={`${part}RuntimeSelect`}
+        aria-label="Runtime"
+        value={runtime}
+        onChange={(event) => form.edit({ runtime: event.currentTarget.value })}
+      >
+        {!runtimes.some(({ id }) => id === runtime) && (
+          <option value={runtime}>{runtime} (not available)</option>
+        )}
+        {runtimes.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+      <input
+        id={`${part}TargetPathInput`}
+        class="run-path"
+        aria-label="File"
+        aria-describedby={`${part}Hint`}
+        placeholder="/workspace/path/to/script.js"
+        spellcheck={false}
+        value={targetPath}
+        onInput={(event) => form.edit({ targetPath: event.currentTarget.value })}
+      />
+      {children}
+      <input
+        aria-label="Arguments"
+        placeholder={argsHint}
+        spellcheck={false}
+        value={args}
+        onInput={(event) => form.edit({ args: event.currentTarget.value })}
+      />
+    </div>
+  );
+}
