@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 import { startPageServer } from '../../../bridge/host/server.ts';
 
@@ -82,4 +82,24 @@ test('what is not shown says why, and keeps an address that may come to be', asy
   expect(preview.typed.value).toBe('');
   await preview.navigate('file:///etc/hostname');
   expect(preview.problem.value).toMatchObject({ kind: 'other' });
+});
+
+test('a project brings its own server up, and once more when that has ended', async () => {
+  const { preview } = await open({ 'w/a.txt': '' });
+  const running = await serve();
+  const start = vi.fn().mockResolvedValue(running);
+  preview.knowProjects(async () => ({ starting: 'Starting it…', start }));
+  await preview.toggle();
+  expect(preview.order.value.address).toBe(running);
+
+  preview.hear({ kind: 'failed', code: -102, address: running });
+  expect(preview.typed.value).toBe(running);
+  await expect.poll(() => start.mock.calls.length).toBe(2);
+  await expect.poll(() => preview.problem.value).toBeUndefined();
+
+  start.mockResolvedValue('http://localhost:7/');
+  await preview.openBestPreview();
+  expect(preview.problem.value).toMatchObject({ kind: 'project' });
+  preview.reloadCurrent();
+  await expect.poll(() => start.mock.calls.length).toBe(4);
 });

@@ -94,6 +94,10 @@ export interface KnownProject {
   readonly start: () => Promise<string>;
 }
 
+/** Where the server answers that a project has brought up: `http://127.0.0.1:3854`. */
+let ownServer = '';
+const isOwnServer = (url: string) => URL.canParse(url) && new URL(url).origin === ownServer;
+
 let findProject = async (_folder: string): Promise<KnownProject | undefined> => undefined;
 /** Takes what knows such projects by their folder. */
 export const knowProjects = (find: typeof findProject): void => void (findProject = find);
@@ -103,6 +107,7 @@ async function openProject(turn: number, { starting, start }: KnownProject): Pro
   showStatus(starting, 0);
   try {
     const url = await start();
+    ownServer = new URL(url).origin;
     if (turn === lastTurn) await navigate(url, { isSilent: true });
   } catch (error) {
     const text = (error as Error).message;
@@ -209,6 +214,10 @@ async function findServer(url: string): Promise<Way> {
   }
   // A server that answers with an error of its own has something to tell.
   if (answer.reachable || answer.statusCode) return { shown: answer.url, frame: answer.url };
+  if (isOwnServer(url)) {
+    const text = 'The server of this project has ended.';
+    return { problem: { kind: 'project', text }, foot: 'Server not reachable', notice: text };
+  }
   return {
     problem: { kind: 'unreachable', url, reason: answer.message || 'Connection refused' },
     foot: 'Server not reachable',
@@ -301,7 +310,8 @@ function hearFailure(code: number, url: string): void {
     return keep();
   }
   follow(url);
-  if (code === ERR_CONNECTION_REFUSED) {
+  if (code === ERR_CONNECTION_REFUSED && isOwnServer(url)) void openBestPreview();
+  else if (code === ERR_CONNECTION_REFUSED) {
     fail({ kind: 'refused', url }, 'Connection refused — server not running');
     showStatus('Live Preview: start your dev server first');
   } else fail({ kind: 'failed', code }, `Failed to load (${code})`);
@@ -322,6 +332,7 @@ export function forget(): void {
   isOpen.value = isLoading.value = false;
   currentUrl.value = typed.value = '';
   site = undefined;
+  ownServer = '';
   problem.value = { kind: 'empty' };
   footText.value = 'Ready';
   order.value = { address: 'about:blank' };
