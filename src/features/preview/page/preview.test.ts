@@ -92,7 +92,7 @@ test('a project brings its own server up, and once more when that has ended', as
   await preview.toggle();
   expect(preview.order.value.address).toBe(running);
 
-  preview.hear({ kind: 'failed', code: -102, address: running });
+  preview.hear({ view: '', kind: 'failed', code: -102, address: running });
   expect(preview.typed.value).toBe(running);
   await expect.poll(() => start.mock.calls.length).toBe(2);
   await expect.poll(() => preview.problem.value).toBeUndefined();
