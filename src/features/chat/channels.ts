@@ -10,16 +10,16 @@ export interface KeptHistory {
 
 export const chatChannels = {
   /**
-   * Null where nothing was ever kept. Only one chat comes with its transcript: the one with the id, by default the one
-   * that was on show.
+   * Null where nothing was ever kept for the folder, by default the open one. Only one chat comes with its transcript:
+   * the one with the id, by default the one that was on show.
    */
   readWorkspaceChatTabs: request<
-    { readonly folderPath: string; readonly id?: string },
+    { readonly folderPath?: string; readonly id?: string },
     { payload: ChatTabsPayload | null }
   >('ide:read-workspace-chat-tabs', 'or empty'),
   /** `refused` are the chats that another window has changed meanwhile. */
   writeWorkspaceChatTabs: request<
-    { readonly folderPath: string; readonly data: ChatTabsChange },
+    { readonly folderPath?: string; readonly data: ChatTabsChange | ChatTabsPayload },
     { refused: readonly string[] }
   >('ide:write-workspace-chat-tabs', 'or empty'),
   /** The history as it was last kept for a folder; null where none was. */

@@ -56,10 +56,17 @@ interface Changed {
   readonly refused: readonly string[];
 }
 
-export function changeChats(
-  { sessions }: ChatTabsPayload,
-  { active, changed, closed }: ChatTabsChange,
-): Changed {
+/** Chats as a whole, as earlier versions gave them, are taken where there are none yet. */
+export function changeChats(payload: ChatTabsPayload, change: ChatTabsChange | ChatTabsPayload): Changed {
+  if ('sessions' in change) {
+    const given = readChats(change) ?? payload;
+    const isFree = payload.sessions.length === 0;
+    return isFree
+      ? { payload: given, refused: [] }
+      : { payload, refused: given.sessions.map(({ id }) => id) };
+  }
+  const { sessions } = payload;
+  const { active, changed, closed } = change;
   const all = new Map(sessions.map((session) => [session.id, session]));
   const refused: string[] = [];
   for (const change of changed) {

@@ -8,6 +8,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson } from '../../../json.ts';
 import { appendLine, readJsonFile, readLines, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
 import { chatChannels, type KeptHistory } from '../channels.ts';
 import { type ChatTabsChange, type ChatTabsPayload, changeChats, readChats } from '../kept-chats.ts';
 
@@ -23,7 +24,7 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
 
   bridge.handle(
     chatChannels.readWorkspaceChatTabs,
-    ({ folderPath, id }) => {
+    ({ folderPath = activeWorkspace(), id }) => {
       const { payload } = fileOf(folderPath);
       if (!payload) return { payload };
       const { sessions } = payload;
@@ -37,7 +38,7 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
 
   bridge.handle(
     chatChannels.writeWorkspaceChatTabs,
-    ({ folderPath, data }, from) => {
+    ({ folderPath = activeWorkspace(), data }, from) => {
       const refused = fileOf(folderPath).change(data);
       for (const window of bridge.windows()) {
         if (window !== from) bridge.push(window, chatChannels.onChatTabsChanged, { folderPath });
@@ -62,7 +63,7 @@ interface ChatsFile {
   /** Null while nothing was ever kept. */
   readonly payload: ChatTabsPayload | null;
   /** Gives back what was refused. Fails, and changes nothing, when the disk does not take it. */
-  change(change: ChatTabsChange): readonly string[];
+  change(change: ChatTabsChange | ChatTabsPayload): readonly string[];
 }
 
 /** The file is written anew once the changes beside it have this part of its size. */

@@ -169,6 +169,28 @@ test('chats come from an earlier version, or from the history where none were ke
   await startAgain('shop');
   expect(shown()).toEqual(['hello', 'Hi.', 'go on', 'Sure.', '> and']);
 
+  const bubble = (who: string, said: string) => `<div><div><span>${who}</span></div><div>${said}</div></div>`;
+  const outputHtml = [
+    bubble('You', 'one\n  two'),
+    bubble('Agent', '<p>See <button>a.js</button></p><pre><code>let a;</code></pre><button>Copy</button>'),
+    bubble('Notice', 'Not reached'),
+    bubble('You', 'hello'),
+    bubble('Agent', '<p>Hi <b>there</b></p>'),
+    '<section>2 files</section>',
+  ].join('');
+  const whole = { ...session, outputHtml, latestAiResponse: 'Hi **there**' };
+  page.kill();
+  rmSync(file(), { recursive: true });
+  // Where the file was not written, the browser's storage had them too.
+  const key = `kuv_ide_ai_chat_tabs_${at('shop').replace(/[^A-Za-z0-9_-]/g, '_')}`;
+  localStorage.setItem(key, JSON.stringify({ active: 'c1', sessions: [whole] }));
+  const all = ['one\n  two', 'See a.js\n\n```\nlet a;\n```', 'Not reached', 'hello', 'Hi **there**', '> and'];
+  await startAgain('shop');
+  expect(shown()).toEqual(all);
+  await keep();
+  await startAgain('shop');
+  expect(shown()).toEqual(all);
+
   for (let at = 1; at <= 9; at++) page.pushAiHistory(`prompt ${at}`, 'Yes.');
   page.kill();
   host.kill();

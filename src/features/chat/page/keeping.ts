@@ -10,7 +10,7 @@ import { holdWindow } from '../../../shell/page/window.ts';
 import { writeText } from '../../../ui/storage.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { readStored } from '../../workspace/page/storage.ts';
+import { readForFolder, readStored, writeForFolder } from '../../workspace/page/storage.ts';
 import type { ChatChange, ChatSessionRecord, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
 import {
   activeChat,
@@ -24,7 +24,15 @@ import {
   showTabs,
 } from './chats.ts';
 import { aiHistory, pushAiHistory } from './history.ts';
-import { isNext, piecesOf, readNext, readTranscript, writeBubble, writeNext } from './kept-transcript.ts';
+import {
+  isNext,
+  piecesOf,
+  readEarlierTranscript,
+  readNext,
+  readTranscript,
+  writeBubble,
+  writeNext,
+} from './kept-transcript.ts';
 import { followTurn } from './turn.ts';
 
 /** What the host has of a chat. */
@@ -261,10 +269,13 @@ function fill(chat: Chat, session: ChatSessionRecord): void {
   const same = countSame(before.pieces ?? [], said);
   const rest = readTranscript(said.slice(same).join(''));
   const isOurs = rest.length === said.length - same;
+  const earlier = isOurs ? [] : readEarlierTranscript(outputHtml, latestAiResponse);
   chat.images.value = pieces.filter(isNext).flatMap(readNext);
   chat.bubbles.value = isOurs
     ? [...chat.bubbles.peek().slice(0, same), ...rest]
-    : exchange(lastUserMessage, latestAiResponse);
+    : earlier.length
+      ? earlier
+      : exchange(lastUserMessage, latestAiResponse);
   kept.set(chat, { ...before, savedAt, pieces: isOurs ? pieces : [] });
 }
 
@@ -398,8 +409,13 @@ function setAside(folderPath: string, data: ChatTabsChange): void {
 
 const withoutPictures = (markup: string) => markup.replace(/<img src="[^"]*"/g, '<img src=""');
 
-/** Gives the host what was set aside for a folder, by whichever page. */
+/** Gives the host what was set aside for a folder, by whichever page; earlier versions kept all chats here too. */
 async function offerAgain(folderPath: string): Promise<void> {
+  const earlier = readForFolder(PREFIX, folderPath) as ChatTabsPayload | undefined;
+  if (isJsonObject(earlier) && 'sessions' in earlier) {
+    const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data: earlier });
+    if (answer.ok) writeForFolder(PREFIX, {}, folderPath);
+  }
   for (const key of Object.keys(localStorage)) {
     const stored = key.startsWith(PREFIX) && readStored(key);
     if (!isJsonObject(stored) || stored.folderPath !== folderPath) continue;

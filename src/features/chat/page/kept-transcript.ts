@@ -128,7 +128,42 @@ export function readTranscript(markup: string): Bubble[] {
   });
 }
 
-const readImages = (article: HTMLElement): TurnPicture[] =>
+/**
+ * What earlier versions kept: the markup of their page, where each bubble begins with who speaks. Its words are taken, not
+ * its looks; the last reply they also kept as it came.
+ */
+export function readEarlierTranscript(markup: string, lastReply: string): Bubble[] {
+  const { body } = new DOMParser().parseFromString(markup, 'text/html');
+  const said = [...body.children].map((bubble) => {
+    const label = [...bubble.querySelectorAll('*')].find((one) => !one.children.length && one.textContent);
+    const speaker = label?.textContent.trim();
+    label?.remove();
+    return { speaker, text: wordsOf(bubble), images: readImages(bubble) };
+  });
+  const last = said.findLast(({ speaker }) => speaker === 'Agent');
+  return said.flatMap((bubble): Bubble[] => {
+    const { speaker, text, images } = bubble;
+    if (speaker === 'You') return [userBubble(text, images)];
+    if (speaker === 'Notice') return [noticeBubble(text)];
+    return speaker === 'Agent' ? [agentBubble(toldTurn((bubble === last && lastReply) || text))] : [];
+  });
+}
+
+/** With its paragraphs, and code between fences. */
+function wordsOf(bubble: Element): string {
+  for (const button of bubble.querySelectorAll('button'))
+    if (/^Cop/.test(button.textContent)) button.remove();
+  for (const line of bubble.querySelectorAll('br')) line.replaceWith('\n');
+  for (const item of bubble.querySelectorAll('li')) item.prepend('- ');
+  for (const block of bubble.querySelectorAll('p, div, h1, h2, h3, h4, ul, ol')) block.append('\n\n');
+  for (const row of bubble.querySelectorAll('li, tr')) row.append('\n');
+  for (const code of bubble.querySelectorAll('pre')) {
+    code.replaceWith(`\n\`\`\`\n${code.textContent.trim()}\n\`\`\`\n`);
+  }
+  return bubble.textContent.replace(/\n{3,}/g, '\n\n').trim();
+}
+
+const readImages = (article: Element): TurnPicture[] =>
   [...article.querySelectorAll('img')].flatMap((image) =>
     shownImage({ dataUrl: image.getAttribute('src') ?? '', name: image.alt }),
   );

@@ -2,8 +2,10 @@
  * Replaces words in many files, and puts the earlier texts back. Reading a file, keeping it and writing it is one
  * uninterrupted step; between two files the host answers everybody else.
  */
+import { statSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { type JsonObject, recordOf } from '../../../json.ts';
 import type { Batch, ReplacedFile, ReplacedFiles } from '../../changes/host/replaced-files.ts';
 import { entryThere } from '../../changes/host/replaced-files.ts';
 import { takeBack } from '../../changes/host/take-back.ts';
@@ -74,6 +76,20 @@ export async function replaceIn(
   }
   if (!changedFiles) store.settle(batch, []);
   return { batch, changedFiles, changedMatches, left, problem };
+}
+
+/** Takes the earlier texts out of a restore point, which holds them where an earlier version has made it. */
+export function keepTexts(store: ReplacedFiles, point: JsonObject, folder: string): JsonObject {
+  const { backups, ...rest } = point;
+  if (!Array.isArray(backups)) return point;
+  const files = backups.map(recordOf).map(({ filePath, originalContent }) => {
+    const [path, text] = [String(filePath), String(originalContent ?? '')];
+    const bytes = Buffer.from(text);
+    const mode = statSync(path, { throwIfNoEntry: false })?.mode ?? 0o644;
+    const after = text.replaceAll(String(rest.query), () => String(rest.replaceWith ?? ''));
+    return { path, there: { bytes, mode, hash: hashOf(bytes) }, left: hashOf(after) };
+  });
+  return { ...rest, batch: store.keep('', files), folder };
 }
 
 interface Restoring {

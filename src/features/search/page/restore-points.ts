@@ -7,7 +7,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { openStoredList } from '../../../ui/stored-list.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isSamePath } from '../../workspace/paths.ts';
+import { isSamePath, isWithin } from '../../workspace/paths.ts';
 
 export interface ReplaceRestorePoint {
   readonly id: string;
@@ -26,23 +26,36 @@ export interface ReplaceRestorePoint {
 /** Of each folder. */
 const MOST_POINTS = 5;
 
+/** As earlier versions kept it: with the texts themselves. The host takes them when their folder opens. */
+interface EarlierPoint {
+  readonly id: string;
+  readonly backups: readonly { readonly filePath: string }[];
+}
+
 const isPoint = (value: unknown): value is ReplaceRestorePoint =>
   isJsonObject(value) && typeof value.id === 'string' && typeof value.batch === 'string';
+const isEarlier = (value: unknown): value is EarlierPoint =>
+  isJsonObject(value) &&
+  Array.isArray(value.backups) &&
+  value.backups.every((file) => isJsonObject(file) && typeof file.filePath === 'string');
 
-const points = openStoredList('kuv_ide_replace_restore_points', isPoint);
+const points = openStoredList(
+  'kuv_ide_replace_restore_points',
+  (value): value is ReplaceRestorePoint | EarlierPoint => isPoint(value) || isEarlier(value),
+);
+const pointsOf = (of: string) =>
+  points.entries.value.filter(isPoint).filter((point) => isSamePath(point.folder, of));
 
 /** Those of the open folder, the newest first. */
-export const restorePoints = computed(() =>
-  points.entries.value.filter((point) => isSamePath(point.folder, folder.value)),
-);
+export const restorePoints = computed(() => pointsOf(folder.value));
 
 /** Puts a point first, or in the place that it has; false when it lasts only until the window closes. */
 export const keepRestorePoint = (point: ReplaceRestorePoint): boolean =>
   change(point.folder, (now) => {
     if (now.some(({ id }) => id === point.id))
       return now.map((each) => (each.id === point.id ? point : each));
-    const fellows = now.filter((each) => isSamePath(each.folder, point.folder));
-    const tooOld = new Set(fellows.slice(MOST_POINTS - 1));
+    const fellows = now.filter(isPoint).filter((each) => isSamePath(each.folder, point.folder));
+    const tooOld = new Set<unknown>(fellows.slice(MOST_POINTS - 1));
     return [point, ...now.filter((each) => !tooOld.has(each))];
   });
 
@@ -51,15 +64,33 @@ export const removeRestorePoint = (id: string): void =>
 
 function change(of: string, next: Parameters<typeof points.change>[0]): boolean {
   const isKept = points.change(next);
-  const its = points.entries.peek().filter((point) => isSamePath(point.folder, of));
-  desktopIDE.keepRestorePoints({ folderPath: of, points: its }).catch(() => {});
+  desktopIDE.keepRestorePoints({ folderPath: of, points: pointsOf(of) }).catch(() => {});
   return isKept;
 }
 
 export async function recoverRestorePoints(of: string): Promise<void> {
+  await readFromHost(of);
+  const isIn = ({ backups }: EarlierPoint) => backups.some(({ filePath }) => isWithin(of, filePath));
+  const earlier = points.entries.peek().filter(isEarlier).filter(isIn);
+  if (!earlier.length) return;
+  const answer = await desktopIDE.keepRestorePoints({
+    folderPath: of,
+    points: [...pointsOf(of), ...earlier].slice(0, MOST_POINTS),
+  });
+  if (!answer.ok) return;
+  const taken = new Set(earlier.map(({ id }) => id));
+  points.change((now) => now.filter((point) => isPoint(point) || !taken.has(point.id)));
+  await readFromHost(of);
+}
+
+async function readFromHost(of: string): Promise<void> {
   const answer = await desktopIDE.readRestorePoints({ folderPath: of });
   const its = answer.ok && answer.points?.filter(isPoint);
-  if (its) points.change((now) => [...its, ...now.filter((point) => !isSamePath(point.folder, of))]);
+  if (!its) return;
+  points.change((now) => [
+    ...its,
+    ...now.filter((point) => !isPoint(point) || !isSamePath(point.folder, of)),
+  ]);
 }
 
 export const newPointId = (now: Date): string => `${now.getTime()}_${Math.random().toString(36).slice(2, 8)}`;

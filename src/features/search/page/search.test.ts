@@ -109,6 +109,32 @@ test('the last five can be taken back, also after a restart', async () => {
   expect(labels()).toEqual([]);
 });
 
+test('a restore point of an earlier version brings its texts back', async () => {
+  const point = {
+    id: '1_a',
+    timestamp: '2026-01-02T09:05:00.000Z',
+    query: 'old',
+    replaceWith: 'foo',
+    label: 'Mine',
+  };
+  const backups = [
+    { filePath: at('a.txt'), originalContent: 'old\nbar\n' },
+    { filePath: at('b.txt'), originalContent: 'old words\n' },
+  ];
+  const elsewhere = { ...point, id: '2_b', backups: [{ filePath: '/other/c.txt', originalContent: 'c' }] };
+  localStorage.setItem(
+    'kuv_ide_replace_restore_points',
+    JSON.stringify([{ ...point, changedFiles: 2, changedMatches: 2, backups }, elsewhere]),
+  );
+  await openWindow();
+  await expect.poll(() => page.restorePoints.peek().map(({ label }) => label)).toEqual(['Mine']);
+  await page.restorePoint(page.restorePoints.peek()[0]!);
+  // somebody has worked on the second one since
+  expect(asked.splice(0)).toEqual([expect.stringMatching(/^b\.txt has been changed/)]);
+  expect([read('a.txt'), read('b.txt')]).toEqual(['old\nbar\n', 'old words\n']);
+  expect(JSON.parse(localStorage.getItem('kuv_ide_replace_restore_points')!)).toEqual([elsewhere]);
+});
+
 test.each([
   ['foo', 'Refactor - foo - 09:05'],
   [' '.repeat(3), 'Refactor - replace - 09:05'],

@@ -77,7 +77,7 @@ export function readKeptChats(id?: string): ChatTabsPayload | null {
   };
 }
 
-export function changeKeptChats(change: ChatTabsChange): readonly string[] {
+export function changeKeptChats(change: ChatTabsChange | ChatTabsPayload): readonly string[] {
   const { payload, refused } = changeChats(readKept() ?? { active: '', sessions: [] }, change);
   keep(CHATS, payload);
   return refused;

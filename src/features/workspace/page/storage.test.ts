@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { workspaceStorageKey } from './storage.ts';
+import { expect, test, vi } from 'vitest';
+import { readForFolder, workspaceStorageKey, writeForFolder } from './storage.ts';
 
 test.each([
   ['', 'global'],
@@ -10,4 +10,15 @@ test.each([
   ['/工程', '____9aa81d33'],
 ])('%j is stored under %s', (path, key) => {
   expect(workspaceStorageKey(path)).toBe(key);
+});
+
+test('what an earlier version kept for a folder is found until there is something newer', () => {
+  const stored = new Map([['list__home_caf_', '["old"]']]);
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+  });
+  expect(readForFolder('list_', '/home/café')).toEqual(['old']);
+  writeForFolder('list_', [], '/home/café');
+  expect(readForFolder('list_', '/home/café')).toEqual([]);
 });

@@ -9,10 +9,13 @@ import { folder } from './folder.ts';
 export type WorkspaceStorageKey = string;
 
 export function workspaceStorageKey(path: string = folder.peek()): WorkspaceStorageKey {
-  const key = (path || 'global').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 180);
   // Names in other scripts would all come out as underscores.
-  return /[^\0-\x7f]/.test(path) ? `${key}_${fnv1a(path)}` : key;
+  return /[^\0-\x7f]/.test(path) ? `${earlierKey(path)}_${fnv1a(path)}` : earlierKey(path);
 }
+
+/** The key under which earlier versions kept what belongs to a folder. */
+const earlierKey = (path: string): WorkspaceStorageKey =>
+  (path || 'global').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 180);
 
 /** 32-bit FNV-1a of the text's UTF-8 bytes, as 8 hex digits. */
 function fnv1a(text: string): string {
@@ -33,8 +36,8 @@ export function readStored(key: string): unknown {
 const writeStored = (key: string, value: unknown): void => writeText(key, JSON.stringify(value));
 
 /** What a feature keeps for a folder, by default the open one; `prefix` names the feature's record. */
-export const readForFolder = (prefix: string, path?: string): unknown =>
-  readStored(prefix + workspaceStorageKey(path));
+export const readForFolder = (prefix: string, path = folder.peek()): unknown =>
+  readStored(prefix + workspaceStorageKey(path)) ?? readStored(prefix + earlierKey(path));
 
 export const writeForFolder = (prefix: string, value: unknown, path?: string): void =>
   writeStored(prefix + workspaceStorageKey(path), value);
