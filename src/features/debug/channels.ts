@@ -53,7 +53,7 @@ export type DebugEvent =
 
 export const debugChannels = {
   /** Answers before the first event. The program waits at its first line. */
-  debugStart: request<DebugStart>('ide:debug-start', 'as is'),
+  debugStart: request<DebugStart, Pick<DebugStart, 'runtime'>>('ide:debug-start', 'as is'),
   debugCommand: request<{ action: DebugAction }>('ide:debug-command', 'as is'),
   debugStop: request('ide:debug-stop'),
   /** A line for the program, or for the debugger while the program is paused. */

@@ -25,6 +25,19 @@ export interface RagSearchResult {
   readonly symbolMap: string;
 }
 
+/** How the index stands that was searched. */
+type Searched = Pick<RagIndexStatus, 'building' | 'builtAt' | 'chunkCount'>;
+
+/** The names of a folder's files. */
+interface ProjectIndex {
+  readonly text: string;
+  readonly pathsCount: number;
+  /** Milliseconds since the epoch; 0 without a folder. */
+  readonly builtAt: number;
+  /** It is written when it is asked for, so it never waits to be. */
+  readonly building: false;
+}
+
 export interface CodebaseBundle {
   readonly text: string;
   readonly filesIncluded: number;
@@ -37,9 +50,12 @@ export const retrievalChannels = {
   /** Answers when the index is up to date. */
   ragRebuild: request<void, RagIndexStatus>('ide:rag-rebuild'),
   onRagStatus: push<RagIndexStatus>('ide:rag-status', 'as is'),
-  ragSearch: request<{ query: string; topK?: number }, RagSearchResult>('ide:rag-search', 'or empty'),
-  /** The names of the open folder's files; an empty text without a folder. */
-  getProjectIndex: request<void, { text: string }>('ide:get-project-index'),
+  ragSearch: request<{ query: string; topK?: number; top_k?: number }, RagSearchResult & Searched>(
+    'ide:rag-search',
+    'or empty',
+  ),
+  /** Of the open folder; an empty text without one. */
+  getProjectIndex: request<void, ProjectIndex>('ide:get-project-index'),
   /** Their texts, as far as they fit. Secrets in them are still to be taken out. */
   buildComposerBundle: request<void, CodebaseBundle>('ide:build-composer-bundle'),
 };

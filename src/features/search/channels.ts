@@ -55,7 +55,7 @@ export interface ReplacePreview {
 export interface ReplaceRequest extends SearchRequest {
   readonly replaceWith: string;
   /** Files with text that nobody has saved: they stay as they are. */
-  readonly unsaved: readonly string[];
+  readonly unsaved?: readonly string[];
 }
 
 export interface ReplaceProgress {

@@ -74,16 +74,18 @@ export type WriteRequest = { readonly text: string } | { readonly hex: string };
 
 export const serialChannels = {
   /** The virtual device comes first. */
-  iotListPorts: request<void, { ports: readonly SerialPortInfo[]; simulatorOnly?: true }>('iot:list-ports'),
+  iotListPorts: request<void, { ports: readonly SerialPortInfo[]; simulatorOnly?: true }>(
+    'ide:iot-list-ports',
+  ),
   /** Answers once the port is open. */
-  iotConnect: request<ConnectRequest, Connected & { issue?: ConnectIssue }>('iot:connect', 'or empty'),
-  iotDisconnect: request<void, { connected: false }>('iot:disconnect'),
-  iotWrite: request<WriteRequest>('iot:write', 'or empty'),
-  iotGetLogBuffer: request<void, IotLogSnapshot>('iot:get-log-buffer'),
+  iotConnect: request<ConnectRequest, Connected & { issue?: ConnectIssue }>('ide:iot-connect', 'or empty'),
+  iotDisconnect: request<void, { connected: false }>('ide:iot-disconnect'),
+  iotWrite: request<WriteRequest>('ide:iot-write', 'or empty'),
+  iotGetLogBuffer: request<void, IotLogSnapshot>('ide:iot-get-log-buffer'),
   /** Gives the platform what the agent may know of the device. */
-  syncIotContext: request<IotSerialMonitorContext>('iot:sync-context', 'or empty'),
-  onIotStatus: push<IotStatusEvent>('iot:status', 'or empty'),
-  onIotData: push<{ readonly text: string; readonly path: string }>('iot:data', 'or empty'),
+  syncIotContext: request<IotSerialMonitorContext>('ide:iot-sync-context', 'or empty'),
+  onIotStatus: push<IotStatusEvent>('ide:iot-status', 'or empty'),
+  onIotData: push<{ readonly text: string; readonly path: string }>('ide:iot-data', 'or empty'),
   /** The same bytes, two lower-case digits each. */
-  onIotDataHex: push<{ readonly hex: string; readonly path: string }>('iot:data-hex', 'or empty'),
+  onIotDataHex: push<{ readonly hex: string; readonly path: string }>('ide:iot-data-hex', 'or empty'),
 };

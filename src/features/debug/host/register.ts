@@ -74,7 +74,7 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
     window.onClosed(() => {
       if (active === session) active = undefined;
     });
-    return {};
+    return { runtime: known.id };
   });
 
   const held = (window: PageWindow) => (active?.window === window ? active : undefined);

@@ -8,7 +8,7 @@ import { act } from './actions.ts';
 import { repository } from './state.ts';
 
 const PREFERRED = 'kuv_ide_git_active_remote';
-const preferred = signal(readText(PREFERRED) || 'origin');
+const preferred = signal(readText(PREFERRED)?.trim() || 'origin');
 
 function preferRemote(name: string): void {
   preferred.value = name;

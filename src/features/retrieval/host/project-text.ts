@@ -2,7 +2,7 @@
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import type { CodebaseBundle } from '../channels.ts';
 
-const PROJECT_INDEX_MAX_FILES = 10_000;
+export const PROJECT_INDEX_MAX_FILES = 10_000;
 const PROJECT_INDEX_MAX_CHARS = 140_000;
 
 const inOrder = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true });

@@ -11,6 +11,7 @@ import { isFolder } from '../../workspace/host/recent.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../workspace/host/text-files.ts';
 import { retrievalChannels } from '../channels.ts';
 import type { jobs } from './jobs.ts';
+import { PROJECT_INDEX_MAX_FILES } from './project-text.ts';
 import { openSearchIndex } from './search-index.ts';
 
 interface RetrievalHost {
@@ -38,16 +39,21 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
 
   bridge.handle(retrievalChannels.ragGetStatus, index.status);
   bridge.handle(retrievalChannels.ragRebuild, index.rebuild);
-  bridge.handle(retrievalChannels.ragSearch, ({ query, topK }, _, signal) => {
-    const most = Math.trunc(Math.min(Math.max(Number(topK) || DEFAULT_TOP_K, 1), MOST_HITS));
-    return index.search(query?.trim() ?? '', most, signal);
+  bridge.handle(retrievalChannels.ragSearch, async ({ query, topK, top_k }, _, signal) => {
+    const wanted = Number(topK) || Number(top_k) || DEFAULT_TOP_K;
+    const most = Math.trunc(Math.min(Math.max(wanted, 1), MOST_HITS));
+    const found = await index.search(query?.trim() ?? '', most, signal);
+    const { building, builtAt, chunkCount } = index.status();
+    return { ...found, building, builtAt, chunkCount };
   });
 
   bridge.handle(retrievalChannels.getProjectIndex, async () => {
     const workspace = activeWorkspace();
-    if (!workspace) return { text: '' };
+    if (!workspace) return { text: '', pathsCount: 0, builtAt: 0, building: false };
     const { paths } = await collectFilesForSearch(workspace);
-    return { text: await work('listProject', workspace, paths, [...IDE_WORKSPACE_SKIP_DIRS]) };
+    const text = await work('listProject', workspace, paths, [...IDE_WORKSPACE_SKIP_DIRS]);
+    const pathsCount = Math.min(paths.length, PROJECT_INDEX_MAX_FILES);
+    return { text, pathsCount, builtAt: Date.now(), building: false };
   });
   bridge.handle(
     retrievalChannels.buildComposerBundle,

@@ -1,7 +1,7 @@
 /** Answers the search section: what stands where, what a replacement would change, and the way there and back. */
 import { join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import { isJsonObject } from '../../../json.ts';
+import { isJsonObject, recordOf } from '../../../json.ts';
 import { keepReplacedFiles } from '../../changes/host/replaced-files.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -10,7 +10,7 @@ import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import { isSamePath } from '../../workspace/paths.ts';
 import { type ProjectSearchHit, searchChannels } from '../channels.ts';
-import { replaceIn, restore } from './replace.ts';
+import { keepTexts, replaceIn, restore } from './replace.ts';
 import { findReplacementsBeside, searchBeside } from './threads.ts';
 
 interface SearchHost {
@@ -36,14 +36,14 @@ export function registerSearch({ bridge, userData, hasUnsavedElsewhere }: Search
     return { results, searchedFiles: paths.length, isCut };
   });
 
-  bridge.handle(searchChannels.previewReplaceInFiles, async ({ unsaved, ...request }, _, signal) => {
+  bridge.handle(searchChannels.previewReplaceInFiles, async ({ unsaved = [], ...request }, _, signal) => {
     const { isCut, ...job } = await filesFor(request);
     const { paths: _paths, ...preview } = await findReplacementsBeside({ ...job, unsaved }, signal);
     return { ...preview, isCut };
   });
 
   bridge.handle(searchChannels.replaceInFiles, async (request, window, signal) => {
-    const { unsaved, replaceWith = '' } = request;
+    const { unsaved = [], replaceWith = '' } = request;
     const { isCut: _, ...job } = await filesFor(request);
     const found = await findReplacementsBeside({ ...job, unsaved }, signal);
     const workspace = activeWorkspace();
@@ -80,7 +80,9 @@ export function registerSearch({ bridge, userData, hasUnsavedElsewhere }: Search
     return { points: Array.isArray(points) ? points.filter(isThere) : null };
   });
   bridge.handle(searchChannels.keepRestorePoints, ({ folderPath, points }) => {
-    writeJsonFile(pointsOf(folderPath), points);
+    const store = storeOf(folderPath);
+    const kept = points.map((point) => keepTexts(store, recordOf(point), folderPath));
+    writeJsonFile(pointsOf(folderPath), kept);
     return {};
   });
 }

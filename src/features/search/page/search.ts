@@ -1,5 +1,5 @@
 /** Searches through the open folder. What is found shows as it comes, and a newer search ends the older one. */
-import { effect, signal } from '@preact/signals';
+import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { createList } from '../../../ui/list.ts';
@@ -61,7 +61,7 @@ export function showResults(shown: Results | undefined): void {
 const MOST_SEARCHES = 8;
 const searches = openStoredList('kuv_ide_project_search_history', isText);
 /** The newest first. */
-export const searchHistory = searches.entries;
+export const searchHistory = computed(() => searches.entries.value.slice(0, MOST_SEARCHES));
 
 const ask = newest((signal, query: string, search: number) =>
   desktopIDE.searchInFiles({ folderPath: folder.peek(), query, search }, signal),

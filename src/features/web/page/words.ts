@@ -225,7 +225,7 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   ragGetStatus: DESKTOP,
   ragRebuild: DESKTOP,
   ragSearch: DESKTOP,
-  getProjectIndex: () => ({ text: '' }),
+  getProjectIndex: () => ({ text: '', pathsCount: 0, builtAt: 0, building: false }),
   buildComposerBundle: DESKTOP,
   runStart: DESKTOP,
   runStop: DESKTOP,
