@@ -483,6 +483,7 @@ test('is packed without what is secret, and says so when something lacks', async
     'edge/.cameras.json.swp': {},
     'node_modules/a/index.json': {},
     'data/kpi.json': {},
+    'data/kpi.json.7.new': {},
   });
   const deploy = () => run('bash', [join(folder, 'scripts/deploy-edge.sh')], { cwd: tmpdir() });
   await deploy();
@@ -496,7 +497,7 @@ test('is packed without what is secret, and says so when something lacks', async
   expect(names).toEqual(
     expect.arrayContaining(['pack/server.js', 'pack/edge/cameras.example.json', 'pack/data/kpi.json']),
   );
-  expect(names.join()).not.toMatch(/(config|cameras)\.json|node_modules|result\.json/);
+  expect(names.join()).not.toMatch(/(config|cameras)\.json|node_modules|result\.json|new/);
   const { releases } = JSON.parse(readFileSync(join(folder, 'releases/manifest.json'), 'utf8'));
   expect(releases).toMatchObject([{ note: 'package zip' }, { note: 'package zip' }]);
   rmSync(join(folder, 'index.html'));

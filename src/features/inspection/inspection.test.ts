@@ -179,6 +179,7 @@ test.each([
   ],
   ['the way is too narrow', { status: 413, steps: [{ raw: '<html>nginx' }] }, 'The pictures are too large'],
   ['it refuses', json({ errors: { goal: ['Too vague'] } }, 422), 'Too vague'],
+  ['it refuses without a word', json({}, 429), 'Too many requests right now. Try again'],
 ] as const)('why there is no answer, in words for a person: %s', async (_, answer, message) => {
   platform.script(ANALYZE, answer);
   const refusal = await page.desktopIDE.roboticsErAnalyze(picture());

@@ -122,6 +122,24 @@ test('a failure leaves what was found before; the person may look at a picture, 
   expect(asked).toBe(4);
 });
 
+test('a picture that nobody answers for is given up after a minute, and the next one is looked at', async () => {
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const limit = new AbortController();
+    setTimeout(() => limit.abort(), ms);
+    return limit.signal;
+  });
+  const page = await open();
+  host.bridge.handle(inspectionChannels.roboticsErAnalyze, () => {
+    asked++;
+    return new Promise<never>(() => {});
+  });
+  void page.toggleWatch();
+  await pass(61);
+  expect([asked, page.statusLine.value]).toEqual([1, 'Watch #1: no answer within a minute — retrying…']);
+  await pass(15);
+  expect([asked, page.statusLine.value]).toEqual([2, 'Watch #2 — analyzing…']);
+});
+
 test('without an own key a picture is looked at each second, and the end of the camera ends that', async () => {
   const page = await open();
   found = [safety('compliant')];

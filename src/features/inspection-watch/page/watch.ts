@@ -43,6 +43,8 @@ const LIVE_QUALITY = 0.72;
 const LIVE_FRAME_MS = 1000;
 /** A session that takes longer to get ready is given up, in ms. */
 const PATIENCE_MS = 20_000;
+/** So is an answer to one picture: a connection that has died without a word would leave the camera unwatched. */
+const ANSWER_MS = 60_000;
 
 export async function toggleWatch(): Promise<void> {
   if (kind.peek()) {
@@ -118,8 +120,11 @@ async function lookAgain(signal: AbortSignal, { label, name, quality }: Names, t
   if (!still) return say(`${label} #${tick}: camera not ready — retrying…`);
   showWatched(still);
   say(`${label} #${tick} — analyzing…`);
-  const isFound = await analyze({ watch: signal });
-  if (isFound && !signal.aborted) tell(heldResult.peek()!);
+  const late = AbortSignal.timeout(ANSWER_MS);
+  const isFound = await analyze({ watch: AbortSignal.any([signal, late]) });
+  if (signal.aborted) return;
+  if (isFound) tell(heldResult.peek()!);
+  else if (late.aborted) say(`${label} #${tick}: no answer within a minute — retrying…`);
 }
 
 /** One that cannot be drawn is no reason to stop watching. */

@@ -111,7 +111,8 @@ export function registerInspection(host: InspectionHost): void {
 }
 
 function whyNoAnswer({ message, payload, status, devDetail }: BackendRequestError, fallback: string): string {
-  if (payload) return sanitizeUserFacingMessage(message, { fallback });
+  const hasWords = payload && (payload.message || payload.error || payload.errors);
+  if (hasWords) return sanitizeUserFacingMessage(message, { fallback });
   if (isTimeoutLikeError(message)) return DEFAULT_TIMEOUT;
   if (status === 413) return 'The pictures are too large for the platform. Use fewer or smaller ones.';
   if (status === 429) return 'Too many requests right now. Try again in a moment.';

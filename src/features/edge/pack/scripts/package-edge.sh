@@ -12,12 +12,13 @@ case "$archive" in
   *) archive="$called_from/$archive" ;;
 esac
 
-# Until the new archive is whole, the one before it stays.
+# Until the new archive is whole, the one before it stays. A gateway that runs meanwhile writes files under names that end
+# with ".new" and go again: zip would fail for want of them.
 fresh="$(mktemp -d "$archive.XXXXXX")"
 trap 'rm -rf "$fresh"' EXIT
 cd "$parent"
 zip -q -r "$fresh/pack.zip" "./$name" \
-  -x '*/node_modules/*' '*/.git/*' '*/edge/*config.json*' '*/edge/*cameras.json*'
+  -x '*/node_modules/*' '*/.git/*' '*/edge/*config.json*' '*/edge/*cameras.json*' '*.[0-9]*.new'
 mv -f "$fresh/pack.zip" "$archive"
 echo "Wrote $archive"
 
