@@ -51,6 +51,22 @@ test('a tab whose host has gone says so, and what is typed there comes back with
   await app.close();
 });
 
+test('failures after its terminal has gone leave the workbench at work', async () => {
+  const fails = 'process.on("SIGUSR2", () => { throw new Error("by mistake") })';
+  const NODE_OPTIONS = `--import=data:text/javascript,${encodeURIComponent(fails)}`;
+  const app = await startApp({ env: { NODE_OPTIONS } });
+  const { process: host } = app.host;
+  host.stdout!.destroy();
+  host.stderr!.destroy();
+  for (let failure = 0; failure < 3; failure++) {
+    host.kill('SIGUSR2');
+    await app.page.waitForTimeout(300);
+  }
+  const answer = app.page.evaluate(() => window.desktopIDE.getBuildInfo());
+  expect(await Promise.race([answer, app.page.waitForTimeout(10_000)])).toMatchObject({ ok: true });
+  await app.close();
+});
+
 test.each([
   ['no display', { KUV_IDE_BROWSER: '' }, 'There is no display to open a window on.'],
   ['no engine', { KUV_IDE_BROWSER: '', PATH: '', DISPLAY: ':0' }, 'No Chromium, Chrome or Edge was found'],

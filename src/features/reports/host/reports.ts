@@ -133,6 +133,8 @@ export function createReports({ config, platform, loadService = importService }:
 
 /** Keeps the host alive through what no code caught, and reports it. */
 export function watchProcessFailures({ reportError }: Reports): void {
+  // Once the terminal that it was started from is gone, each failure would bring about the next one here.
+  for (const output of [process.stdout, process.stderr]) output.on('error', ignore);
   const report = (error: Error, event: string) => {
     console.error(error);
     reportError(error, { scope: `process.${event}`, kind: 'hard_crash' });
