@@ -21,6 +21,7 @@ export interface MenuItem {
 export type MenuEntry = MenuItem | 'separator';
 
 interface MenuOptions {
+  readonly id?: string;
   readonly label?: string;
   readonly place?: PlaceRule;
 }
@@ -35,12 +36,13 @@ let dismissed: unknown;
 export function openMenu(
   at: Element | { readonly x: number; readonly y: number },
   entries: readonly MenuEntry[],
-  { label = 'Menu', place = 'below' }: MenuOptions = {},
+  { id = '', label = 'Menu', place = 'below' }: MenuOptions = {},
 ): void {
   if (at === dismissed) return;
   const before = document.activeElement as HTMLElement | null;
   const host = at instanceof Element ? at : document.elementFromPoint(at.x, at.y);
   const menu = document.createElement('div');
+  menu.id = id;
   menu.className = 'menu';
   menu.popover = 'auto';
   menu.setAttribute('role', 'menu');

@@ -390,6 +390,20 @@ describe('a turn', { retry: 1 }, () => {
     await says('Now it worked.');
   });
 
+  test('sends a prompt again that failed, and leaves alone what is written meanwhile', async () => {
+    platform.script(TURN, json({ message: 'Out of order' }, 500), stream(final('It counts.')));
+    await ask('explain check.js');
+    await says('Out of order');
+    await prompt().fill('and then');
+    await button('Regenerate').click();
+    await says('It counts.');
+    expect(platform.requests(TURN).map(({ body }) => (body as { message: string }).message)).toEqual([
+      ...['explain check.js', 'explain check.js'],
+    ]);
+    expect(await prompt().inputValue()).toBe('and then');
+    await prompt().fill('');
+  });
+
   test('keeps a prompt when the platform is lost, and sends it when asked', async () => {
     platform.script(TURN, stream({ type: 'status', kind: 'read', path: 'check.js' }, { end: 'silent' }));
     await ask('create kept.txt');

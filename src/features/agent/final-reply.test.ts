@@ -21,9 +21,12 @@ it.each<[string, AgentFinalEvent, string]>([
 ])("the agent's own words %s", (_, event, expected) => expect(wordsOf(event, 'So far')).toBe(expected));
 
 it('tells plain facts when the agent has no words', () => {
-  const turn = { changed: [], begun: [], wanted: null, proposed: [], hadImages: false, isAskMode: false };
+  const nothing = { changed: [], begun: [], proposed: [], wanted: null, hadChanges: false };
+  const turn = { ...nothing, hadImages: false, isAskMode: false };
   expect(insteadOfWords({ ...turn, changed: ['a.py', 'b.py'] })).toBe('Changed a.py, b.py.');
   expect(insteadOfWords({ ...turn, proposed: ['a.py'] })).toBe('Proposed changes to a.py.');
+  expect(insteadOfWords({ ...turn, wanted: ['a.py'] })).toContain('returned text only');
+  expect(insteadOfWords({ ...turn, wanted: ['a.py'], hadChanges: true })).toBe('No file was changed.');
   expect(insteadOfWords({ ...turn, hadImages: true })).toContain('under 2 MB');
   expect(insteadOfWords(turn)).toBe('No response text was returned. Please try again.');
 });

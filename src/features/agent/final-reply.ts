@@ -33,16 +33,19 @@ export interface Outcome {
   readonly begun: readonly string[];
   /** The model had words, but none that are true. The files that the prompt asks for, if it names any. */
   readonly wanted: readonly string[] | null;
+  /** It came with changes. Where none was written or is offered, the facts below the reply say why. */
+  readonly hadChanges: boolean;
   readonly hadImages: boolean;
   readonly isAskMode: boolean;
 }
 
 /** What a turn says that has no words, or none that hold: plain facts, or that there is nothing. */
 export function insteadOfWords(outcome: Outcome): string {
-  const { changed, proposed, begun, wanted, hadImages, isAskMode } = outcome;
+  const { changed, proposed, begun, wanted, hadChanges, hadImages, isAskMode } = outcome;
   if (changed.length) return `Changed ${changed.join(', ')}.`;
   if (proposed.length) return `Proposed changes to ${proposed.join(', ')}.`;
   if (begun.length) return `I began ${begun.join(', ')}, empty: the model sent no text for it.`;
+  if (hadChanges && !isAskMode) return 'No file was changed.';
   if (wanted && !isAskMode) {
     const files = wanted.length ? ` (${wanted.slice(0, 3).join(', ')}${wanted.length > 3 ? '…' : ''})` : '';
     return `No file changes were applied to your workspace${files}. The model returned text only — retry with a single-file prompt, or use **Review & Apply** if a diff appears below.`;

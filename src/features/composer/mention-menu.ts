@@ -58,16 +58,18 @@ export function mentionBefore(text: string): { start: number; query: string } | 
   return isMention ? { start, query } : undefined;
 }
 
-/** Kinds of context first, then the best of files, folders and symbols, then the rest of them. */
+/**
+ * Kinds of context first, then the best of files, folders and symbols, then the rest of them. Who types "@pr" means
+ * prices.ts rather than the docs of the "project": what only speaks of a query stands behind what has its name.
+ */
 export function getMentionCandidates(query: string, sources: MentionSources): MentionCandidate[] {
   const { root, answered } = sources;
   const wanted = query.trim().toLowerCase();
-  const named = RESERVED.filter(
-    ({ insert, primary, secondary }) =>
-      insert.startsWith(wanted) || holds(primary, wanted) || holds(secondary, wanted),
-  );
-  const reserved = named.filter(({ kind }) => answered.has(kind) || !OF_OTHER_FEATURES.has(kind));
-  const used = new Set(named.map(({ insert }) => insert));
+  const isNamed = ({ insert, primary }: MentionCandidate) =>
+    insert.startsWith(wanted) || holds(primary, wanted);
+  const meant = RESERVED.filter((one) => isNamed(one) || holds(one.secondary, wanted));
+  const reserved = meant.filter(({ kind }) => answered.has(kind) || !OF_OTHER_FEATURES.has(kind));
+  const used = new Set(meant.map(({ insert }) => insert));
   const offered = (entries: MentionCandidate[]) =>
     entries.filter(({ insert, primary, secondary }) => {
       const key = insert.toLowerCase();
@@ -107,8 +109,9 @@ export function getMentionCandidates(query: string, sources: MentionSources): Me
 
   const [most, some, few] = wanted ? [14, 6, 6] : [12, 4, 3];
   return [
-    ...reserved,
+    ...reserved.filter(isNamed),
     ...[files.slice(0, most), folders.slice(0, some), symbols.slice(0, few)].flat(),
+    ...reserved.filter((one) => !isNamed(one)),
     ...[files.slice(most), folders.slice(some), symbols.slice(few)].flat(),
   ].slice(0, MAX_ENTRIES);
 }

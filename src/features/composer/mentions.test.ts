@@ -117,6 +117,13 @@ describe('the menu behind an "@"', () => {
     ]);
   });
 
+  it('puts what only speaks of a word behind what is named so', () => {
+    expect(inserts('pr', treeOf('src/prices.ts'))).toEqual([
+      ...['problems', 'src/prices.ts', 'symbol:loadPrices', 'symbol:Price'],
+      'docs',
+    ]);
+  });
+
   it('finds a file by a word that the path of the open folder holds too', () => {
     const others = Array.from({ length: 100 }, (_, n) => `a/${n}.ts`);
     expect(inserts('shop', treeOf(...others, 'z/shop.ts'))).toEqual(['z/shop.ts']);

@@ -95,7 +95,7 @@ const listeners: DoneListener[] = [];
 /** For what follows a turn that went well, once its changes are where they belong. */
 export const onTurnDone = (listener: DoneListener): void => void listeners.push(listener);
 
-function outcomeOf({ turn, wish, hadImages, gate }: Run, words: string): Outcome {
+function outcomeOf({ turn, wish, actions, hadImages, gate }: Run, words: string): Outcome {
   const names = (files: readonly { readonly name: string }[]) => [...new Set(files.map(({ name }) => name))];
   const written = (isBegun: boolean) =>
     names(turn.batches.peek().flatMap((batch) => (batch.isBegun === isBegun ? batch.files : [])));
@@ -104,6 +104,7 @@ function outcomeOf({ turn, wish, hadImages, gate }: Run, words: string): Outcome
     begun: written(true),
     proposed: names(turn.proposal.peek()?.files ?? []),
     wanted: words && wish.isWork ? wish.created : null,
+    hadChanges: actions.length > 0,
     hadImages,
     isAskMode: gate.mode === 'ask',
   };

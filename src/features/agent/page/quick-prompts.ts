@@ -1,8 +1,16 @@
-/** Ready-made requests about the file on show, sent at once. What is being written in the composer stays there. */
+/**
+ * Prompts that nobody has to write: ready-made requests about the file on show, and the last prompt once more. What is
+ * being written in the composer stays there.
+ */
+import { activeChat } from '../../chat/page/chats.ts';
+import { dataUrlToParts } from '../../composer/images.ts';
+import { promptText } from '../../composer/page/composer.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { buildQuickPrompt, type QuickPrompt } from '../../suggestions/suggestions.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
+import { isRunning } from './run.ts';
 import { send } from './send.ts';
 
 function sendQuickPrompt(mode: QuickPrompt): Promise<void> {
@@ -10,9 +18,24 @@ function sendQuickPrompt(mode: QuickPrompt): Promise<void> {
   return send(buildQuickPrompt(mode, currentDocument.peek()?.name ?? 'current file'), { fromQueue: true });
 }
 
+async function regenerate(): Promise<void> {
+  const bubbles = activeChat.peek().bubbles.peek();
+  const at = bubbles.findLastIndex(({ kind }) => kind === 'user');
+  const [asked, answer] = bubbles.slice(at);
+  if (asked?.kind !== 'user') {
+    if (promptText.peek().trim()) return send(promptText.peek());
+    return showStatus('No previous prompt to regenerate');
+  }
+  // What is shown of a prompt may be shorter than what was sent.
+  const prompt = (answer?.kind === 'agent' && answer.turn.prompt) || asked.text;
+  const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
+  return send(prompt, { fromQueue: true, images });
+}
+
 export const addQuickPrompts = (): void =>
   addCommands(
     { id: 'ai-explain', label: 'AI Explain', run: () => sendQuickPrompt('explain') },
     { id: 'ai-refactor', label: 'AI Refactor', run: () => sendQuickPrompt('refactor') },
     { id: 'ai-generate-tests', label: 'AI Generate Tests', run: () => sendQuickPrompt('tests') },
+    { id: 'regenerate', label: 'Regenerate', enabled: () => !isRunning.value, run: regenerate },
   );

@@ -6,6 +6,7 @@
 import { account } from '../../account/page/account.ts';
 import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
+import type { AttachedImage } from '../../composer/images.ts';
 import { demoRunning, mode, promptText } from '../../composer/page/composer.ts';
 import {
   attachedImages,
@@ -33,6 +34,8 @@ import { runExplicitMcpToolRequest } from './tool-call.ts';
 export interface SendOptions {
   /** It was written earlier: what stands in the composer belongs to the next prompt. */
   readonly fromQueue?: boolean;
+  /** What goes with such a prompt. */
+  readonly images?: readonly AttachedImage[];
   /** Where it was written; by default the chat on show. */
   readonly chat?: Chat;
   /** The run may change no file, whatever the mode. */
@@ -44,8 +47,8 @@ const DEFAULT_IMAGE_PROMPT = 'Describe the attached image(s) and explain what th
 /** Resolves once the agent was asked, or the prompt has found its end otherwise. */
 export async function send(prompt: string, options: SendOptions = {}): Promise<void> {
   const text = prompt.trim();
-  const listed = options.fromQueue ? [] : attachedImages.peek();
-  const images = listed.length ? collectAiAttachedImagesForContext() : [];
+  const listed = options.fromQueue ? (options.images ?? []) : attachedImages.peek();
+  const images = options.fromQueue ? listed : collectAiAttachedImagesForContext();
   if (!text && !listed.length) return showStatus('AI prompt or an image is required');
   if (demoRunning.peek()) {
     return showStatus('A guided demo is running — Send is locked until it finishes.');
@@ -74,7 +77,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   run.begin();
   addTurn(formatAskQavPromptForDisplay(run.prompt), run.turn, { images, chat });
   emptyComposer();
-  if (listed.length) clearAiAttachedImages();
+  if (!options.fromQueue) clearAiAttachedImages();
 
   if (!isForAgent) return explainVirtualDevice(run);
   await earlierTurnsAreDone();

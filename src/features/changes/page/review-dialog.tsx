@@ -21,6 +21,7 @@ export const askWhatToApply = (changes: readonly PreviewedChange[]): Promise<AiD
         title="Review & Apply"
         changes={changes}
         words={{ leave: 'Cancel', apply: 'Apply' }}
+        ids={{ leave: 'aiDiffCancelBtn', apply: 'aiDiffApplyBtn' }}
         onLeave={close}
         onApply={close}
       >
@@ -40,13 +41,15 @@ interface ReviewProps {
   readonly changes: readonly PreviewedChange[];
   /** What the buttons say that take nothing and everything. */
   readonly words: { readonly leave: string; readonly apply: string };
+  readonly ids: { readonly leave: string; readonly apply: string };
   readonly onLeave: () => void;
   readonly onApply: (decision: AiDiffDecision) => void;
   /** An earlier decision is being carried out. */
   readonly isBusy?: boolean;
 }
 
-export function Review({ title, children, changes, words, onLeave, onApply, isBusy = false }: ReviewProps) {
+export function Review(props: ReviewProps) {
+  const { title, children, changes, words, ids, onLeave, onApply, isBusy = false } = props;
   const indices = changes.map(({ actionIndex }) => actionIndex);
   const [chosen, setChosen] = useState<ReadonlySet<number>>(new Set(indices));
   const paths = [...new Set(changes.map(({ filePath }) => filePath))];
@@ -79,10 +82,10 @@ export function Review({ title, children, changes, words, onLeave, onApply, isBu
         <span id="aiDiffCountIndicator" class="review-count">
           Expanded {open.size}/{files.length}
         </span>
-        <button type="button" class="quiet" onClick={() => setOpen(new Set(paths))}>
+        <button id="aiDiffExpandAllBtn" type="button" class="quiet" onClick={() => setOpen(new Set(paths))}>
           Expand All
         </button>
-        <button type="button" class="quiet" onClick={() => setOpen(new Set())}>
+        <button id="aiDiffCollapseAllBtn" type="button" class="quiet" onClick={() => setOpen(new Set())}>
           Collapse All
         </button>
       </header>
@@ -109,15 +112,16 @@ export function Review({ title, children, changes, words, onLeave, onApply, isBu
         </div>
       </div>
       <footer>
-        <button type="button" disabled={isBusy} onClick={() => onLeave()}>
+        <button id={ids.leave} type="button" disabled={isBusy} onClick={() => onLeave()}>
           {words.leave}
         </button>
         {isPartial && (
-          <button type="button" disabled={isBusy} onClick={() => onApply('all')}>
+          <button id={ids.apply} type="button" disabled={isBusy} onClick={() => onApply('all')}>
             Apply all
           </button>
         )}
         <button
+          id={isPartial ? 'aiDiffApplySelectedBtn' : ids.apply}
           type="button"
           class="primary"
           disabled={isBusy}

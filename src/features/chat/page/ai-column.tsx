@@ -44,10 +44,10 @@ export function AiColumn() {
         <HeaderPopover id="aiHeaderContext" icon={Crosshair} label="Current context">
           <ContextList />
         </HeaderPopover>
-        <HeaderPopover id="aiHeaderSuggestions" icon={Lightbulb} label="Suggestions">
+        <HeaderPopover id="aiHeaderSuggest" icon={Lightbulb} label="Suggestions">
           <SuggestionList />
         </HeaderPopover>
-        <HeaderPopover id="aiHeaderMore" icon={Ellipsis} label="More">
+        <HeaderPopover id="aiHeaderMoreMenu" icon={Ellipsis} label="More">
           <p>
             Use <b>Explain</b>, <b>Refactor</b>, and <b>Tests</b> below the composer. <b>Apply</b> runs
             proposed file edits. History is in the clock icon.
@@ -191,9 +191,9 @@ const SuggestionList = () => (
 );
 
 const QUICK = [
-  ['ai-explain', 'Explain'],
-  ['ai-refactor', 'Refactor'],
-  ['ai-generate-tests', 'Tests'],
+  ['ai-explain', 'Explain', 'aiExplainBtn'],
+  ['ai-refactor', 'Refactor', 'aiRefactorBtn'],
+  ['ai-generate-tests', 'Tests', 'aiTestsBtn'],
 ] as const;
 
 /** Asked at once about the file on show, and the way to a plan for the whole folder. */
@@ -203,9 +203,10 @@ function QuickPrompts() {
   return (
     <div class="quick-prompts">
       {file &&
-        QUICK.map(([command, label]) => (
+        QUICK.map(([command, label, id]) => (
           <button
             key={command}
+            id={id}
             type="button"
             class="quick-prompt"
             data-tip={`${label} ${file}`}
@@ -216,6 +217,7 @@ function QuickPrompts() {
         ))}
       {composerAgent && (
         <button
+          id="aiComposerAgentBtn"
           type="button"
           class="quick-prompt composer-agent"
           data-tip="Full-repo Composer (Gemini 1.5 Pro + JSON plan)"

@@ -68,6 +68,7 @@ export function ChatTabs() {
       </div>
       <IconButton
         icon={Plus}
+        id="aiNewChatHeaderBtn"
         label="New chat"
         chord={chordOf('new-chat')}
         onClick={() => runCommand('new-chat')}

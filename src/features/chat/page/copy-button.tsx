@@ -18,7 +18,13 @@ export function CopyButton({ text, tip }: { text: () => string; tip?: string }) 
     timer.current = setTimeout(() => setCopied(false), SAYS_SO_MS);
   };
   return (
-    <button type="button" class="copy-button" data-copied={copied || undefined} data-tip={tip} onClick={copy}>
+    <button
+      type="button"
+      class="reply-button"
+      data-copied={copied || undefined}
+      data-tip={tip}
+      onClick={copy}
+    >
       {copied ? 'Copied' : 'Copy'}
     </button>
   );

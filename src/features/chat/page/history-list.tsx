@@ -64,14 +64,14 @@ export function HistoryButton() {
     <>
       <IconButton
         icon={History}
-        id="aiHistoryBtn"
+        id="aiHistoryToggleBtn"
         label="Chat history"
         aria-expanded={isOpen}
-        popovertarget="aiHistory"
+        popovertarget="aiHistoryPopover"
       />
       <dialog
         ref={panel}
-        id="aiHistory"
+        id="aiHistoryPopover"
         class="menu history"
         aria-label="Chat history"
         popover="auto"
@@ -82,10 +82,15 @@ export function HistoryButton() {
       >
         <header>
           <h3>Chat history</h3>
-          <button type="button" class="quiet" onClick={() => during(clear())}>
+          <button id="aiHistoryClearBtn" type="button" class="quiet" onClick={() => during(clear())}>
             Clear
           </button>
-          <button type="button" class="quiet" onClick={() => exportHistory().catch(showFailure)}>
+          <button
+            id="aiHistoryExportBtn"
+            type="button"
+            class="quiet"
+            onClick={() => exportHistory().catch(showFailure)}
+          >
             Export
           </button>
         </header>
@@ -112,6 +117,7 @@ function Found({ onChoose, during }: FoundProps) {
         <Search size={14} strokeWidth={1.75} aria-hidden="true" />
         <input
           ref={field}
+          id="aiHistorySearchInput"
           type="text"
           placeholder="Search AI history…"
           aria-label="Search AI history"

@@ -5,6 +5,7 @@ import { type ComponentChildren, createContext } from 'preact';
 import { useContext, useLayoutEffect } from 'preact/hooks';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
+import { runCommand } from '../../workbench/page/commands.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { Facts } from '../facts.ts';
 import { type Block, type Inline, parseReply, type ReplyTree } from '../markup.ts';
@@ -78,12 +79,29 @@ export function Reply({ turn }: { turn: Turn }) {
           {turn.offers.value.map(({ hint }) => hint && <p key={hint}>{hint}</p>)}
         </div>
       )}
-      {hasText && !isLive && (
+      {!isLive && (
         <footer class="reply-foot">
-          <CopyButton text={() => turn.reply.peek()} tip="Copy response" />
+          {hasText && <CopyButton text={() => turn.reply.peek()} tip="Copy response" />}
+          <Regenerate turn={turn} />
         </footer>
       )}
     </div>
+  );
+}
+
+/** Below the newest reply, whether it failed or does not please. */
+function Regenerate({ turn }: { turn: Turn }) {
+  if (!turn.prompt || latestTurn.value !== turn) return null;
+  return (
+    <button
+      id="aiRegenerateBtn"
+      type="button"
+      class="reply-button regenerate-button"
+      data-tip="Send the prompt again"
+      onClick={() => runCommand('regenerate')}
+    >
+      Regenerate
+    </button>
   );
 }
 

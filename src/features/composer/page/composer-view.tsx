@@ -144,6 +144,7 @@ function ModelPicker() {
       <span aria-hidden="true">{MODEL_OPTIONS.find(({ id }) => id === model.value)?.label}</span>
       <ChevronDown size={12} aria-hidden="true" />
       <select
+        id="aiModelSelect"
         aria-label="Model"
         value={model.value}
         onChange={(event) => setModel(event.currentTarget.value)}

@@ -30,6 +30,7 @@ export function ComposerReview() {
       title="Composer review"
       changes={found.changes}
       words={{ leave: 'Discard all', apply: 'Apply all' }}
+      ids={{ leave: 'aiComposerDiscardAllBtn', apply: 'aiComposerApplyAllBtn' }}
       onLeave={discardPlan}
       onApply={(decision) => void attempt(() => applyPlan(decision))}
       isBusy={isBusy}

@@ -8,11 +8,13 @@ export function AgentPane() {
   return (
     <Card title="File changes" about="These take effect at once; Save keeps them for the next start.">
       <Switch
+        id="aiAutoApplyActionsCheckbox"
         label="Auto-apply AI file changes in Agent mode"
         checked={aiAutoApplyActions}
         onChange={(isOn) => changeSettings({ aiAutoApplyActions: isOn })}
       />
       <Switch
+        id="aiAutoApplyInferredEditsCheckbox"
         label="Auto-apply simple inferred edits when the model omits structured actions"
         checked={aiAutoApplyInferredEdits}
         onChange={(isOn) => changeSettings({ aiAutoApplyInferredEdits: isOn })}

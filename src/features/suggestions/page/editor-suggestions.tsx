@@ -17,13 +17,14 @@ export function EditorSuggestions() {
       <header>
         <h2>Editor Suggestions</h2>
         <Switch
+          id="editorSuggestionsFavoritesOnly"
           label="★ Favorites only"
           checked={suggestionsFavoritesOnly.value}
           onChange={(isOn) => {
             suggestionsFavoritesOnly.value = isOn;
           }}
         />
-        <button type="button" onClick={closeEditorSuggestions}>
+        <button id="editorSuggestionCloseBtn" type="button" onClick={closeEditorSuggestions}>
           Close
         </button>
       </header>

@@ -27,17 +27,21 @@ export function installSuggestions(): void {
 }
 
 /** What its menu offers, as far as it exists. */
-const OFFERED = ['open-suggestions', 'check-updates'];
+const OFFERED = [
+  ['open-suggestions', 'editorAiHubSuggestionsItem'],
+  ['check-updates', 'editorAiHubUpdatesItem'],
+] as const;
 
 function HubButton() {
   const show = (button: Element) =>
     openMenu(
       button,
-      OFFERED.flatMap((id) => {
-        const command = findCommand(id);
-        return command ? [{ label: labelOf(command), hint: chordText(id), run: () => runCommand(id) }] : [];
+      OFFERED.flatMap(([name, id]) => {
+        const command = findCommand(name);
+        const run = () => runCommand(name);
+        return command ? [{ id, label: labelOf(command), hint: chordText(name), run }] : [];
       }),
-      { label: 'Suggestions and updates', place: 'below-end' },
+      { id: 'editorAiHubMenu', label: 'Suggestions and updates', place: 'below-end' },
     );
   return (
     <IconButton

@@ -91,7 +91,7 @@ export function Workbench({ editors, assistant, welcome }: WorkbenchProps) {
             </div>
             <BottomPanel />
           </div>
-          <aside class="assistant" aria-label="AI" hidden={!assistantOpen.value}>
+          <aside id="assistantPanel" class="assistant" aria-label="AI" hidden={!assistantOpen.value}>
             <ResizeHandle kind="column" grows={-1} label="Width of the AI panel" extent={assistantWidth} />
             <Part view={assistant} label="The AI panel" />
           </aside>
@@ -195,11 +195,12 @@ function Sidebar() {
           </button>
         ))}
         <button
+          id="navAiBtn"
           type="button"
           class="activity activity-ai"
           aria-pressed={assistantOpen.value}
-          aria-label={assistantMark.value ? `AI: ${assistantMark.value}` : 'AI'}
-          data-tip={assistantMark.value || 'AI panel'}
+          aria-label={assistantMark.value ? `AI Assistant: ${assistantMark.value}` : 'AI Assistant'}
+          data-tip={assistantMark.value || 'AI Assistant'}
           data-tip-place="beside"
           onClick={toggleAssistantPanel}
         >
