@@ -104,6 +104,8 @@ export const knowProjects = (find: typeof findProject): void => void (findProjec
 
 async function openProject(turn: number, { starting, start }: KnownProject): Promise<void> {
   problem.value = { kind: 'starting', text: starting };
+  // What the frame shows ends with its server, and what the engine says instead does not load again.
+  order.value = { address: 'about:blank' };
   showStatus(starting, 0);
   try {
     const url = await start();
