@@ -34,17 +34,22 @@ const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
 
 // ---- safety in plain words; `verdicts.txt` has examples
 
-const DANGER = /\bhazard\b|danger|unsafe|blocked|emergency|critical/;
+const DANGER = /\bhazard\b|danger|unsafe|blocked/;
+/** Also parts of names, like an emergency exit: a milder verdict of the model's own says which it is. */
+const ALARM = /emergency|critical|\bhazards\b/;
 const FINE = /\b(compliant|clear|safe|ok)\b/;
+/** "Status: watch", or that word as a sentence of its own. */
+const VERDICT = /(?:^|[.:!?\n–—*]|\s-)\s*(compliant|watch)\s*(?:$|[.,:;!?\n–—*-])/;
 
 export function inferSafetyFromText(text: string): Safety {
   const { claimed, denied } = splitByDenial(text.toLowerCase());
-  if (DANGER.test(claimed)) {
+  const verdict = VERDICT.exec(text.toLowerCase())?.[1];
+  if (DANGER.test(claimed) || (!verdict && ALARM.test(claimed))) {
     const [first = ''] = text.trim().split(/[.!?\n]/);
     const hazard = first.trim().slice(0, MAX_HAZARD_LENGTH);
     return { status: 'hazard', hazards: hazard ? [hazard] : [] };
   }
-  const isFine = FINE.test(claimed) && !FINE.test(denied);
+  const isFine = verdict !== 'watch' && FINE.test(claimed) && !FINE.test(denied);
   return { status: isFine ? 'compliant' : 'watch', hazards: [] };
 }
 
