@@ -63,6 +63,8 @@ export async function downloadToFile(
     }
   }
   await pipeline(counted(body!), createWriteStream(target)).catch(tellCause);
+  // What follows, like unpacking, takes its time too.
+  onProgress({ received, total });
   return { received, total };
 }
 
