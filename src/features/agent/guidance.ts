@@ -35,14 +35,21 @@ export function appendAskModeGuidanceFooter(reply: string, mode: ComposerMode): 
 export function appendFileTexts(reply: string, actions: readonly FileActionRecord[]): string {
   const files = normalizeActions(actions).map((action) => {
     const name = actionTarget(action);
-    const text = firstNonEmpty(action, ['content', 'new_snippet', 'new_code_block']);
+    const text = firstNonEmpty(action, [
+      'content',
+      'new_snippet',
+      'new_code_block',
+      'new_text',
+      'replacement',
+    ]);
     const longest = Math.max(2, ...[...text.matchAll(/`+/g)].map(([ticks]) => ticks.length));
     const fence = '`'.repeat(longest + 1);
     const language = /\.(\w+)$/.exec(name)?.[1] ?? '';
     return text ? `**${name}**\n\n${fence}${language}\n${text}\n${fence}` : `**${name}**`;
   });
   if (!files.length) return reply;
-  return [reply.trim(), 'Only the desktop app changes files, so nothing was written:', ...files].join('\n\n');
+  const said = [reply.trim(), 'Only the desktop app changes files, so nothing was written:', ...files];
+  return said.filter(Boolean).join('\n\n');
 }
 
 // ---- what could come next

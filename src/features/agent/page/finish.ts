@@ -73,8 +73,10 @@ async function complete(
   const changed = new Set(deeds.writes.flatMap(({ files }) => files)).size;
   // A plan alone tells what the agent was about to do, not what has come of it.
   const isOnlyPlan = run.canChangeFiles && !humanizeProtocolChatText(words);
-  if (!run.reply || (run.wish.isWork && (isOnlyPlan || !cutFalseClaims(run.reply, deeds))))
-    run.say(insteadOfWords(outcomeOf(run, words)));
+  if (!run.reply || (run.wish.isWork && (isOnlyPlan || !cutFalseClaims(run.reply, deeds)))) {
+    // In a browser the texts of the files follow, and say enough.
+    run.say(hasDesktop || !run.actions.length ? insteadOfWords(outcomeOf(run, words)) : '');
+  }
   if (!run.canChangeFiles && !isAskQavRunPrompt(prompt) && (run.actions.length > 0 || run.wish.isWork)) {
     offerAgentMode(turn, prompt);
     const said = turn.raw.peek();
