@@ -75,6 +75,8 @@ function isAlive(pid: number): boolean {
 
 test('what is typed runs in the open folder, and its output shows', async () => {
   await openPanel();
+  await page.getByRole('tab', { name: 'Problems' }).click();
+  await page.getByRole('tab', { name: 'Terminal' }).click();
   await enter('ls; echo "漢字 🚀 $((40 + 2))"');
   await shows(/a\.txt.*full\.mjs\s[\s\S]*漢字 ?🚀 ?42/);
   // One that never ends would keep the engine drawing for as long as the terminal has the focus.

@@ -2,11 +2,12 @@
 import './run.css';
 import { Sparkles, Square } from 'lucide-preact';
 import type { TargetedKeyboardEvent } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
 import type { Console } from './console.ts';
 import { SessionBadge } from './last-lines.tsx';
-import { ANSWERS, type Session, sessions, shownSession, showOutput } from './sessions.ts';
+import { ANSWERS, earlyAnswer, type Session, sessions, shownSession, showOutput } from './sessions.ts';
 
 export function OutputActions() {
   const shown = shownSession.value;
@@ -47,7 +48,19 @@ export const SessionActions = ({ of: session }: { readonly of: Session }) => {
 export const OutputPanel = () =>
   shownSession.value ? <SessionPanel of={shownSession.value} /> : <Empty title="No run output yet." />;
 
-export function SessionPanel({ of: { name, output, program } }: { readonly of: Session }) {
+export function SessionPanel({ of: session }: { readonly of: Session }) {
+  const { name, output, program } = session;
+  const field = useRef<HTMLInputElement>(null);
+  const early = earlyAnswer.value;
+  useLayoutEffect(() => {
+    if (early?.to !== session) return;
+    earlyAnswer.value = undefined;
+    const { text, isInUse } = early.release();
+    const lines = text.split('\n');
+    field.current!.value += lines.pop();
+    for (const line of lines) output.type(`${line}\r`);
+    if (isInUse) field.current!.focus();
+  }, [early, session]);
   const { isRead, hint } = program?.isActive.value
     ? (program.input?.value ?? ANSWERS)
     : { isRead: false, hint: 'Nothing runs' };
@@ -58,6 +71,7 @@ export function SessionPanel({ of: { name, output, program } }: { readonly of: S
       </div>
       {program && (
         <input
+          ref={field}
           key={`${name} input`}
           class="output-input"
           aria-label="Input for the program"

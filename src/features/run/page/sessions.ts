@@ -5,6 +5,7 @@
 import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import type { Tone } from '../../../ui/controls.tsx';
+import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { goThereOrBack } from '../../workbench/page/focus.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
@@ -84,15 +85,15 @@ export function showOutput(session: Session): void {
   showPanel(session.tab ?? 'output');
 }
 
-const ANSWER = '.output-input';
+/** Takes what is typed for a program's line from when somebody goes there until that is drawn. */
+export const earlyAnswer = signal<{ readonly to: Session; readonly release: () => HeldKeys } | undefined>(
+  undefined,
+);
 
 /** Shows it and takes the keyboard to the line in which one answers its program; from there it goes back. */
 export const answerProgram = (session: Session): boolean =>
-  goThereOrBack(ANSWER, () => {
+  goThereOrBack('.output-input', () => {
     showOutput(session);
-    // Once it is drawn.
-    setTimeout(() => {
-      const fields = [...document.querySelectorAll<HTMLElement>(ANSWER)];
-      fields.find((field) => field.checkVisibility())?.focus();
-    });
+    earlyAnswer.peek()?.release();
+    earlyAnswer.value = session.program && { to: session, release: holdKeys('Input for the program') };
   });

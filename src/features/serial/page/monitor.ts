@@ -140,7 +140,10 @@ export function clearLogs(): void {
   hexLog.clear();
 }
 
-const addOwnLine = (line: string) => textLog.append(`\n${timestamp()}${line}\n`);
+function addOwnLine(line: string): void {
+  const isAtStart = (textLog.blocks.peek().at(-1)?.text ?? '\n').endsWith('\n');
+  textLog.append(`${isAtStart ? '' : '\n'}${timestamp()}${line}\n`);
+}
 
 function timestamp(): string {
   if (!iotMonitorTimestamps.peek()) return '';

@@ -22,6 +22,7 @@ export function installTerminals(): void {
     order: 30,
     view: TerminalStage,
     actions: TerminalActions,
+    onChoose: showTerminal,
   });
   addCommands(
     {

@@ -36,6 +36,8 @@ export interface PanelTab extends Place {
   readonly state?: ReadonlySignal<string>;
   /** Controls at the right end of the tab row while the tab shows. */
   readonly actions?: ComponentType;
+  /** Where more happens than that it shows, once the person has chosen it. */
+  readonly onChoose?: () => void;
 }
 
 /** A card in the settings dialog, under one of its panels; `Card` and `Row` of `features/settings` draw it. */

@@ -248,7 +248,7 @@ function BottomPanel() {
       />
       <header class="panel-bar">
         <div class="panel-tabs" role="tablist" aria-label="Panel">
-          {tabs.map(({ id, label, badge }) => (
+          {tabs.map(({ id, label, badge, onChoose }) => (
             <button
               key={id}
               type="button"
@@ -257,7 +257,7 @@ function BottomPanel() {
               data-term-tab={id}
               aria-selected={id === shown}
               aria-label={badge?.value ? `${label}, ${badge.value}` : label}
-              onClick={() => showPanel(id)}
+              onClick={onChoose ?? (() => showPanel(id))}
             >
               {label}
               {badge && badge.value > 0 && <span class="panel-badge">{badge.value}</span>}
