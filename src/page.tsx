@@ -63,7 +63,7 @@ import { watchTyping } from './ui/typing.ts';
 
 installWindow();
 installShellDialogs();
-watchPageFailures({ showStatus, report: desktopIDE.reportRendererError });
+watchPageFailures({ showStatus, showFailure, report: desktopIDE.reportRendererError });
 
 /** What works on the person's machine is not there in a tab of the platform's website. */
 const onDesktop = (install: () => unknown) => (hasDesktop ? install : () => {});

@@ -8,6 +8,7 @@ import {
   isTransientNetworkMessage,
   sanitizeUserFacingMessage,
 } from './messages.ts';
+import { CODE_NOT_LOADED } from './system-errors.ts';
 
 test.each([
   ['an empty text', '  ', 'Nothing came back.'],
@@ -37,6 +38,11 @@ test.each([
     'a port that is taken',
     'listen EADDRINUSE: address already in use 127.0.0.1:3000',
     'Port 3000 is in use by another program. End that one or choose another port.',
+  ],
+  [
+    'code of the page that is gone',
+    'Failed to fetch dynamically imported module: http://workbench.localhost/assets/run-DYC9.js',
+    CODE_NOT_LOADED,
   ],
   ['a missing program', 'spawn /opt/git ENOENT', '"git" was not found on this computer.'],
   ['a code of the program itself', 'ESLINT: found, two errors', 'ESLINT: found, two errors'],

@@ -24,9 +24,14 @@ const FILE_ERRORS: Readonly<Record<string, (name: string) => string>> = {
 export const describeFileError = (code: string, name: string): string | undefined =>
   FILE_ERRORS[code]?.(name);
 
-/** Puts what Node.js says of a failed file operation or program into words; other text stays as it is. */
+/** The page's code loads piece by piece; a piece is missing when the program was replaced while the window was open. */
+export const CODE_NOT_LOADED =
+  'Part of this window could not be loaded. Close it and open it again: what you have typed is kept.';
+
+/** Puts what Node.js and the browser engine say of a failure into words; other text stays as it is. */
 export const explainSystemErrors = (text: string): string =>
   text
+    .replace(/^(?:Failed to fetch dynamically imported module|Unable to preload CSS)\b.*$/, CODE_NOT_LOADED)
     .replace(
       /\blisten EADDRINUSE: .*?(\d+)$/,
       (_, port) => `Port ${port} is in use by another program. End that one or choose another port.`,
