@@ -76,6 +76,23 @@ test('another window has a mode of its own', async () => {
   await other.close();
 });
 
+test('its chords lead there from the editor too, and change nothing in the file', async () => {
+  await page.keyboard.press('Control+p');
+  await page.keyboard.type('cart');
+  await page.keyboard.press('Enter');
+  const text = page.locator('#editorArea .view-lines');
+  await page.keyboard.type('let total = 0;');
+  await expect.poll(() => text.textContent()).toContain('total');
+  await page.keyboard.press('Control+Shift+K');
+  await expect.poll(() => prompt().inputValue()).toContain('feature for cart.ts');
+  expect(await text.textContent()).toContain('total');
+
+  await page.locator('#editorArea').click();
+  await page.keyboard.press('Control+i');
+  await page.getByRole('option', { name: 'Agent' }).waitFor();
+  await page.keyboard.press('Escape');
+});
+
 /** Pastes and drops pictures at the same moment; `side` in px, filled with noise that hardly compresses. */
 async function pasteAndDrop(sides: readonly number[], type = 'image/png') {
   const transfer = await page.evaluateHandle(

@@ -85,17 +85,25 @@ const KEYMAP: readonly KeyRow[] = [
   },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true, where: () => !isPicking() },
 
-  // Before the terminal, which would send it to the shell.
-  { command: 'open-terminal-command', chord: 'Ctrl+K', isFirst: true, where: isInTerminal },
-  { command: 'choose-composer-mode', chord: 'Ctrl+I' },
-  { command: 'suggest-next', chord: 'Ctrl+Alt+.' },
-  { command: 'suggest-next', chord: 'Ctrl+Alt+Period' },
+  // Before the editor, which would list suggestions. In a terminal it is the tabulator.
+  {
+    command: 'choose-composer-mode',
+    chord: 'Ctrl+I',
+    isFirst: true,
+    where: (event) => !isInTerminal(event),
+  },
+  // Before the editor, which would delete a line.
   {
     command: 'generate-feature',
     chord: 'Ctrl+Shift+K',
-    where: shouldHandleGlobalAssistantShortcut,
+    isFirst: true,
+    where: (event) => !isPicking() && !isInTerminal(event) && !isInPlainField(event),
     says: 'Generate feature ready (Ctrl/Cmd+Shift+K)',
   },
+  // Before the terminal, which would send it to the shell.
+  { command: 'open-terminal-command', chord: 'Ctrl+K', isFirst: true, where: isInTerminal },
+  { command: 'suggest-next', chord: 'Ctrl+Alt+.' },
+  { command: 'suggest-next', chord: 'Ctrl+Alt+Period' },
   {
     command: 'generate-feature',
     chord: 'Ctrl+K',
