@@ -43,6 +43,16 @@ test('of several files with one name, the one used last is one key away', async 
   await expect.poll(shown).toContain('b/index.js');
 });
 
+test('what is typed right after goes into the file that was chosen, not into the one before', async () => {
+  await press('Control+p');
+  await type('c/ind');
+  await expect.poll(rows).toHaveLength(1);
+  await press('Enter');
+  await type('at once ');
+  await expect.poll(shown).toMatch(/at.once.*c\/index.js/);
+  expect(await app.page.locator('.editor-tab[data-dirty]').allInnerTexts()).toHaveLength(2);
+});
+
 test('one picker takes the place of the other, and Escape leads back', async () => {
   await press('Control+p');
   await type('no such file');

@@ -4,7 +4,7 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
-import { holdKeys } from '../../../ui/early-keys.ts';
+import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
@@ -209,9 +209,23 @@ containers.secondary.addEventListener('focusin', () => workIn('secondary'));
 /** Shows a file that the user has picked where they work, and takes the keyboard there unless told otherwise. */
 export async function openPicked(path: string, { andFocus = true } = {}): Promise<boolean> {
   const pane = focusedPane();
-  const document = await openFileByPath(path, basename(path), { pane });
-  if (document && andFocus) focusEditor(pane);
-  return document !== undefined;
+  const open = () => openFileByPath(path, basename(path), { pane });
+  return andFocus ? openToType(pane, open) : (await open()) !== undefined;
+}
+
+/** Takes the keyboard to a file. What is typed before it is there goes into it, not into the one that still shows. */
+async function openToType(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
+  const release = holdKeys('Editor');
+  let held: HeldKeys | undefined;
+  const document = await open().finally(() => {
+    held = release();
+  });
+  if (!document || !held) return false;
+  const { text, isInUse } = held;
+  const isTextShown = pane === 'secondary' || !viewInPlace();
+  if (text && isTextShown) whenEditorsExist((both) => both[pane].trigger('keyboard', 'type', { text }));
+  if (isInUse) focusEditor(pane);
+  return true;
 }
 
 /** The editor that the user works in; null until the editors exist. */
@@ -259,8 +273,11 @@ export function focusEditor(pane = focusedPane()): void {
 
 /** Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. */
 export async function revealLine(path: string, line: number, column = 1): Promise<void> {
-  const document = await openFileByPath(path);
-  if (document) await showPlace(document, { lineNumber: line, column });
+  await openToType('primary', async () => {
+    const document = await openFileByPath(path);
+    if (document) await showPlace(document, { lineNumber: line, column });
+    return document;
+  });
 }
 
 /** Shows a line that the person has not asked for: cursor and keyboard stay where they are. */
