@@ -5,6 +5,8 @@
 import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 
 export interface ListOptions<Row> {
+  /** Of the list's element; by default one is made up. */
+  readonly id?: string;
   /** The rows now; the list follows every signal that is read here. */
   readonly rows: () => readonly Row[];
   /** Tells a row from all others, also after the rows were made anew. */
@@ -72,7 +74,7 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
     show(index);
   };
   return {
-    id: `list-${++made}`,
+    id: options.id ?? `list-${++made}`,
     rowHeight,
     keyOf,
     rows,

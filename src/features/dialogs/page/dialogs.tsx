@@ -17,6 +17,7 @@ type Kind = 'question' | 'window' | 'over';
 interface Open {
   readonly key: number;
   readonly kind: Kind;
+  readonly id: string | undefined;
   readonly label: string | undefined;
   readonly className: string | undefined;
   readonly draw: () => ComponentChildren;
@@ -31,6 +32,8 @@ interface DialogOptions {
   readonly signal?: AbortSignal;
   /** Default `question`. */
   readonly kind?: Kind;
+  /** Of its element. */
+  readonly id?: string;
   /** Its name for those who hear it, where no heading says it. */
   readonly label?: string;
   /** For a style sheet of the caller's. */
@@ -45,7 +48,7 @@ interface DialogOptions {
  */
 export function openDialog<T>(
   draw: (close: (result?: T) => void) => ComponentChildren,
-  { signal: calledOff, kind = 'question', label, className, mayDismiss }: DialogOptions = {},
+  { signal: calledOff, kind = 'question', id, label, className, mayDismiss }: DialogOptions = {},
 ): Promise<T | undefined> {
   return new Promise((resolve) => {
     const key = ++lastKey;
@@ -55,7 +58,7 @@ export function openDialog<T>(
     };
     if (calledOff?.aborted) return resolve(undefined);
     calledOff?.addEventListener('abort', () => close(), { once: true });
-    const looks = { label, className, draw: () => draw(close) };
+    const looks = { id, label, className, draw: () => draw(close) };
     whenNobodyTypes(() => {
       if (calledOff?.aborted) return;
       all.value = [...all.peek(), { key, kind, ...looks, mayDismiss, dismiss: () => close() }];
@@ -135,6 +138,8 @@ export async function confirm(question: Confirmation): Promise<boolean> {
 }
 
 export interface TextQuestion {
+  /** What the ids of the dialog and its controls begin with. */
+  readonly id?: string;
   readonly title: string;
   readonly label: string;
   readonly value?: string;
@@ -155,7 +160,9 @@ export interface TextQuestion {
 
 /** A line of text; undefined when dismissed. */
 export const askText = (question: TextQuestion): Promise<string | undefined> =>
-  openDialog<string>((close) => <TextForm question={question} close={close} />);
+  openDialog<string>((close) => <TextForm question={question} close={close} />, {
+    id: question.id && `${question.id}Modal`,
+  });
 
 function TextForm({ question, close }: { question: TextQuestion; close: (text?: string) => void }) {
   const [value, setValue] = useState(question.value ?? '');
@@ -163,6 +170,7 @@ function TextForm({ question, close }: { question: TextQuestion; close: (text?: 
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
   useLayoutEffect(() => field.current!.setSelectionRange(0, question.selected ?? value.length), []);
   const problem = question.check?.(value) ?? '';
+  const idOf = (control: string) => question.id && question.id + control;
   const help = async () => {
     const filled = await question.helper!.run().catch(() => undefined);
     if (filled !== undefined) setValue(filled);
@@ -175,14 +183,14 @@ function TextForm({ question, close }: { question: TextQuestion; close: (text?: 
       buttons={
         <>
           {question.helper && (
-            <button type="button" class="quiet dialog-helper" onClick={() => void help()}>
+            <button type="button" id={idOf('AuxBtn')} class="quiet dialog-helper" onClick={() => void help()}>
               {question.helper.label}
             </button>
           )}
-          <button type="button" onClick={() => close()}>
+          <button type="button" id={idOf('CancelBtn')} onClick={() => close()}>
             Cancel
           </button>
-          <button type="submit" class="primary" disabled={problem !== ''}>
+          <button type="submit" id={idOf('ConfirmBtn')} class="primary" disabled={problem !== ''}>
             {question.confirmLabel ?? 'OK'}
           </button>
         </>
@@ -218,29 +226,37 @@ export async function askUnsaved(
   name: string,
   { canSave = true } = {},
 ): Promise<'save' | 'discard' | 'cancel'> {
-  const answer = await openDialog<'save' | 'discard'>((close) => (
-    <Form
-      title="Unsaved changes"
-      onSubmit={() => close(canSave ? 'save' : undefined)}
-      buttons={
-        <>
-          <button type={canSave ? 'button' : 'submit'} autofocus={!canSave} onClick={() => close()}>
-            Cancel
-          </button>
-          <button type="button" onClick={() => close('discard')}>
-            Discard
-          </button>
-          {canSave && (
-            <button type="submit" class="primary" autofocus>
-              Save
+  const answer = await openDialog<'save' | 'discard'>(
+    (close) => (
+      <Form
+        title="Unsaved changes"
+        onSubmit={() => close(canSave ? 'save' : undefined)}
+        buttons={
+          <>
+            <button
+              type={canSave ? 'button' : 'submit'}
+              id="closeTabCancelBtn"
+              autofocus={!canSave}
+              onClick={() => close()}
+            >
+              Cancel
             </button>
-          )}
-        </>
-      }
-    >
-      <div class="dialog-message">"{name}" has unsaved changes. What do you want to do?</div>
-    </Form>
-  ));
+            <button type="button" id="closeTabDiscardBtn" onClick={() => close('discard')}>
+              Discard
+            </button>
+            {canSave && (
+              <button type="submit" id="closeTabSaveBtn" class="primary" autofocus>
+                Save
+              </button>
+            )}
+          </>
+        }
+      >
+        <div class="dialog-message">"{name}" has unsaved changes. What do you want to do?</div>
+      </Form>
+    ),
+    { id: 'closeTabModal' },
+  );
   return answer ?? 'cancel';
 }
 
@@ -286,6 +302,7 @@ function Shown({ open }: { open: Open }) {
   return (
     <dialog
       ref={dialog}
+      id={open.id}
       class={open.className}
       aria-label={open.label}
       onClose={open.dismiss}

@@ -58,6 +58,7 @@ function SplitButton() {
     <button
       type="button"
       class="icon-button"
+      id="toggleSplitBtn"
       aria-label={label}
       data-tip={tip}
       onClick={() => runCommand('toggle-split')}

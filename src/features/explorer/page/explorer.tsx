@@ -55,6 +55,7 @@ function WorkspaceLabel() {
   return (
     <button
       type="button"
+      id="workspaceLabelRow"
       class="workspace-label file-row"
       style={{ '--depth': 0 }}
       aria-expanded={isOpen}
@@ -171,13 +172,21 @@ function menuOf(entry: FolderEntry): MenuEntry[] {
   const { name, fullPath, isDirectory } = entry;
   const hasPreview = !isDirectory && /\.(md|markdown|mdx)$/i.test(name) && findCommand(PREVIEW);
   return [
-    ...(isDirectory ? [] : [{ label: 'Open', run: () => edit(entry) }]),
-    ...(hasPreview ? [{ label: 'Open Markdown Preview', run: () => runCommand(PREVIEW, fullPath) }] : []),
-    { label: 'New File', run: () => createEntryFlow('file', entry) },
-    { label: 'New Folder', run: () => createEntryFlow('folder', entry) },
+    ...(isDirectory ? [] : [{ id: 'ctxOpenBtn', label: 'Open', run: () => edit(entry) }]),
+    ...(hasPreview
+      ? [
+          {
+            id: 'ctxOpenMarkdownPreviewBtn',
+            label: 'Open Markdown Preview',
+            run: () => runCommand(PREVIEW, fullPath),
+          },
+        ]
+      : []),
+    { id: 'ctxNewFileBtn', label: 'New File', run: () => createEntryFlow('file', entry) },
+    { id: 'ctxNewFolderBtn', label: 'New Folder', run: () => createEntryFlow('folder', entry) },
     'separator',
-    { label: 'Rename', hint: 'F2', run: () => renameEntryFlow(entry) },
-    { label: 'Delete', hint: 'Del', danger: true, run: () => deleteEntryFlow(entry) },
+    { id: 'ctxRenameBtn', label: 'Rename', hint: 'F2', run: () => renameEntryFlow(entry) },
+    { id: 'ctxDeleteBtn', label: 'Delete', hint: 'Del', danger: true, run: () => deleteEntryFlow(entry) },
   ];
 }
 

@@ -82,6 +82,7 @@ async function askEntryName(kind: Kind, oldName?: string): Promise<string> {
   const isRename = oldName !== undefined;
   const rules = { kind, mode: isRename ? 'rename' : 'create' } as const;
   const answer = await askText({
+    id: 'entryName',
     title: isRename ? `Rename ${what}` : `Create New ${what}`,
     label: isRename ? 'Enter a new name.' : `Enter a ${kind} name.`,
     value: oldName,

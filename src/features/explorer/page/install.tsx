@@ -40,10 +40,15 @@ function Actions() {
   };
   return (
     <>
-      <IconButton icon={FilePlus2} label="New File" onClick={() => create('file')} />
-      <IconButton icon={FolderPlus} label="New Folder" onClick={() => create('folder')} />
+      <IconButton id="newFileBtn" icon={FilePlus2} label="New File" onClick={() => create('file')} />
+      <IconButton id="newFolderBtn" icon={FolderPlus} label="New Folder" onClick={() => create('folder')} />
       {findCommand('focus-search') && (
-        <IconButton icon={Search} label="Search" onClick={() => runCommand('focus-search')} />
+        <IconButton
+          id="toggleSearchBtn"
+          icon={Search}
+          label="Search"
+          onClick={() => runCommand('focus-search')}
+        />
       )}
       <IconButton icon={RefreshCw} label="Refresh" size={15} onClick={() => void refresh()} />
     </>

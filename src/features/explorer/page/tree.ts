@@ -22,6 +22,7 @@ export const rootIsOpen = computed(() => expandedDirs.value.has(folder.value));
 export const rootIsListed = computed(() => listings.value.has(folder.value));
 
 export const rows = createList({
+  id: 'fileList',
   rows: () => (treeProblem.value ? [] : visibleRows(folder.value, listings.value, expandedDirs.value)),
   keyOf: ({ fullPath }) => fullPath,
 });

@@ -215,7 +215,12 @@ function CloneProgress() {
         <h2>Cloning repository</h2>
         <Chip tone={TONES[now.state]}>{now.state}</Chip>
         {now.state !== 'Running' && (
-          <button type="button" class="quiet" onClick={() => (progress.value = undefined)}>
+          <button
+            type="button"
+            id="cloneProgressClearBtn"
+            class="quiet"
+            onClick={() => (progress.value = undefined)}
+          >
             Clear
           </button>
         )}

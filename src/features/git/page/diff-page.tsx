@@ -19,7 +19,7 @@ export function DiffPage() {
       <header>
         <FileDiff size={15} strokeWidth={1.75} aria-hidden="true" />
         <h2>Git Diff - {file.filePath}</h2>
-        <button type="button" onClick={leaveDiff}>
+        <button type="button" id="gitDiffCloseBtn" onClick={leaveDiff}>
           Close
         </button>
       </header>

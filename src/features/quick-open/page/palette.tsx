@@ -27,6 +27,7 @@ export async function showCommandPalette(): Promise<void> {
 
 const Palette = ({ choose }: { choose: (row: PaletteRow) => void }) => (
   <Picker
+    id="commandPaletteInput"
     list={commands}
     label="Command palette"
     placeholder="Run a command..."

@@ -8,6 +8,8 @@ import { fieldOf, ListView } from '../../../ui/list-view.tsx';
 import { openDialog } from '../../dialogs/page/dialogs.tsx';
 
 interface PickerProps<Row> {
+  /** Of its field. */
+  readonly id: string;
   readonly list: List<Row>;
   /** What the card is, for those who hear it. */
   readonly label: string;
@@ -36,6 +38,7 @@ export function pick<Row>(
 }
 
 export function Picker<Row>({
+  id,
   list,
   label,
   placeholder,
@@ -52,6 +55,7 @@ export function Picker<Row>({
         <Search size={17} strokeWidth={1.75} aria-hidden="true" />
         <input
           {...fieldOf(list, { onChoose })}
+          id={id}
           role="combobox"
           aria-expanded={true}
           aria-label={label}

@@ -53,6 +53,7 @@ function QuickOpen({ choose }: { choose: (file: WorkspaceTreeNode) => void }) {
   };
   return (
     <Picker
+      id="quickOpenInput"
       list={files}
       label="Quick open"
       placeholder="Type file name... (Esc to close)"

@@ -39,7 +39,12 @@ export const SearchSection = () => (
       <section class="search-history" aria-label="Search history">
         <header>
           <h3>Search history</h3>
-          <button type="button" class="search-clear" onClick={clearProjectSearchState}>
+          <button
+            type="button"
+            class="search-clear"
+            id="clearProjectSearchBtn"
+            onClick={clearProjectSearchState}
+          >
             Clear searches
           </button>
         </header>

@@ -73,7 +73,7 @@ function Listed({ recent }: { recent: readonly string[] }) {
           </button>
         )}
         {recent.length > 0 && (
-          <button type="button" class="quiet" onClick={clearRecent}>
+          <button type="button" id="clearRecentWorkspacesBtn" class="quiet" onClick={clearRecent}>
             Clear
           </button>
         )}

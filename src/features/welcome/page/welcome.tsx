@@ -85,6 +85,7 @@ function Action({ icon: Icon, label, detail, run }: ActionProps) {
 
 async function newProject(): Promise<void> {
   const name = await askText({
+    id: 'welcomeQuickInput',
     title: 'New project',
     label: 'Name',
     hint: 'QAV will create a folder under Documents/QAV-Projects and open it as your workspace.',

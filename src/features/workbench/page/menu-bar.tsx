@@ -100,6 +100,7 @@ export function MenuBar({ isWelcome }: { isWelcome: boolean }) {
       {isWelcome && findCommand('open-settings') && (
         <button
           type="button"
+          id="ideMenuWelcomeSettingsBtn"
           class="menu-trigger"
           role="menuitem"
           onPointerEnter={closeIdeMenuDropdown}

@@ -139,6 +139,7 @@ function LayoutButtons() {
     <div class="layout-buttons" role="group" aria-label="Layout">
       {findCommand('toggle-primary-sidebar') && (
         <IconButton
+          id="togglePrimarySidebarBtn"
           icon={PanelLeft}
           label="Toggle Primary Side Bar"
           chord={chordText('toggle-primary-sidebar')}
@@ -182,6 +183,7 @@ function Sidebar() {
             key={id}
             type="button"
             class="activity"
+            id={`nav${id[0]!.toUpperCase()}${id.slice(1)}Btn`}
             aria-pressed={id === chosen?.id}
             aria-label={badge?.value ? `${label}, ${badge.value}` : label}
             data-tip={label}
