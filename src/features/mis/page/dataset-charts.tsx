@@ -20,16 +20,24 @@ export function DatasetCharts({ pack: { dataset, rows }, most }: DatasetChartsPr
     return (
       <>
         {columns.length > 0 && <RowTable rows={rows} columns={columns} />}
-        {!rows.length && <p class="chart-nothing">{dataset.parseWarning || 'There are no rows to show.'}</p>}
+        {!rows.length && <p class="chart-note">{dataset.parseWarning || 'There are no rows to show.'}</p>}
       </>
     );
   }
+  const isPart = Number(dataset.rowCount) > rows.length;
   return (
-    <div class="chart-card" data-blocks={blocks.length}>
-      {blocks.slice(0, most).map((block) => (
-        <Chart key={block.caption} block={block} />
-      ))}
-    </div>
+    <>
+      <div class="chart-card" data-blocks={blocks.length}>
+        {blocks.slice(0, most).map((block) => (
+          <Chart key={block.caption} block={block} />
+        ))}
+      </div>
+      {isPart && (
+        <p class="chart-note">
+          From the first {rows.length} of {dataset.rowCount!.toLocaleString()} rows.
+        </p>
+      )}
+    </>
   );
 }
 

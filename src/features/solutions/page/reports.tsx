@@ -166,5 +166,12 @@ export function MisReports() {
 async function openSalesScript(): Promise<void> {
   const answer = await desktopIDE.enterpriseOpenSalesDemoScript();
   if (!answer.ok) return showStatus(answer.message || 'Could not open sales demo script.');
-  window.open(answer.address, 'sales-demo-script', 'width=920,height=900')?.focus();
+  const script = window.open(answer.address, 'sales-demo-script', 'width=920,height=900');
+  script?.focus();
+  try {
+    // The engine gives each new window the size of the workbench's.
+    script?.resizeTo(920, 900);
+  } catch {
+    // It was open already, as the person has placed it.
+  }
 }
