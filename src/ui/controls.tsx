@@ -96,6 +96,7 @@ const saveFold = (key: string, name: string, open: boolean) =>
   writeText(key, JSON.stringify({ ...loadFoldState(key), [name]: open }));
 
 interface FieldProps {
+  readonly id?: string;
   readonly label: string;
   /** A line under the control. */
   readonly hint?: ComponentChildren;
@@ -105,8 +106,9 @@ interface FieldProps {
 }
 
 /** A control with its label above and its hint below. */
-export function Field({ label, hint, problem, children }: FieldProps) {
-  const id = useId();
+export function Field({ id: given, label, hint, problem, children }: FieldProps) {
+  const own = useId();
+  const id = given ?? own;
   return (
     <div class="field">
       <label for={id}>{label}</label>

@@ -35,6 +35,7 @@ export function DataBridge() {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: whoever cannot drop a file chooses it by the button
     <div
+      id="dataBridgePage"
       class="data-bridge"
       data-dropping={isDropping.value || undefined}
       onDragOver={(event) => {
@@ -146,7 +147,7 @@ function ImportCard() {
       </div>
       {reading.value && <Reading {...reading.value} />}
       {file && !reading.value && (
-        <p class="data-bridge-picked">
+        <p id="dataBridgePendingFile" class="data-bridge-picked">
           <FileSpreadsheet size={16} strokeWidth={1.6} aria-hidden="true" />
           Selected: {file.fileName} ({file.format.toUpperCase()})
         </p>
@@ -158,7 +159,7 @@ function ImportCard() {
         </p>
       )}
       <div class="data-bridge-fields">
-        <Field label="MIS module">
+        <Field id="dataBridgeModuleSelect" label="MIS module">
           {(ids) => (
             <select
               {...ids}
@@ -173,7 +174,7 @@ function ImportCard() {
             </select>
           )}
         </Field>
-        <Field label="Dataset name">
+        <Field id="dataBridgeDatasetName" label="Dataset name">
           {(ids) => (
             <input
               {...ids}
@@ -284,7 +285,12 @@ function DemoPackCard() {
         </button>
       </div>
       {result.value && (
-        <p class="data-bridge-result" aria-live="polite" data-error={result.value.isError || undefined}>
+        <p
+          id="dataBridgeDemoPackResult"
+          class="data-bridge-result"
+          aria-live="polite"
+          data-error={result.value.isError || undefined}
+        >
           {result.value.text}
         </p>
       )}
@@ -300,7 +306,8 @@ function Storage({ info }: { info: BridgeInfo | undefined }) {
       <div>
         <h2>Data folder on this computer</h2>
         <p>
-          <code>{info?.rootPath ?? '—'}</code> {info && buildFriendlyPathLabel(info)}
+          <code id="dataBridgeRootPath">{info?.rootPath ?? '—'}</code>{' '}
+          {info && <span id="dataBridgePathFriendly">{buildFriendlyPathLabel(info)}</span>}
         </p>
         <p>
           Imported MIS files are copied here for dashboards and QAV Enterprise AI. Nothing is uploaded unless
@@ -314,14 +321,14 @@ function Storage({ info }: { info: BridgeInfo | undefined }) {
       </div>
       <div>
         <h2>Supported formats</h2>
-        <Chips all={FORMAT_LABELS} />
+        <Chips id="dataBridgeFormatChips" all={FORMAT_LABELS} />
       </div>
     </section>
   );
 }
 
-const Chips = ({ all }: { all: readonly string[] }) => (
-  <ul class="data-bridge-chips">
+const Chips = ({ id, all }: { id?: string; all: readonly string[] }) => (
+  <ul id={id} class="data-bridge-chips">
     {all.map((text) => (
       <li key={text} class="business-chip">
         {text}
@@ -382,7 +389,7 @@ function Datasets({ all }: { all: readonly EnterpriseDatasetManifest[] | undefin
                 )}
               </tr>
             </thead>
-            <tbody>
+            <tbody id="dataBridgeDatasetBody">
               {all.map((dataset) => (
                 <DatasetRow key={dataset.id} dataset={dataset} />
               ))}

@@ -7,7 +7,7 @@ export const installDatasets = (): void =>
     id: 'data-bridge',
     label: 'QAV Data Bridge',
     order: 30,
-    back: { to: 'mis-reports', label: 'Back to MIS Reports' },
+    back: { id: 'dataBridgeBackBtn', to: 'mis-reports', label: 'Back to MIS Reports' },
     banner:
       'Data stays on this machine inside your organization — imports never leave your desktop unless you export them or ask QAV Enterprise AI, which receives sample rows.',
     says: 'QAV Data Bridge — import client data locally for QAV Business MIS AI.',

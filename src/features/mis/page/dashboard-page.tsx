@@ -29,15 +29,18 @@ export function DashboardPage() {
       <div class="mis-figures">
         <header>
           <p class="business-eyebrow">EV manufacturing & energy operations</p>
-          <h1>{COMPANY.name} — MIS Dashboard</h1>
+          <h1>
+            <span id="evMisCompanyName">{COMPANY.name}</span> — MIS Dashboard
+          </h1>
           <p class="mis-lead">
-            Pre-loaded industry-standard MIS architecture with {COMPANY.periodLabel} sample operational data
-            across plants, warehouses, and dispatch.
+            Pre-loaded industry-standard MIS architecture with{' '}
+            <span id="evMisPeriodLabel">{COMPANY.periodLabel}</span> sample operational data across plants,
+            warehouses, and dispatch.
           </p>
           <Plants />
           <Tabs />
         </header>
-        <div class="mis-watch">
+        <div id="evMisAutoRefreshBar" class="mis-watch">
           <label>
             <input
               id="evMisAutoRefreshToggle"
@@ -76,7 +79,7 @@ function Plants() {
   };
   return (
     <div class="mis-plants">
-      <div role="toolbar" aria-label="Filter by plant">
+      <div id="evMisPlantList" role="toolbar" aria-label="Filter by plant">
         {[{ id: '', name: 'All plants' }, ...PLANTS].map(({ id, name }) => (
           <button
             key={id}

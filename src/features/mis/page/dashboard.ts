@@ -102,7 +102,7 @@ async function check(): Promise<void> {
   const time = () => new Date().toLocaleTimeString();
   try {
     const now = await readFingerprint();
-    if (now === undefined) return;
+    if (now === undefined || !isWatching.peek()) return;
     const isNew = fingerprint !== '' && now !== fingerprint;
     fingerprint = now;
     if (isNew) await refreshImportedViews(CHANGED);
@@ -110,7 +110,7 @@ async function check(): Promise<void> {
       ? `Updated ${time()} — new Data Bridge data detected.`
       : `Last checked ${time()} — no changes.`;
   } catch {
-    refreshState.value = 'Auto-refresh check failed — will retry.';
+    if (isWatching.peek()) refreshState.value = 'Auto-refresh check failed — will retry.';
   }
 }
 

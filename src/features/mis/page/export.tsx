@@ -166,13 +166,19 @@ export function ShareBar() {
   return (
     <div id="evMisExportShareBar" class="mis-share" role="status">
       <p>
-        <strong>Exported: {file.title}</strong>
-        <span>{file.filePath}</span>
+        <strong id="evMisExportShareTitle">Exported: {file.title}</strong>
+        <span id="evMisExportSharePath">{file.filePath}</span>
       </p>
       {ACTIONS.map(
         ([action, label, Icon]) =>
           (action !== 'copy' || file.format === 'png') && (
-            <button key={action} type="button" data-share-action={action} onClick={() => share(file, action)}>
+            <button
+              key={action}
+              id={action === 'copy' ? 'evMisExportShareCopyBtn' : undefined}
+              type="button"
+              data-share-action={action}
+              onClick={() => share(file, action)}
+            >
               <Icon size={14} strokeWidth={1.7} aria-hidden="true" />
               {label}
             </button>

@@ -43,7 +43,7 @@ export function ImportedStrip() {
   const filled = packs.value.filter(({ rows }) => rows.length);
   if (!filled.length) return null;
   return (
-    <section class="mis-strip" aria-labelledby="mis-your-data">
+    <section id="evMisImportedData" class="mis-strip" aria-labelledby="mis-your-data">
       <h2 id="mis-your-data">Your imported data</h2>
       <p>
         Charts below are built from files you imported in Data Bridge. Ask QAV Enterprise AI to explain trends

@@ -7,7 +7,7 @@ export const installMis = (): void =>
     id: 'ev-mis',
     label: 'EV MIS dashboard',
     order: 40,
-    back: { to: 'mis-reports', label: 'Back to MIS Reports' },
+    back: { id: 'evMisBackBtn', to: 'mis-reports', label: 'Back to MIS Reports' },
     banner: 'Live MIS dashboard with seeded Volt Energy EV manufacturing sample data.',
     says: 'EV Manufacturing MIS demo — Volt Energy ⚡ seeded dashboards and enterprise AI.',
     view: lazy(async () => (await import('./dashboard-page.tsx')).DashboardPage),

@@ -21,7 +21,7 @@ export function BusinessFrame() {
     <div class="business">
       <header class="business-strip">
         <BrandLogo size={19} />
-        <button type="button" class="business-back" onClick={leaveBusinessPage}>
+        <button id={page.back.id} type="button" class="business-back" onClick={leaveBusinessPage}>
           <ArrowLeft size={15} aria-hidden="true" />
           {page.back.label}
         </button>
@@ -47,12 +47,18 @@ const THEMES = [
 
 function ThemeSwitch() {
   return (
-    <div class="business-theme" role="toolbar" aria-label="QAV Business Solutions appearance">
+    <div
+      id="enterpriseThemeBar"
+      class="business-theme"
+      role="toolbar"
+      aria-label="QAV Business Solutions appearance"
+    >
       <span>Theme</span>
       <div role="group" aria-label="Color theme">
         {THEMES.map(([name, label, Icon]) => (
           <button
             key={name}
+            id={`enterpriseTheme${label}Btn`}
             type="button"
             class="business-theme-choice"
             aria-label={label}

@@ -40,7 +40,7 @@ const openReports = () => openBusinessPage('mis-reports');
 
 export function Hub() {
   return (
-    <div class="hub">
+    <div id="businessSolutionsPage" class="hub">
       <header>
         <p class="business-eyebrow">Enterprise Edition</p>
         <h1>QAV Business Solutions</h1>

@@ -22,14 +22,14 @@ export function installSolutions(): void {
     id: 'hub',
     label: 'QAV Business Solutions',
     order: 10,
-    back: { label: 'Back to QAV Home' },
+    back: { id: 'businessSolutionsCloseBtn', label: 'Back to QAV Home' },
     view: lazy(async () => (await import('./hub.tsx')).Hub),
   });
   addBusinessPage({
     id: 'mis-reports',
     label: 'MIS Reports',
     order: 20,
-    back: { to: 'hub', label: 'Back to Business Solutions' },
+    back: { id: 'misReportsBackBtn', to: 'hub', label: 'Back to Business Solutions' },
     banner: 'Enterprise business intelligence for manufacturing, operations, and finance.',
     says: 'MIS Reports AI Pack — enterprise business intelligence for operations and finance.',
     view: lazy(async () => (await import('./reports.tsx')).MisReports),

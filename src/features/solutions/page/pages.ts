@@ -11,7 +11,7 @@ export type BusinessPageId = 'hub' | 'mis-reports' | 'data-bridge' | 'ev-mis';
 export interface BusinessPage extends Place {
   readonly id: BusinessPageId;
   /** Undefined for the welcome screen. */
-  readonly back: { readonly to?: BusinessPageId; readonly label: string };
+  readonly back: { readonly id: string; readonly to?: BusinessPageId; readonly label: string };
   /** One sentence beside the way back. */
   readonly banner?: string;
   /** What the status line says when somebody goes there. */

@@ -61,7 +61,7 @@ const AI_CAPABILITIES = [
 
 export function MisReports() {
   return (
-    <div class="reports">
+    <div id="misReportsPage" class="reports">
       <header>
         <p class="business-eyebrow">MIS Reports AI Pack</p>
         <h1>AI-Powered Management Information System</h1>
@@ -115,7 +115,7 @@ export function MisReports() {
 
       <section aria-labelledby="reports-modules">
         <h2 id="reports-modules">MIS modules</h2>
-        <ul class="reports-modules">
+        <ul id="misReportsModuleGrid" class="reports-modules">
           {MIS_MODULES.map(({ id, card }) => {
             const [description, ...figures] = COVERED[id] ?? [];
             if (!description) return null;
@@ -139,7 +139,7 @@ export function MisReports() {
       <section aria-labelledby="reports-ai">
         <h2 id="reports-ai">Enterprise AI capabilities</h2>
         <p>Ask questions in plain English and get answers grounded in your MIS data.</p>
-        <ul class="reports-ai">
+        <ul id="misReportsAiList" class="reports-ai">
           {AI_CAPABILITIES.map(([title, description]) => (
             <li key={title}>
               <strong>{title}</strong> {description}

@@ -48,6 +48,7 @@ export function WelcomeScreen() {
         <Action icon={SquareTerminal} label="Connect via SSH" detail="Another machine" run={connectViaSsh} />
         {findCommand('open-business-solutions') && (
           <Action
+            id="welcomeBusinessSolutionsBtn"
             icon={ChartColumn}
             label="QAV Business"
             detail="Solutions"
@@ -65,15 +66,16 @@ export function WelcomeScreen() {
 }
 
 interface ActionProps {
+  readonly id?: string;
   readonly icon: LucideIcon;
   readonly label: string;
   readonly detail: string;
   readonly run: () => unknown;
 }
 
-function Action({ icon: Icon, label, detail, run }: ActionProps) {
+function Action({ id, icon: Icon, label, detail, run }: ActionProps) {
   return (
-    <button type="button" class="welcome-action" aria-label={label} onClick={run}>
+    <button id={id} type="button" class="welcome-action" aria-label={label} onClick={run}>
       <Icon size={18} strokeWidth={1.6} aria-hidden="true" />
       <span>
         {label}
