@@ -123,7 +123,7 @@ async function postWithPatience(url, headers, body, isFinal) {
 async function forwardToPlant(result) {
   const { plantWebhookUrl } = readConfig(ROOT);
   // A header carries no other letters than those of ASCII.
-  const headers = { 'X-QAV-Plant': /^[ -~]*$/.test(PLANT) ? PLANT : encodeURIComponent(PLANT) };
+  const headers = { 'X-QAV-Plant': encodeURIComponent(PLANT) };
   const outcome = plantWebhookUrl
     ? await postWithPatience(
         plantWebhookUrl,
