@@ -1,5 +1,6 @@
 /** A live session: the host sends frames of the camera to a model, and tells what the model says of them. */
 import { push, request } from '../../bridge/channel.ts';
+import type { SentFrame } from '../inspection/channels.ts';
 
 export type RoboticsErLiveWatchEvent =
   | { readonly type: 'ready'; readonly model: string; readonly message: string }
@@ -22,7 +23,7 @@ export const watchChannels = {
   >('ide:dadazere-zi-live-watch-start', 'or empty', inOrder),
   /** Plain base64. What comes sooner than a second after the last frame is `skipped`. */
   roboticsErLiveWatchPushFrame: request<
-    { readonly dataBase64: string; readonly mimeType?: string },
+    Partial<SentFrame> & { readonly dataBase64?: string; readonly mimeType?: string },
     { readonly skipped?: true }
   >('ide:dadazere-zi-live-watch-push-frame', 'or empty', inOrder),
   roboticsErLiveWatchStop: request('ide:dadazere-zi-live-watch-stop', 'nothing', inOrder),

@@ -21,7 +21,7 @@ export type SecretKey = (typeof SECURE_CREDENTIAL_KEYS)[number];
 export interface SecretsState {
   readonly secureStorageAvailable: boolean;
   /** True for each key that has a value. */
-  readonly keys: Readonly<Record<SecretKey, boolean>>;
+  readonly keys: Readonly<Partial<Record<SecretKey, boolean>>>;
 }
 
 export const secretChannels = {

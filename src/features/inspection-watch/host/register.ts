@@ -61,10 +61,13 @@ export function registerWatch({ bridge, config, secrets, telemetry }: WatchHost)
     'Could not start Live ER 2 Watch.',
   );
 
-  bridge.handle(watchChannels.roboticsErLiveWatchPushFrame, ({ dataBase64, mimeType }, owner) => {
+  bridge.handle(watchChannels.roboticsErLiveWatchPushFrame, (frame, owner) => {
     const session = active?.owner === owner ? active.session : undefined;
     if (!session) throw new Refusal(NO_SESSION);
-    const refused = session.pushFrame(textOf(dataBase64), textOf(mimeType) || 'image/jpeg');
+    const refused = session.pushFrame(
+      textOf(frame.dataBase64 || frame.image_base64),
+      textOf(frame.mimeType || frame.image_mime_type) || 'image/jpeg',
+    );
     if (refused) throw new Refusal(refused.message, refused.skipped && { skipped: true });
     return {};
   });

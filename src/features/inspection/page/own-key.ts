@@ -26,7 +26,7 @@ export const showKeySource = (source: string): void => void (lastSource.value = 
 
 export async function refreshKeyState(): Promise<void> {
   const answer = await desktopIDE.secureCredentialState().catch(() => undefined);
-  isStored.value = answer?.ok === true && answer.keys[NAME];
+  isStored.value = answer?.ok === true && answer.keys[NAME] === true;
   canStore.value = answer?.ok !== true || answer.secureStorageAvailable;
   lastSource.value = '';
 }

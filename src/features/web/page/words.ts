@@ -12,6 +12,7 @@ import { askChat, askPrompt } from '../../agent/ask.ts';
 import { streamAgent, streamGeneration } from '../../agent/streams.ts';
 import type { BuildInfo, SystemHealth } from '../../health/channels.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
+import { DEFAULT_BAUD_RATE, type IotLogSnapshot } from '../../serial/channels.ts';
 import { type createLines, services } from './agent.ts';
 import {
   changeDraft,
@@ -43,6 +44,19 @@ export type Words = {
 
 export const NOT_AVAILABLE =
   'Not available in the browser IDE. Use the desktop app for local workspace, terminal, and device IO.';
+
+const NO_MCP = 'MCP requires the desktop QAV app';
+const NO_MEMORIES = 'Memories require the desktop QAV app';
+
+const NO_DEVICE: IotLogSnapshot = {
+  connected: false,
+  path: '',
+  baudRate: DEFAULT_BAUD_RATE,
+  text: '',
+  lineCount: 0,
+  updatedAt: 0,
+  simulated: false,
+};
 
 const refuse = (message: string) => ({ ok: false, message }) as const;
 
@@ -196,27 +210,27 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   probeSystemHealth: probe,
   getBuildInfo: () => ({ info: buildInfo() }),
   openExternalUrl: ({ kind }) => openTab(kind === 'docs' ? 'docs' : ''),
-  mcpList: DESKTOP,
+  mcpList: () => ({ ok: true, tools: [], servers: [], path: '', message: NO_MCP }),
   mcpLook: DESKTOP,
   mcpDecide: DESKTOP,
-  mcpGetConfig: DESKTOP,
-  mcpSaveConfig: DESKTOP,
-  mcpEnableDemo: DESKTOP,
-  mcpCallTool: DESKTOP,
-  memoriesList: DESKTOP,
-  memoriesAdd: DESKTOP,
-  memoriesDelete: DESKTOP,
-  memoriesClear: DESKTOP,
+  mcpGetConfig: () => ({ ...refuse(NO_MCP), servers: {} }),
+  mcpSaveConfig: () => refuse(NO_MCP),
+  mcpEnableDemo: () => refuse(NO_MCP),
+  mcpCallTool: () => ({ ...refuse(NO_MCP), error: NO_MCP }),
+  memoriesList: () => ({ memories: [], path: '' }),
+  memoriesAdd: () => refuse(NO_MEMORIES),
+  memoriesDelete: () => refuse(NO_MEMORIES),
+  memoriesClear: () => refuse(NO_MEMORIES),
   composerAgentPlan: DESKTOP,
-  composerCheckpointSave: DESKTOP,
-  composerCheckpointLoad: DESKTOP,
-  composerCheckpointClear: DESKTOP,
+  composerCheckpointSave: () => ({}),
+  composerCheckpointLoad: () => ({ needsPrompt: false, doc: null }),
+  composerCheckpointClear: () => ({}),
   isIdeBackendPreviewUrl: DESKTOP,
   findWorkspacePreview: DESKTOP,
   resolveLivePreviewUrl: DESKTOP,
   probePreviewUrl: DESKTOP,
   openPreviewUrl: DESKTOP,
-  openDevServerUrl: DESKTOP,
+  openDevServerUrl: () => refuse('No dev server in browser IDE.'),
   serveFolder: DESKTOP,
   lintFiles: DESKTOP,
   reportRendererError: () => ({}),
@@ -246,13 +260,13 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   keepRestorePoints: DESKTOP,
   secureCredentialSet: DESKTOP,
   secureCredentialClear: DESKTOP,
-  secureCredentialState: DESKTOP,
+  secureCredentialState: () => ({ secureStorageAvailable: false, keys: {} }),
   iotListPorts: DESKTOP,
   iotConnect: DESKTOP,
   iotDisconnect: DESKTOP,
   iotWrite: DESKTOP,
-  iotGetLogBuffer: DESKTOP,
-  syncIotContext: DESKTOP,
+  iotGetLogBuffer: () => NO_DEVICE,
+  syncIotContext: () => ({ synced: false }),
   getSettings: () => ({ settings: readSettings() }),
   saveSettings: ({ settings }) => {
     saveSettings(settings);
@@ -270,7 +284,14 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   sendTerminalInput: DESKTOP,
   resizeTerminal: DESKTOP,
   getTerminalPrograms: DESKTOP,
-  checkForUpdates: DESKTOP,
+  checkForUpdates: () => ({
+    ok: true,
+    channel: 'stable',
+    hasUpdate: false,
+    currentVersion: 'browser',
+    latestVersion: 'browser',
+    message: 'Use the packaged desktop app to check the release feed.',
+  }),
   getUpdateState: DESKTOP,
   downloadLatestUpdate: DESKTOP,
   installDownloadedUpdate: DESKTOP,
@@ -288,7 +309,7 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   setWorkspace: DESKTOP,
   createNewProjectWorkspace: DESKTOP,
   getRecentWorkspaces: () => ({ items: [] }),
-  clearRecentWorkspaces: DESKTOP,
+  clearRecentWorkspaces: () => ({}),
   pickWorkspace: DESKTOP,
   pickFolderPath: DESKTOP,
   pickSaveFile: DESKTOP,
