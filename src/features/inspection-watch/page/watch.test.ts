@@ -151,6 +151,7 @@ test('without an own key a picture is looked at each second, and the end of the 
   tracks[0]!.dispatchEvent(new Event('ended'));
   expect(page.watchKind.value).toBeUndefined();
   expect(page.statusLine.value).toMatch('The camera was disconnected');
+  expect(notes).toEqual(['Watch stopped — camera offline.']);
   await pass(9);
   expect(asked).toBe(10);
   await page.toggleWatch();
@@ -187,6 +188,7 @@ test('a live session that gets ready tells of the status alone; one that does no
   await pass(2);
   expect(page.statusLine.value).toBe('Live ER 2 was not ready after 20 seconds — watch stopped.');
   expect(isRunning).toBe(false);
+  expect(notes.splice(0)).toEqual([page.statusLine.value]);
 
   void page.toggleWatch();
   await pass(1);
@@ -200,5 +202,6 @@ test('a live session that gets ready tells of the status alone; one that does no
   await tell({ type: 'error', message: 'Quota used up.' });
   await tell({ type: 'closed', message: 'Live API session closed.' });
   expect(page.statusLine.value).toBe('Live API session closed. Quota used up.');
+  expect(notes.at(-1)).toBe(page.statusLine.value);
   expect([page.watchKind.value, isRunning]).toEqual([undefined, false]);
 });

@@ -7,7 +7,7 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { utcStamp } from '../../../stamp.ts';
 import type { RoboticsErAnalysis } from '../../inspection/analysis.ts';
-import { cameraStream, isBursting, takeStill } from '../../inspection/page/camera.ts';
+import { cameraStream, isBursting, isLost, takeStill } from '../../inspection/page/camera.ts';
 import {
   analyze,
   front,
@@ -68,9 +68,11 @@ export async function toggleWatch(): Promise<void> {
   }
 }
 
+/** The person may be at work elsewhere, and count on it. */
 function giveUp(why: string): void {
   stopWatch();
   say(why);
+  notify(why);
 }
 
 function stopWatch(): void {
@@ -82,7 +84,9 @@ function stopWatch(): void {
 }
 
 effect(() => {
-  if (!cameraStream.value) stopWatch();
+  if (cameraStream.value) return;
+  if (isLost && kind.peek()) giveUp('Watch stopped — camera offline.');
+  stopWatch();
 });
 
 // ---- one picture after another
@@ -160,7 +164,10 @@ async function startLive(signal: AbortSignal): Promise<void> {
     const names = { label: 'Live lite', name: 'live-lite', quality: LIVE_QUALITY };
     return watchPictures(signal, names, (took) => Math.max(0, LIVE_FRAME_MS - took));
   }
-  if (!answer.ok) return giveUp(answer.message || 'Could not start Live ER 2 Watch.');
+  if (!answer.ok) {
+    stopWatch();
+    return say(answer.message || 'Could not start Live ER 2 Watch.');
+  }
   showKeySource(answer.key_source);
   say(`Connecting Live ER 2 (${answer.model || 'streaming'})…`);
   const deadline = performance.now() + PATIENCE_MS;
@@ -238,9 +245,13 @@ function tell(result: RoboticsErAnalysis): void {
   seen = result;
   if (!news) return;
   alert.value = news;
-  showStatus(`Dadazere-ZI alert: ${news.message}`, READING_MS);
+  notify(news.message);
+}
+
+function notify(message: string): void {
+  showStatus(`Dadazere-ZI alert: ${message}`, READING_MS);
   if (globalThis.Notification?.permission === 'granted') {
-    new Notification('QAV Dadazere-ZI', { body: news.message });
+    new Notification('QAV Dadazere-ZI', { body: message });
   }
 }
 

@@ -8,6 +8,8 @@ const stream = signal<MediaStream | undefined>(undefined);
 /** What the camera sees; undefined while it is off. */
 export const cameraStream = computed(() => stream.value);
 export const isBursting = signal(false);
+/** The camera went off without anybody asking for it. */
+export let isLost = false;
 
 /** Stills are taken from here, whether or not the panel shows the camera. */
 const view = document.createElement('video');
@@ -20,6 +22,7 @@ async function startCamera(): Promise<void> {
   if (stream.peek()) return;
   if (!navigator.mediaDevices?.getUserMedia) return say('Camera API is not available in this build.');
   const start = ++lastStart;
+  isLost = false;
   say('Starting the camera…');
   try {
     const taken = await navigator.mediaDevices.getUserMedia({
@@ -30,6 +33,7 @@ async function startCamera(): Promise<void> {
     for (const track of taken.getTracks()) {
       track.addEventListener('ended', () => {
         if (stream.peek() !== taken) return;
+        isLost = true;
         stopCamera();
         say('The camera was disconnected. Plug it in and open it again.');
       });
