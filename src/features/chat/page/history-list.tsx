@@ -107,7 +107,8 @@ interface FoundProps {
 
 function Found({ onChoose, during }: FoundProps) {
   const field = useRef<HTMLInputElement>(null);
-  useLayoutEffect(() => field.current!.focus(), []);
+  // Earlier words are still there; the next ones take their place.
+  useLayoutEffect(() => field.current!.select(), []);
   const showMenu = (entry: AiHistoryEntry, at: Element) =>
     openMenu(at, menuOf(entry, during), { label: 'More actions', place: 'below-end' });
   const ofRow = (row: Row) => document.querySelector(`#${list.id} [data-entry="${list.keyOf(row)}"]`);
