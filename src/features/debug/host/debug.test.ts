@@ -206,6 +206,36 @@ test('node: Pause stops a program where it is, also while it only waits', async 
   }
 }, 60_000);
 
+test('a breakpoint that is set while the program runs holds at once, or from its next stop', async () => {
+  const { start, next, at, desktopIDE, output } = await open({
+    'a.js': `let turns = 0;
+setInterval(() => {
+  turns++;
+}, 5);`,
+    'a.py': `def turn(name):
+    return name
+turn(input('Name? '))
+turn('Ada')`,
+  });
+  await start('node', 'a.js');
+  await next();
+  await desktopIDE.debugCommand({ action: 'cont' });
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  desktopIDE.debugFollow({ breakpoints: [at('a.js', 3)], watches: [] });
+  expect(await next()).toMatchObject({ stack: [expect.stringMatching(/ a\.js:3$/)] });
+  await desktopIDE.debugStop();
+
+  await start('python', 'a.py', { breakpoints: [at('a.py', 4)] });
+  await next();
+  await desktopIDE.debugCommand({ action: 'cont' });
+  await expect.poll(output).toContain('Name? ');
+  desktopIDE.debugFollow({ breakpoints: [at('a.py', 2), at('a.py', 4)], watches: [] });
+  await expect.poll(output).toContain('takes breakpoints when the program stops next');
+  desktopIDE.debugInput({ line: 'Bo' });
+  expect(await next()).toMatchObject({ stack: ['<module> a.py:4'] });
+  expect(await next('cont')).toMatchObject({ stack: ['turn a.py:2', '<module> a.py:4'] });
+}, 60_000);
+
 test('node: stops where it fails, and says so of a file that cannot even begin', async () => {
   const { start, next, output } = await open({
     'a.js': `const half = (one) => {

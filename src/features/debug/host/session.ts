@@ -76,6 +76,8 @@ export function openSession({
   /** The last step; undefined while the program runs as it likes. */
   let last: DebugAction | undefined;
   let hasBegun = false;
+  /** Breakpoints have changed while the debugger took no commands. */
+  let isBehind = false;
   /** Those that breakpoints are set at. What `begin` has set itself goes with the second. */
   let firstStops = begin ? 2 : 1;
   let question: Question | undefined;
@@ -183,7 +185,8 @@ export function openSession({
         write(begin!);
         return;
       }
-    }
+    } else if (isBehind) await ask(debug.setBreakpoints(followed.breakpoints));
+    isBehind = false;
     hasTyped = false;
     const stop = await look();
     if (!stop) {
@@ -200,6 +203,17 @@ export function openSession({
     stands = stop;
     steps = 0;
     void tellOf(stop);
+  }
+
+  async function setWhileRunning(): Promise<void> {
+    if (debug.actions.pause) {
+      const { said: others } = await ask(debug.setBreakpoints(followed.breakpoints));
+      // It may have come to a stop meanwhile.
+      if (others) said = others + debug.prompt;
+      return judge();
+    }
+    if (!isBehind) void show('[the debugger takes breakpoints when the program stops next]\n');
+    isBehind = true;
   }
 
   /** How a step over goes on that has gone into a function, or has come back from one to its line. */
@@ -294,6 +308,7 @@ export function openSession({
       const hasMoved = JSON.stringify(now.breakpoints) !== JSON.stringify(followed.breakpoints);
       followed = now;
       looking = looking.then(async () => {
+        if (hasMoved && state === 'running' && hasBegun) return setWhileRunning();
         if (state !== 'paused') return;
         if (hasMoved) await ask(debug.setBreakpoints(now.breakpoints));
         const stop = await look();
