@@ -131,6 +131,8 @@ function end(line: string, says: string): void {
 export async function act(action: DebugAction): Promise<void> {
   const answer = await desktopIDE.debugCommand({ action });
   if (!answer.ok) showStatus(answer.message || 'Debug command failed');
+  else if (action === 'pause')
+    showStatus('Pausing — a program that waits stops once it does something', 8_000);
 }
 
 // ---- what it tells
