@@ -13,11 +13,9 @@ test.each([
   await expect.poll(() => page.locator('#lottieRobot').isVisible()).toBe(hasPlayers);
   expect(await page.locator('#robotSvg').isVisible()).toBe(!hasPlayers);
 
-  const refusal = page.waitForEvent('dialog');
-  const pressed = press(/Forward to partner/);
-  expect((await refusal).message()).toBe('No VLA intent — Plan + VLA first.');
-  await (await refusal).dismiss();
-  await pressed;
+  await press(/Forward to partner/);
+  await page.getByRole('dialog').getByText('No VLA intent — Plan + VLA first.').waitFor();
+  await press('OK');
 
   await press(/ER 2 Analyze/);
   await expect.poll(() => textOf('inspectSummary')).toContain('Tote TOTE-441 seated at Bay A-12.');
@@ -46,9 +44,7 @@ test('the KPI record is shown, and markup in names stays text', async () => {
   const project = await startProject('dadazere-zi2-vla', { files });
   const page = await openPage(`${project.url}/dashboard.html`);
   await expect.poll(() => page.locator('#fleetList b').nth(1).textContent()).toBe('<b>Bay</b> & "B"');
-  const shown = page.waitForEvent('dialog');
-  const pressed = page.getByRole('button', { name: 'GET /api/kpi-export' }).click();
-  expect(JSON.parse((await shown).message())).toMatchObject({ kind: 'robotics_er_kpi', fleet_online: 3 });
-  await (await shown).dismiss();
-  await pressed;
+  await page.getByRole('button', { name: 'GET /api/kpi-export' }).click();
+  const shown = await page.getByRole('dialog').locator('pre').innerText();
+  expect(JSON.parse(shown)).toMatchObject({ kind: 'robotics_er_kpi', fleet_online: 3 });
 });

@@ -2,6 +2,8 @@
 
 // @include later.js
 
+// @include message.js
+
 // ---- the cell
 
 const FONTS =
@@ -96,28 +98,28 @@ const logItem = ({ t, kind, text }) => html`
 // ---- what is pressed
 
 /** `failure` is said where the server gives no reason. */
-async function messageOf(response, failure) {
+async function tellWhy(response, failure) {
   const answer = await response?.json().catch(() => undefined);
-  return answer?.message || failure;
+  openMessage(html`<p>${answer?.message || failure}</p>`, 'panel');
 }
 
 for (const button of document.querySelectorAll('[data-post]')) {
   button.addEventListener('click', async () => {
     const response = await press(button, `/api/${button.dataset.post}`);
     offerSimulation();
-    if (!response?.ok) alert(await messageOf(response, 'Request failed'));
+    if (!response?.ok) await tellWhy(response, 'Request failed');
   });
 }
 
 at('motionToggle').addEventListener('change', async ({ target }) => {
   const response = await press(target, '/api/motion-trigger', { enabled: target.checked });
-  if (!response?.ok) alert(await messageOf(response, 'Request failed'));
+  if (!response?.ok) await tellWhy(response, 'Request failed');
 });
 
 at('btnKpiExport').addEventListener('click', async () => {
   const response = await fetch('/api/kpi-export').catch(() => undefined);
-  if (!response?.ok) return alert(await messageOf(response, 'KPI export failed'));
-  alert(indented((await response.json()).kpi));
+  if (!response?.ok) return tellWhy(response, 'KPI export failed');
+  openMessage(html`<pre>${indented((await response.json()).kpi)}</pre>`, 'panel');
 });
 
 // ---- the animations take the drawings' place once they run

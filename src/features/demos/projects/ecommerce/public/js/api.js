@@ -4,6 +4,8 @@
 
 // @include fonts.js
 
+// @include message.js
+
 loadFonts('https://fonts.googleapis.com/css2?family=Inter:wght@400;500;600;700&display=swap');
 
 const at = (id) => document.getElementById(id);
@@ -64,7 +66,7 @@ async function whileBusy(button, work) {
   }
 }
 
-// ---- products, and messages
+// ---- products, and what is said of them
 
 const productCard = ({ id, title, description, price, image_url }, button) => html`
   <article class="card product-card" data-key="${id}">
@@ -75,15 +77,7 @@ const productCard = ({ id, title, description, price, image_url }, button) => ht
     ${button}
   </article>`;
 
-/** In the page itself: a preview shows no dialogs of the browser. */
 function tell(message, { isGood = false, detail } = {}) {
-  const dialog = document.createElement('dialog');
-  dialog.className = isGood ? 'card good' : 'card';
-  show(
-    dialog,
-    html`<form method="dialog"><p>${message}</p>${detail && html`<p class="hint">${detail}</p>`}<button class="primary">OK</button></form>`,
-  );
-  dialog.addEventListener('close', () => dialog.remove());
-  document.body.append(dialog);
-  dialog.showModal();
+  const more = detail && html`<p class="hint">${detail}</p>`;
+  openMessage(html`<p>${message}</p>${more}`, isGood ? 'card good' : 'card');
 }
