@@ -39,7 +39,7 @@ const DANGER = /\bhazard\b|danger|unsafe|blocked/;
 const ALARM = /emergency|critical|\bhazards\b/;
 const FINE = /\b(compliant|clear|safe|ok)\b/;
 /** "Status: watch", or that word as a sentence of its own. */
-const VERDICT = /(?:^|[.:!?\n–—*]|\s-)\s*(compliant|watch)\s*(?:$|[.,:;!?\n–—*-])/;
+const VERDICT = /(?:^|[.:!?\n–—]|(?:^|\s)-)[\s*"]*(compliant|watch)[\s*"]*(?:$|[.,:;!?\n–—}-])/;
 
 export function inferSafetyFromText(text: string): Safety {
   const { claimed, denied } = splitByDenial(text.toLowerCase());
