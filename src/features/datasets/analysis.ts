@@ -82,6 +82,10 @@ function readJson(text: string, mostRows: number): Analysis {
   };
 }
 
+/** What holds tables but is no text. */
+export const NO_TEXT =
+  'Rows of a workbook cannot be read yet: save it as CSV in your spreadsheet program first.';
+
 const MOST_TAGS = 12;
 
 function readXml(text: string): Analysis {

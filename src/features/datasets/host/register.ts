@@ -7,10 +7,10 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { documentsFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import { type Analysis, type DatasetFormat, detectFormat, SUPPORTED_FORMATS } from '../analysis.ts';
+import { type Analysis, type DatasetFormat, detectFormat, NO_TEXT, SUPPORTED_FORMATS } from '../analysis.ts';
 import { type DemoPackResult, datasetChannels, type PickedFile } from '../channels.ts';
 import { demoPackFolder, generateDemoPack } from './demo-pack.ts';
-import { analyzeFile, NO_TEXT, openDatasets } from './store.ts';
+import { analyzeFile, openDatasets } from './store.ts';
 
 interface DatasetsHost {
   readonly bridge: Bridge;

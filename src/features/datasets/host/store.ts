@@ -3,26 +3,23 @@
  * describes it. Nothing is kept in memory: people may look into these folders, and change them.
  */
 import { randomBytes } from 'node:crypto';
-import {
-  createReadStream,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  type Stats,
-  statSync,
-} from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { appendFile, copyFile, mkdir, rm } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson, recordOf } from '../../../json.ts';
+import { openThread } from '../../processes/host/thread.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import { type Analysis, type DatasetFormat, detectFormat, readerOf } from '../analysis.ts';
+import { detectFormat } from '../analysis.ts';
 import type { DatasetPreview, EnterpriseDatasetManifest } from '../channels.ts';
+import type { jobs } from './jobs.ts';
 
 const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MOST_ROWS = 5;
+
+const thread = openThread<typeof jobs>(new URL('./worker.js', import.meta.url), { idleMs: 30_000 });
+export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
 
 export interface Described {
   readonly name?: string | undefined;
@@ -158,77 +155,3 @@ function toManifest(found: unknown): EnterpriseDatasetManifest | undefined {
 }
 
 const stat = (path: string): Stats | undefined => statSync(path, { throwIfNoEntry: false });
-
-/** Read piece by piece, so that a long file neither fills the memory nor holds up the host. */
-export async function analyzeFile(
-  path: string,
-  format: DatasetFormat,
-  mostRows: number,
-  { rowsOnly = false } = {},
-): Promise<Analysis> {
-  const start = await firstBytes(path);
-  const [first, second] = start;
-  const isWide = (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff);
-  // A workbook that somebody has only renamed.
-  if (!isWide && start.includes(0) && /^(csv|tsv|json|xml)$/.test(format)) {
-    return { rowCount: 0, columns: [], previewRows: [], parseWarning: NO_TEXT };
-  }
-  async function readAs(encoding: string, fatal: boolean): Promise<Analysis> {
-    const decoder = new TextDecoder(encoding, { fatal });
-    const reader = readerOf(format, mostRows);
-    for await (const bytes of createReadStream(path)) {
-      reader.take(decoder.decode(bytes, { stream: true }));
-      // What is cut off here is no fault of the file.
-      if (rowsOnly && reader.hasRows) return { ...reader.end(), parseWarning: null };
-    }
-    reader.take(decoder.decode());
-    return reader.end();
-  }
-  if (isWide) return readAs(first === 0xff ? 'utf-16le' : 'utf-16be', false);
-  try {
-    return await readAs('utf-8', true);
-  } catch (error) {
-    if (!(error instanceof TypeError)) throw error;
-  }
-  const encoding = localEncoding(Intl.DateTimeFormat().resolvedOptions().locale);
-  const found = await readAs(encoding, false);
-  const isForeign = encoding === WESTERN && FOREIGN_LETTERS.test(JSON.stringify(found));
-  return isForeign ? { ...found, parseWarning: WRONG_LETTERS } : found;
-}
-
-const WESTERN = 'windows-1252';
-/** What spreadsheets write as CSV where the system speaks one of these languages, unless one asks for UTF-8. */
-const ENCODINGS = {
-  'windows-1250': 'bs cs hr hu pl ro sk sl sq',
-  'windows-1251': 'be bg kk mk ru sr uk',
-  'windows-1253': 'el',
-  'windows-1254': 'az tr',
-  'windows-1255': 'he',
-  'windows-1256': 'ar fa ur',
-  'windows-1257': 'et lt lv',
-  'windows-874': 'th',
-  big5: 'zh-HK zh-TW',
-  gb18030: 'zh',
-  shift_jis: 'ja',
-  'euc-kr': 'ko',
-};
-
-function localEncoding(locale: string): string {
-  const of = (name: string) =>
-    Object.entries(ENCODINGS).find(([, all]) => all.split(' ').includes(name))?.[0];
-  return of(locale) ?? of(locale.split('-')[0]!) ?? WESTERN;
-}
-
-/** No western word has so many letters with accents in a row; those of other alphabets look like that. */
-const FOREIGN_LETTERS = /[^\0-\x7f–—…]{4}/;
-const WRONG_LETTERS =
-  'Some letters of this file may be wrong: save it as "CSV UTF-8" in your spreadsheet program first.';
-
-/** What holds tables but is no text. */
-export const NO_TEXT =
-  'Rows of a workbook cannot be read yet: save it as CSV in your spreadsheet program first.';
-
-async function firstBytes(path: string): Promise<Buffer> {
-  for await (const bytes of createReadStream(path, { end: 511 })) return bytes;
-  return Buffer.alloc(0);
-}

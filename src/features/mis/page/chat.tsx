@@ -1,5 +1,5 @@
 /** Business questions in plain English, answered from the figures on show and what was imported. */
-import { useSignal } from '@preact/signals';
+import { signal, useSignal } from '@preact/signals';
 import { Sparkles } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
@@ -20,9 +20,11 @@ const GREETING: Message = {
   text: "Ask about production, inventory, logistics, supply chain, or finance. Answers use the live MIS snapshot and any Data Bridge imports you've added locally.",
 };
 
+/** Whoever looks something up on another page finds it again. */
+const question = signal('');
+
 export function Chat() {
   const messages = useSignal<readonly Message[]>([GREETING]);
-  const question = useSignal('');
   const isPending = useSignal(false);
   const log = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLInputElement>(null);

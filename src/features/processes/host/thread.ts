@@ -13,14 +13,14 @@ type Answer = { readonly id: number } & ({ readonly result: unknown } | { readon
 export type Thread<J extends Jobs> = <Name extends keyof J & string>(
   job: Name,
   ...given: Parameters<J[Name]>
-) => Promise<ReturnType<J[Name]>>;
+) => Promise<Awaited<ReturnType<J[Name]>>>;
 
 /** The last line of what runs in the thread. */
 export function answerWith(jobs: Jobs): void {
   const say = (answer: Answer) => parentPort!.postMessage(answer);
-  parentPort!.on('message', ({ id, job, given }: Question) => {
+  parentPort!.on('message', async ({ id, job, given }: Question) => {
     try {
-      say({ id, result: jobs[job]!(...(given as never[])) });
+      say({ id, result: await jobs[job]!(...(given as never[])) });
     } catch (error) {
       say({ id, error });
     }

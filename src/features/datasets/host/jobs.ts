@@ -1,0 +1,75 @@
+/** Reads files of business data. It runs in a thread of its own: a long file takes seconds. */
+import { createReadStream } from 'node:fs';
+import { type Analysis, type DatasetFormat, NO_TEXT, readerOf } from '../analysis.ts';
+
+export const jobs = { analyzeFile };
+
+/** Piece by piece, so that a long file does not fill the memory. */
+async function analyzeFile(
+  path: string,
+  format: DatasetFormat,
+  mostRows: number,
+  { rowsOnly = false } = {},
+): Promise<Analysis> {
+  const start = await firstBytes(path);
+  const [first, second] = start;
+  const isWide = (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff);
+  // A workbook under another name.
+  if (!isWide && start.includes(0) && /^(csv|tsv|json|xml|txt)$/.test(format)) {
+    return { rowCount: 0, columns: [], previewRows: [], parseWarning: NO_TEXT };
+  }
+  async function readAs(encoding: string, fatal: boolean): Promise<Analysis> {
+    const decoder = new TextDecoder(encoding, { fatal });
+    const reader = readerOf(format, mostRows);
+    for await (const bytes of createReadStream(path)) {
+      reader.take(decoder.decode(bytes, { stream: true }));
+      // What is cut off here is no fault of the file.
+      if (rowsOnly && reader.hasRows) return { ...reader.end(), parseWarning: null };
+    }
+    reader.take(decoder.decode());
+    return reader.end();
+  }
+  if (isWide) return readAs(first === 0xff ? 'utf-16le' : 'utf-16be', false);
+  try {
+    return await readAs('utf-8', true);
+  } catch (error) {
+    if (!(error instanceof TypeError)) throw error;
+  }
+  const encoding = localEncoding(Intl.DateTimeFormat().resolvedOptions().locale);
+  const found = await readAs(encoding, false);
+  const isForeign = encoding === WESTERN && FOREIGN_LETTERS.test(JSON.stringify(found));
+  return isForeign ? { ...found, parseWarning: WRONG_LETTERS } : found;
+}
+
+const WESTERN = 'windows-1252';
+/** What spreadsheets write as CSV where the system speaks one of these languages, unless one asks for UTF-8. */
+const ENCODINGS = {
+  'windows-1250': 'bs cs hr hu pl ro sk sl sq',
+  'windows-1251': 'be bg kk mk ru sr uk',
+  'windows-1253': 'el',
+  'windows-1254': 'az tr',
+  'windows-1255': 'he',
+  'windows-1256': 'ar fa ur',
+  'windows-1257': 'et lt lv',
+  'windows-874': 'th',
+  big5: 'zh-HK zh-TW',
+  gb18030: 'zh',
+  shift_jis: 'ja',
+  'euc-kr': 'ko',
+};
+
+function localEncoding(locale: string): string {
+  const of = (name: string) =>
+    Object.entries(ENCODINGS).find(([, all]) => all.split(' ').includes(name))?.[0];
+  return of(locale) ?? of(locale.split('-')[0]!) ?? WESTERN;
+}
+
+/** No western word has so many letters with accents in a row; those of other alphabets look like that. */
+const FOREIGN_LETTERS = /[^\0-\x7f–—…]{4}/;
+const WRONG_LETTERS =
+  'Some letters of this file may be wrong: save it as "CSV UTF-8" in your spreadsheet program first.';
+
+async function firstBytes(path: string): Promise<Buffer> {
+  for await (const bytes of createReadStream(path, { end: 511 })) return bytes;
+  return Buffer.alloc(0);
+}
