@@ -2,7 +2,7 @@
 import './data-bridge.css';
 import { signal, useSignal } from '@preact/signals';
 import { Download, Eye, FileSpreadsheet, FolderOpen, Trash2, TriangleAlert, Upload } from 'lucide-preact';
-import { useEffect, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { Field } from '../../../ui/controls.tsx';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
@@ -25,7 +25,8 @@ const reading = signal<{ readonly name: string; readonly part?: number } | undef
 
 export function DataBridge() {
   const isDropping = useSignal(false);
-  useEffect(() => {
+  // Before the first press of a button.
+  useLayoutEffect(() => {
     preview.value = RESTING;
     picked.value = undefined;
     reading.value = undefined;
@@ -103,10 +104,12 @@ function ImportCard() {
   const name = useSignal('');
   const module = useSignal<string>(MIS_MODULES[0].id);
   const isBusy = useSignal(false);
+  const proposed = useRef('');
   // What the person has typed stays when they choose another file.
   useEffect(() => {
-    if (!file) name.value = '';
-    else if (!name.peek().trim()) name.value = file.fileName.replace(/(?<=.)\.[^.]*$/, '');
+    const isTyped = name.peek().trim() !== '' && name.peek() !== proposed.current;
+    proposed.current = file?.fileName.replace(/(?<=.)\.[^.]*$/, '') ?? '';
+    if (!file || !isTyped) name.value = proposed.current;
   }, [file]);
 
   async function runImport(): Promise<void> {
