@@ -32,7 +32,7 @@ function figuresOf(machines) {
     {
       label: 'Machines running',
       value: `${running.length} of ${machines.length}`,
-      hint: idle.length ? `${idle.length} on standby` : 'All lines active',
+      hint: idle.length ? `${idle.length} on standby` : !fault.length && 'All lines active',
     },
     {
       label: 'Need attention',

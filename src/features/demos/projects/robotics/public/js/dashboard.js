@@ -34,7 +34,7 @@ function figuresOf(stations) {
     {
       label: 'Stations running',
       value: `${running} of ${stations.length}`,
-      hint: waiting ? `${waiting} waiting` : 'Line moving well',
+      hint: waiting ? `${waiting} waiting` : !help && 'Line moving well',
     },
     {
       label: 'Need help',

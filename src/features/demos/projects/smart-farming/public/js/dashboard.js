@@ -40,7 +40,7 @@ function figuresOf(fields) {
     {
       label: 'Fields healthy',
       value: `${fields.length - act - watch} of ${fields.length}`,
-      hint: watch ? `${watch} to watch today` : 'All areas looking good',
+      hint: watch ? `${watch} to watch today` : !act && 'All areas looking good',
     },
     {
       label: 'Need action',

@@ -40,7 +40,7 @@ function figuresOf(zones) {
     {
       label: 'Zones comfortable',
       value: `${zones.length - attention - warnings} of ${zones.length}`,
-      hint: warnings ? `${warnings} with warnings` : 'All zones within targets',
+      hint: warnings ? `${warnings} with warnings` : !attention && 'All zones within targets',
     },
     {
       label: 'Need attention',
