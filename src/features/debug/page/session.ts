@@ -4,7 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { addContextSource } from '../../context/page/sources.ts';
-import { currentDocument, saveForProgram } from '../../editor/page/documents.ts';
+import { currentDocument, onEdited, saveForProgram } from '../../editor/page/documents.ts';
 import { showLine } from '../../editor/page/editors.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { createConsole } from '../../run/page/console.ts';
@@ -100,6 +100,7 @@ export async function startDebugging(): Promise<void> {
   session.value = { runtime, targetPath };
   typed = '';
   isOnItsWay = true;
+  edited.clear();
   isActive.value = true;
   badge.value = { tone: 'info', label: 'Debugging' };
   const answer = await desktopIDE.debugStart({ runtime, targetPath, args, ...followed() });
@@ -142,6 +143,10 @@ const STEP_MS = 120;
 /** It has moved since it was last shown where. */
 let isOnItsWay = false;
 let leaving: ReturnType<typeof setTimeout> | undefined;
+
+/** What runs has another text of these files. */
+const edited = new Set<string>();
+onEdited(({ path }) => isActive.peek() && edited.add(path));
 
 function setStop(to: Stop | undefined): void {
   clearTimeout(leaving);
@@ -186,11 +191,14 @@ function pauseAt(to: Stop): undefined {
     if (stop.peek() !== to) return;
     const [top] = to.frames;
     if (top!.path) await showLine(top!.path, top!.line);
-    showStatus(
-      top!.path
-        ? 'Paused at breakpoint — Cont / Step available'
-        : 'Paused while it waits: none of your code runs — Cont available',
-    );
+    if (!top!.path) showStatus('Paused while it waits: none of your code runs — Cont available');
+    else if (edited.has(top!.path)) {
+      const name = basename(top!.path);
+      showStatus(
+        `${name} has changed since the program began: start it again to stop at the right lines`,
+        8_000,
+      );
+    } else showStatus('Paused at breakpoint — Cont / Step available');
   });
 }
 
