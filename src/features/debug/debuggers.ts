@@ -1,13 +1,10 @@
-/**
- * The languages whose programs can be debugged, in the order in which they are offered. Where `givesInput`, a running
- * program can read what is typed.
- */
+/** The languages whose programs can be debugged, in the order in which they are offered. */
 export const DEBUGGERS = [
-  { id: 'node', label: 'Node.js (inspect)', canPause: true, givesInput: true },
-  { id: 'python', label: 'Python (pdb)', canPause: false, givesInput: true },
-  { id: 'php', label: 'PHP (phpdbg)', canPause: false, givesInput: true },
-  { id: 'go', label: 'Go (dlv; install Delve)', canPause: false, givesInput: false },
-  { id: 'ruby', label: 'Ruby (rdbg; install debug gem)', canPause: false, givesInput: true },
+  { id: 'node', label: 'Node.js (inspect)', canPause: true },
+  { id: 'python', label: 'Python (pdb)', canPause: false },
+  { id: 'php', label: 'PHP (phpdbg)', canPause: false },
+  { id: 'go', label: 'Go (dlv; install Delve)', canPause: false },
+  { id: 'ruby', label: 'Ruby (rdbg; install debug gem)', canPause: false },
 ] as const;
 
 export type DebuggerId = (typeof DEBUGGERS)[number]['id'];

@@ -315,6 +315,30 @@ print(Point(1))`,
     });
 }, 60_000);
 
+test('go: the program reads what is typed', async ({ skip }) => {
+  needs(skip, 'go', 'version');
+  needs(skip, 'dlv', 'version');
+  const { start, next, desktopIDE, output } = await open({
+    'a.go': `package main
+
+import "fmt"
+
+func main() {
+	var name string
+	fmt.Println("Your name?")
+	fmt.Scanln(&name)
+	fmt.Println("Hello", name)
+}`,
+  });
+  await start('go', 'a.go');
+  await next();
+  await desktopIDE.debugCommand({ action: 'cont' });
+  await expect.poll(output).toContain('Your name?');
+  desktopIDE.debugInput({ line: 'Zoë' });
+  expect(await next()).toEqual({ type: 'exit', code: 0 });
+  expect(output()).toContain('Hello Zoë');
+}, 60_000);
+
 test('go: goes through a program of several files, and ends with its code', async ({ skip }) => {
   needs(skip, 'go', 'version');
   needs(skip, 'dlv', 'version');

@@ -11,6 +11,11 @@ export interface Launch {
   readonly folder?: string;
   /** Lets the program begin, where it does not stand at its first line by itself. */
   readonly begin?: string;
+  /**
+   * Takes a line for the running program, where that does not read what its debugger does, and gives back what the
+   * debugger is to be told for it. Null where there is no way to the program.
+   */
+  readonly handOn?: ((line: string) => string | undefined) | null;
   /** Runs once it has ended. */
   readonly clean?: () => void;
 }
@@ -40,8 +45,6 @@ export interface Debugger {
   // Lines for its prompt. The first two are answered behind the marker, `look` with a `Stop` or null.
   readonly setBreakpoints: (breakpoints: readonly Breakpoint[]) => string;
   readonly look: (watches: readonly string[]) => string;
-  /** Hands a line on to the running program, where that does not read what is typed at the prompt. */
-  readonly handOn?: (line: string) => string;
   readonly env?: Readonly<Record<string, string>>;
   /** What else it says when it is asked. */
   readonly noise?: RegExp;

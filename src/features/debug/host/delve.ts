@@ -1,7 +1,9 @@
 /** `dlv`: its prompt runs commands of ours, which a script in Starlark brings along. */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { runProgram } from '../../processes/host/program.ts';
 import { packageFiles } from '../../run/host/launch.ts';
 import type { Stop } from '../channels.ts';
 import { type Debugger, MARKER } from './debugger.ts';
@@ -81,12 +83,27 @@ interface Look extends Omit<Stop, 'watches'> {
   readonly watches: readonly string[];
 }
 
+/** Delve gives its program no input of its own accord. Null where the system knows no pipes with a name. */
+async function openInput(folder: string) {
+  const path = join(folder, 'input');
+  const { code } = await runProgram(['mkfifo', path], { folder });
+  if (code !== 0) return null;
+  // For reading too: else it would wait for the program, and the program for it.
+  const pipe = await open(path, 'r+');
+  return {
+    path,
+    type: (line: string) => void pipe.write(`${line}\n`).catch(() => {}),
+    close: () => void pipe.close().catch(() => {}),
+  };
+}
+
 export const delve: Debugger = {
   async launch(target, args) {
     const files = await packageFiles(target);
     const own = mkdtempSync(join(tmpdir(), 'kuv-ide-debug-'));
     writeFileSync(join(own, 'commands.star'), SCRIPT);
     writeFileSync(join(own, 'init'), `source ${join(own, 'commands.star')}\n`);
+    const input = await openInput(own);
     const output = join(own, process.platform === 'win32' ? 'program.exe' : 'program');
     const options = [
       '--allow-non-terminal-interactive=true',
@@ -94,12 +111,17 @@ export const delve: Debugger = {
       join(own, 'init'),
       '--output',
       output,
+      ...(input ? ['--redirect', `stdin:${input.path}`] : []),
     ];
     return {
       command: ['dlv', 'debug', ...options, ...files, '--', ...args],
       folder: dirname(target),
       begin: 'continue main.main',
-      clean: () => rmSync(own, { recursive: true, force: true }),
+      handOn: input?.type ?? null,
+      clean() {
+        input?.close();
+        rmSync(own, { recursive: true, force: true });
+      },
     };
   },
   prompt: '(dlv) ',

@@ -126,7 +126,12 @@ const call = (source: string, value: unknown) =>
   `(${source.replace(/\n\s*/g, ' ')})(${JSON.stringify(value)}).then(() => {})`;
 
 export const nodeInspect: Debugger = {
-  launch: (target, args) => ({ command: ['node', 'inspect', '--port=0', target, ...args] }),
+  launch: (target, args) => ({
+    command: ['node', 'inspect', '--port=0', target, ...args],
+    // Its prompt runs in the process that has started the program, and holds the other end of the program's input.
+    handOn: (line) =>
+      `void process._getActiveHandles().find(({ spawnfile }) => spawnfile).stdin.write(${JSON.stringify(`${line}\n`)})`,
+  }),
   prompt: 'debug> ',
   // What the program itself says stands behind "< ".
   isStop: (output) => /(?:^|[\n\b])(?!< )[\w ]+ in .+:\d+\n/.test(output),
@@ -141,9 +146,6 @@ export const nodeInspect: Debugger = {
       breakpoints.map(({ filePath, line }) => ({ url: pathToFileURL(filePath).href, lineNumber: line - 1 })),
     ),
   look: (watches) => call(LOOK, watches),
-  // The prompt runs in the process that has started the program, and holds the other end of its input.
-  handOn: (line) =>
-    `void process._getActiveHandles().find(({ spawnfile }) => spawnfile).stdin.write(${JSON.stringify(`${line}\n`)})`,
   readStop: (answer) => readStop(answer as Look),
   actions: { cont: 'cont', over: 'next', into: 'step', out: 'out', pause: 'pause' },
   quit: '.exit',

@@ -57,7 +57,6 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
     const answered = new Promise((resolve) => setImmediate(resolve));
     const session: Session = openSession({
       debug,
-      givesInput: known.givesInput,
       launch: { ...launch, command },
       howToInstall: howToInstall({ ...findRuntime(known.id)!, ...debug }),
       folder,

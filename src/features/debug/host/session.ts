@@ -14,8 +14,6 @@ type Followed = Pick<DebugStart, 'breakpoints' | 'watches'>;
 
 interface SessionOptions extends Followed {
   readonly debug: Debugger;
-  /** Whether the program can read what is typed while it runs. */
-  readonly givesInput: boolean;
   readonly launch: Launch;
   /** Its debugger, as a sentence; empty where we do not know. */
   readonly howToInstall: string;
@@ -55,10 +53,9 @@ const MOST_KEPT = 20_000;
 
 export function openSession({
   debug,
-  givesInput,
   howToInstall,
   folder,
-  launch: { command, folder: inside = folder, begin, clean = () => {} },
+  launch: { command, folder: inside = folder, begin, handOn, clean = () => {} },
   window,
   tell,
   ...first
@@ -300,8 +297,13 @@ export function openSession({
         hasTyped = true;
         last = undefined;
         void tell({ type: 'running' });
-      } else if (!givesInput) return void show('[the debugger hands no input on to the program]\n');
-      else if (debug.handOn) return write(debug.handOn(line));
+      } else if (handOn === null) {
+        return void show('[the debugger hands no input on to the program]\n');
+      } else if (handOn) {
+        const command = handOn(line);
+        if (command) write(command);
+        return;
+      }
       write(line);
     },
     follow(now: Followed): void {

@@ -9,9 +9,9 @@ import { showLine } from '../../editor/page/editors.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
-import { ANSWERS, addSession, type Badge, showOutput } from '../../run/page/sessions.ts';
+import { addSession, type Badge, showOutput } from '../../run/page/sessions.ts';
 import { detectRuntimeFromPath } from '../../run/runtimes.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -53,13 +53,6 @@ export const canPause = computed(
   () => isActive.value && !stop.value && findDebugger(session.value.runtime)?.canPause === true,
 );
 
-/** While the program stands, the debugger takes commands. */
-const input = computed(() => {
-  if (stop.value) return { isRead: true, hint: 'Tell the debugger something, then press Enter' };
-  if (findDebugger(session.value.runtime)?.givesInput) return ANSWERS;
-  return { isRead: false, hint: 'This debugger hands no input on to the program' };
-});
-
 let typed = '';
 const output = createConsole({ onInput: type, onSize() {} });
 export const shown = addSession({
@@ -67,13 +60,18 @@ export const shown = addSession({
   output,
   badge,
   tab: 'debug',
-  program: { isActive, stop: stopDebugging, title: () => basename(session.peek().targetPath), input },
+  program: {
+    isActive,
+    stop: stopDebugging,
+    title: () => basename(session.peek().targetPath),
+    reader: computed(() => (stop.value ? 'debugger' : 'program')),
+  },
   ask: askAboutDebugging,
 });
 
 /** The program has no terminal that would show what one types. */
 function type(text: string): void {
-  if (!isActive.peek() || !input.peek().isRead) return;
+  if (!isActive.peek()) return;
   for (const key of text) {
     if (key === '\r') {
       void output.write('\r\n');
@@ -108,7 +106,7 @@ export async function startDebugging(): Promise<void> {
   isActive.value = false;
   output.end(`[error] ${answer.message}`, 'bad');
   badge.value = { tone: 'danger', label: 'Failed' };
-  showStatus(answer.message || 'Debug start failed');
+  showFailure(answer.message, 'Debug start failed');
 }
 
 export async function stopDebugging(): Promise<void> {
@@ -131,7 +129,7 @@ function end(line: string, says: string): void {
 /** The host knows best whether the program is in a state for it. */
 export async function act(action: DebugAction): Promise<void> {
   const answer = await desktopIDE.debugCommand({ action });
-  if (!answer.ok) showStatus(answer.message || 'Debug command failed');
+  if (!answer.ok) showFailure(answer.message, 'Debug command failed');
   else if (action === 'pause')
     showStatus('Pausing — a program that waits stops once it does something', 8_000);
 }

@@ -74,6 +74,8 @@ const C_MAIN = /^[\w\s]*\bmain\s*\(/m;
 
 /** Go builds a folder. Without a module it takes names of files: this one, and those that have no start of their own. */
 export async function packageFiles(path: string): Promise<string[]> {
+  // Else it would build the folder's program in place of the file that was meant.
+  if (extname(path) !== '.go') return [basename(path)];
   const folder = dirname(path);
   for (let at = folder; ; at = dirname(at)) {
     if (existsSync(join(at, 'go.mod'))) return ['.'];

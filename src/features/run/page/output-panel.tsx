@@ -7,7 +7,7 @@ import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
 import type { Console } from './console.ts';
 import { SessionBadge } from './last-lines.tsx';
-import { ANSWERS, earlyAnswer, type Session, sessions, shownSession, showOutput } from './sessions.ts';
+import { earlyAnswer, type Session, sessions, shownSession, showOutput } from './sessions.ts';
 
 export function OutputActions() {
   const shown = shownSession.value;
@@ -48,6 +48,11 @@ export const SessionActions = ({ of: session }: { readonly of: Session }) => {
 export const OutputPanel = () =>
   shownSession.value ? <SessionPanel of={shownSession.value} /> : <Empty title="No run output yet." />;
 
+const HINTS = {
+  program: 'Answer the program, then press Enter',
+  debugger: 'Tell the debugger something, then press Enter',
+};
+
 export function SessionPanel({ of: session }: { readonly of: Session }) {
   const { name, output, program } = session;
   const field = useRef<HTMLInputElement>(null);
@@ -61,9 +66,7 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
     for (const line of lines) output.type(`${line}\r`);
     if (isInUse) field.current!.focus();
   }, [early, session]);
-  const { isRead, hint } = program?.isActive.value
-    ? (program.input?.value ?? ANSWERS)
-    : { isRead: false, hint: 'Nothing runs' };
+  const isActive = program?.isActive.value ?? false;
   return (
     <div class="output">
       <div class="output-screen">
@@ -75,8 +78,8 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
           key={`${name} input`}
           class="output-input"
           aria-label="Input for the program"
-          placeholder={hint}
-          readonly={!isRead}
+          placeholder={isActive ? HINTS[program.reader?.value ?? 'program'] : 'Nothing runs'}
+          readonly={!isActive}
           autocomplete="off"
           spellcheck={false}
           onKeyDown={(event) => sendLine(event, output)}

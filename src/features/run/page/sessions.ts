@@ -34,18 +34,9 @@ interface RunningProgram {
   stop(): Promise<void>;
   /** What the person knows it by. */
   title(): string;
-  /** Where not every line that one types goes to the program. */
-  readonly input?: ReadonlySignal<Input>;
+  /** Who reads what one types, where that is not always the program. */
+  readonly reader?: ReadonlySignal<'program' | 'debugger'>;
 }
-
-interface Input {
-  /** False while nobody reads what one types. */
-  readonly isRead: boolean;
-  /** Stands in the empty field. */
-  readonly hint: string;
-}
-
-export const ANSWERS: Input = { isRead: true, hint: 'Answer the program, then press Enter' };
 
 const all = signal<readonly Session[]>([]);
 const chosen = signal<Session | undefined>(undefined);

@@ -84,7 +84,7 @@ export async function runTask(): Promise<void> {
   isActive.value = false;
   output.end(`[error] ${answer.message}`, 'bad');
   badge.value = { tone: 'danger', label: 'Failed' };
-  showFailure(`Task start failed: ${answer.message}`);
+  showFailure(answer.message, 'Task start failed');
 }
 
 async function stopTask(): Promise<void> {
