@@ -150,10 +150,12 @@ async function openPage(filePath: string) {
   return answer;
 }
 
-export async function openDevServer(): Promise<void> {
+export async function openServer(url: string): Promise<void> {
   show();
-  await navigate(await loadDefaultUrl());
+  await navigate(url);
 }
+
+export const openDevServer = async (): Promise<void> => openServer(await loadDefaultUrl());
 
 export async function openDevServerInBrowser(): Promise<void> {
   const answer = await desktopIDE.openDevServerUrl();

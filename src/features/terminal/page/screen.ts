@@ -7,6 +7,8 @@ import { type ILink, type ITheme, Terminal } from '@xterm/xterm';
 import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { openMenu } from '../../../ui/menu.tsx';
 import { theme, themeColors } from '../../../ui/theme.ts';
+import { openServer } from '../../preview/page/preview.ts';
+import { serversIn } from '../../preview/servers.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { blinkCursor } from './blink.ts';
 
@@ -25,7 +27,7 @@ export interface ScreenEvents {
   /** Keys, pasted text and what programs hear of the mouse. `isBinary`: each character is one byte. */
   readonly onInput: (data: string, isBinary: boolean) => void;
   readonly onSize: (cols: number, rows: number) => void;
-  /** What can be clicked in a line; by default nothing. */
+  /** What can be clicked in a line, beside the addresses of this machine's servers. */
   readonly linksIn?: (line: string) => readonly ScreenLink[];
   /** So many rows can be scrolled back to. */
   readonly scrollback?: number;
@@ -39,7 +41,12 @@ export interface ScreenLink {
 }
 
 /** Its font must be there: the component measures it. */
-export function createScreen({ onInput, onSize, linksIn, scrollback = 5000 }: ScreenEvents): Screen {
+export function createScreen({
+  onInput,
+  onSize,
+  linksIn = () => [],
+  scrollback = 5000,
+}: ScreenEvents): Screen {
   const terminal = new Terminal({
     allowProposedApi: true,
     cursorBlink: true,
@@ -62,11 +69,10 @@ export function createScreen({ onInput, onSize, linksIn, scrollback = 5000 }: Sc
   terminal.onBinary((data) => onInput(data, true));
   terminal.onResize(({ cols, rows }) => onSize(cols, rows));
   terminal.attachCustomKeyEventHandler((event) => !usesClipboard(terminal, event));
-  if (linksIn) {
-    terminal.registerLinkProvider({
-      provideLinks: (row, show) => show(linksAt(terminal, row - 1, linksIn)),
-    });
-  }
+  const allLinksIn = (line: string) => [...linksIn(line), ...serverLinksIn(line)];
+  terminal.registerLinkProvider({
+    provideLinks: (row, show) => show(linksAt(terminal, row - 1, allLinksIn)),
+  });
 
   return {
     write: (text) => new Promise((resolve) => terminal.write(text, resolve)),
@@ -90,6 +96,10 @@ export function createScreen({ onInput, onSize, linksIn, scrollback = 5000 }: Sc
     },
   };
 }
+
+/** A server shows in the live preview. */
+const serverLinksIn = (line: string): ScreenLink[] =>
+  serversIn(line).map(({ url, ...place }) => ({ ...place, open: () => openServer(url) }));
 
 /** The links of the line that a row belongs to; a long line goes over several rows. */
 function linksAt(
