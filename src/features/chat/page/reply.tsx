@@ -3,6 +3,7 @@ import { useComputed, useSignal } from '@preact/signals';
 import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
 import { type ComponentChildren, createContext } from 'preact';
 import { useContext, useLayoutEffect } from 'preact/hooks';
+import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
@@ -91,7 +92,7 @@ export function Reply({ turn }: { turn: Turn }) {
 
 /** Below the newest reply, whether it failed or does not please. */
 function Regenerate({ turn }: { turn: Turn }) {
-  if (!turn.prompt || latestTurn.value !== turn) return null;
+  if (!turn.prompt || latestTurn.value !== turn || running.value) return null;
   return (
     <button
       id="aiRegenerateBtn"
