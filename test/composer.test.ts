@@ -47,6 +47,19 @@ test('a mention is picked with the keys of its menu, and undone as one step', as
   await mentions.waitFor({ state: 'detached' });
 });
 
+test('undo leads to no words of another chat', async () => {
+  await prompt().pressSequentially('for the first chat');
+  await page.keyboard.press('Control+T');
+  await expect.poll(() => prompt().inputValue()).toBe('');
+  await page.keyboard.type('second');
+  for (let step = 0; step < 3; step++) await page.keyboard.press('Control+z');
+  expect(await prompt().inputValue()).toBe('');
+  await page.getByRole('button', { name: 'Suggestions', exact: true }).click();
+  await page.getByRole('button', { name: 'Find likely bugs' }).click();
+  await expect.poll(() => prompt().inputValue()).toMatch(/^Review .* list likely bugs/);
+  await expect.poll(() => page.getByRole('button', { name: 'Find likely bugs' }).count()).toBe(0);
+});
+
 test('the mode is chosen by keyboard, by Alt and a click, and by Alt and the wheel', async () => {
   await prompt().focus();
   await page.keyboard.press('Control+i');

@@ -44,7 +44,7 @@ export function AiColumn() {
         <HeaderPopover id="aiHeaderContext" icon={Crosshair} label="Current context">
           <ContextList />
         </HeaderPopover>
-        <HeaderPopover id="aiHeaderSuggest" icon={Lightbulb} label="Suggestions">
+        <HeaderPopover id={SUGGESTIONS} icon={Lightbulb} label="Suggestions">
           <SuggestionList />
         </HeaderPopover>
         <HeaderPopover id="aiHeaderMoreMenu" icon={Ellipsis} label="More">
@@ -169,6 +169,7 @@ function ContextList() {
   );
 }
 
+const SUGGESTIONS = 'aiHeaderSuggest';
 /** So many fit without reading. */
 const MOST_SUGGESTED = 4;
 
@@ -181,6 +182,8 @@ const SuggestionList = () => (
           class="menu-row"
           data-tip={description}
           data-tip-place="beside"
+          popovertarget={SUGGESTIONS}
+          popovertargetaction="hide"
           onClick={() => applyPromptSuggestion(prompt)}
         >
           {title}

@@ -2,7 +2,7 @@
 import './composer.css';
 import { ArrowUp, ChevronDown, Globe, Image as ImageIcon, Square, X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
-import { useEffect, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { controlsOf } from '../../../ui/list-view.tsx';
@@ -14,10 +14,10 @@ import {
   demoRunning,
   holdPromptBox,
   model,
-  promptText,
   running,
   sendPrompt,
   setModel,
+  shownDraft,
   stopRun,
   webSearch,
 } from './composer.ts';
@@ -73,14 +73,49 @@ function Images() {
   );
 }
 
-function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
+interface PromptProps {
+  readonly card: { readonly current: HTMLElement | null };
+}
+
+/**
+ * A new field for each text that was not typed into the one there is. The browser's undo knows nothing of such a change:
+ * it would mix the words of two prompts, or of two chats.
+ */
+function Prompt({ card }: PromptProps) {
+  const draft = shownDraft.value;
+  const text = draft.value;
+  const field = useRef({ number: 0, draft, text, hasFocus: false });
+  if (field.current.draft !== draft || field.current.text !== text) {
+    const hasFocus = document.activeElement?.id === PROMPT_ID;
+    field.current = { number: field.current.number + 1, draft, text, hasFocus };
+  }
+  const { number, hasFocus } = field.current;
+  const onType = (typed: string) => {
+    field.current.text = typed;
+    draft.value = typed;
+  };
+  return <PromptField key={number} card={card} text={text} hasFocus={hasFocus} onType={onType} />;
+}
+
+const PROMPT_ID = 'aiPromptInput';
+
+interface PromptFieldProps extends PromptProps {
+  readonly text: string;
+  /** The field before it had the focus. */
+  readonly hasFocus: boolean;
+  readonly onType: (text: string) => void;
+}
+
+function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
   const box = useRef<HTMLTextAreaElement>(null);
-  useEffect(() => {
-    holdPromptBox(box.current);
-    return () => {
-      hideMentionMenu();
-      holdPromptBox(null);
-    };
+  useLayoutEffect(() => {
+    const field = box.current!;
+    holdPromptBox(field);
+    if (hasFocus) {
+      field.focus();
+      field.setSelectionRange(text.length, text.length);
+    }
+    return hideMentionMenu;
   }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -110,7 +145,7 @@ function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
     <>
       <textarea
         ref={box}
-        id="aiPromptInput"
+        id={PROMPT_ID}
         class="composer-prompt"
         aria-label="Prompt"
         aria-autocomplete="list"
@@ -120,9 +155,9 @@ function Prompt({ card }: { card: { readonly current: HTMLElement | null } }) {
           demoRunning.value ? 'Guided demo running — wait for it to finish…' : 'Plan, search, build anything…'
         }
         readOnly={demoRunning.value}
-        value={promptText.value}
+        value={text}
         onInput={({ currentTarget }) => {
-          promptText.value = currentTarget.value;
+          onType(currentTarget.value);
           updateMentionMenu(currentTarget);
         }}
         onKeyUp={followCaret}

@@ -16,6 +16,7 @@ import { AUTO_MODEL, canonicalizeAiModelId, MODEL_OPTIONS, readModel } from '../
 
 /** The draft of the chat on show. */
 const draft = signal(signal(''));
+export const shownDraft: ReadonlySignal<Signal<string>> = draft;
 /** Brings another chat's draft into the prompt box. */
 export const showDraft = (shown: Signal<string>): void => void (draft.value = shown);
 
@@ -30,9 +31,9 @@ export const promptText = {
   peek: (): string => draft.peek().peek(),
 };
 
-let promptBox: HTMLTextAreaElement | null = null;
-/** The prompt box says that it is there, or (null) gone. */
-export const holdPromptBox = (box: HTMLTextAreaElement | null): void => void (promptBox = box);
+let promptBox: HTMLTextAreaElement | undefined;
+/** The prompt box says that it is there. */
+export const holdPromptBox = (box: HTMLTextAreaElement): void => void (promptBox = box);
 
 /** Puts the caret behind the prompt's text, once the page has drawn what was just changed. */
 export function focusPrompt(): void {
