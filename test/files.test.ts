@@ -42,6 +42,7 @@ test('creates, renames and deletes, on disk and on screen', async () => {
   await choose('new', 'Rename');
   await answer('cart.ts');
   await says('Destination already exists');
+  await app.page.keyboard.press('Escape');
   await choose('new', 'Rename');
   await answer('orders');
   await expect.poll(rows).toBe('src deep orders order.ts cart.ts file10 file2 README.md');

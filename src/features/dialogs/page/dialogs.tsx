@@ -138,8 +138,9 @@ export async function confirm(question: Confirmation): Promise<boolean> {
 }
 
 export interface TextQuestion {
-  /** What the ids of the dialog and its controls begin with. */
+  /** What the ids of the dialog and its buttons begin with. */
   readonly id?: string;
+  readonly fieldId?: string;
   readonly title: string;
   readonly label: string;
   readonly value?: string;
@@ -196,7 +197,12 @@ function TextForm({ question, close }: { question: TextQuestion; close: (text?: 
         </>
       }
     >
-      <Field label={question.label} hint={question.hint} problem={isTouched ? problem : ''}>
+      <Field
+        id={question.fieldId}
+        label={question.label}
+        hint={question.hint}
+        problem={isTouched ? problem : ''}
+      >
         {(ids) => {
           const common = {
             ...ids,

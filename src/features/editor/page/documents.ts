@@ -8,7 +8,7 @@ import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
+import { basename, dirname, isSamePath, isWithin, movedPath, relativePath } from '../../workspace/paths.ts';
 import type { DraftSnapshot, EditorDraftEntry } from '../drafts.ts';
 import { defaultUntitledSaveFileName, fileText } from '../file-text.ts';
 import { type FileOnDisk, OpenDocument } from './document.ts';
@@ -371,7 +371,10 @@ async function saveUntitled(document: OpenDocument): Promise<boolean> {
 
 /** Where the person wants a document to go; empty when the question was called off. */
 async function pickTarget(document: OpenDocument): Promise<string> {
-  const defaultName = defaultUntitledSaveFileName(document.name);
+  // A copy goes beside its file unless the person says otherwise.
+  const isHere = !document.isUntitled && isWithin(folder.peek(), document.path);
+  const beside = isHere ? `${relativePath(folder.peek(), dirname(document.path))}/` : '';
+  const defaultName = beside + defaultUntitledSaveFileName(document.name);
   const answer = await desktopIDE.pickSaveFile({ defaultName, anywhere: !folder.peek() });
   if (!answer.ok && document.isUntitled) showStatus('Save cancelled');
   const path = report(answer, { failed: 'Save cancelled' }) ? (answer.filePath ?? '') : '';

@@ -17,7 +17,7 @@ import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
 import { type NewName, stemLength, validateEntryNameValue } from '../names.ts';
-import { followRename, listAround, reveal } from './tree.ts';
+import { followRename, isListed, listAround, reveal } from './tree.ts';
 
 type Kind = NewName['kind'];
 
@@ -26,7 +26,7 @@ export async function createEntryFlow(kind: Kind, base?: FolderEntry): Promise<v
   if (!folder.peek() && kind === 'file' && !base) return void createUntitledFileTab();
   if (!folder.peek() && !(await pickFolder())) return;
   const parentPath = !base ? folder.peek() : base.isDirectory ? base.fullPath : dirname(base.fullPath);
-  const name = await askEntryName(kind);
+  const name = await askEntryName(kind, parentPath);
   if (!name) return showStatus(`Create ${kind} cancelled`);
   const answer = await desktopIDE.createEntry({ parentPath, name, type: kind });
   if (!answer.ok) return showFailure(answer.message, 'Create failed');
@@ -46,7 +46,7 @@ async function pickFolder(): Promise<boolean> {
 
 export async function renameEntryFlow(entry: FolderEntry): Promise<void> {
   const from = entry.fullPath;
-  const newName = await askEntryName(entry.isDirectory ? 'folder' : 'file', entry.name);
+  const newName = await askEntryName(entry.isDirectory ? 'folder' : 'file', dirname(from), entry.name);
   if (!newName || newName === entry.name) return;
   const answer = await withoutSaving(from, async () => {
     const renamed = await desktopIDE.renameEntry({ targetPath: from, newName });
@@ -77,12 +77,15 @@ export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<
 }
 
 /** The trimmed name; empty when the question was dismissed. */
-async function askEntryName(kind: Kind, oldName?: string): Promise<string> {
+async function askEntryName(kind: Kind, parent: string, oldName?: string): Promise<string> {
   const what = kind === 'folder' ? 'Folder' : 'File';
   const isRename = oldName !== undefined;
   const rules = { kind, mode: isRename ? 'rename' : 'create' } as const;
+  const taken = `${isRename ? 'Destination' : 'Entry'} already exists`;
+  const isTaken = (name: string) => name !== oldName && isListed(`${parent}/${name}`);
   const answer = await askText({
     id: 'entryName',
+    fieldId: 'entryNameInput',
     title: isRename ? `Rename ${what}` : `Create New ${what}`,
     label: isRename ? 'Enter a new name.' : `Enter a ${kind} name.`,
     value: oldName,
@@ -90,7 +93,7 @@ async function askEntryName(kind: Kind, oldName?: string): Promise<string> {
     placeholder: kind === 'folder' ? 'new-folder' : isRename ? 'name.txt' : 'name.txt or .qav/rules.md',
     hint: isRename ? RENAME_HINT : CREATE_HINT,
     confirmLabel: isRename ? 'Rename' : 'Create',
-    check: (value) => validateEntryNameValue(value, rules),
+    check: (value) => validateEntryNameValue(value, rules) || (isTaken(value.trim()) ? taken : ''),
   });
   return answer?.trim() ?? '';
 }

@@ -47,7 +47,10 @@ function Actions() {
           id="toggleSearchBtn"
           icon={Search}
           label="Search"
-          onClick={() => runCommand('focus-search')}
+          onClick={() => {
+            showStatus('Search panel toggled');
+            void runCommand('focus-search');
+          }}
         />
       )}
       <IconButton icon={RefreshCw} label="Refresh" size={15} onClick={() => void refresh()} />

@@ -9,7 +9,7 @@ import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { dirname, movedPath } from '../../workspace/paths.ts';
+import { dirname, isSamePath, movedPath } from '../../workspace/paths.ts';
 import { foldersAbove, inOrder, type Listings, visibleRows } from '../rows.ts';
 
 const listings = signal<Listings>(new Map());
@@ -150,6 +150,13 @@ export async function reveal(path: string): Promise<void> {
   if (unknown.length) await list(unknown);
   rows.goTo(path);
 }
+
+/** Whether an entry is known to be there; of folders that were never opened the host alone can tell. */
+export const isListed = (path: string): boolean =>
+  listings
+    .peek()
+    .get(dirname(path))
+    ?.some(({ fullPath }) => isSamePath(fullPath, path)) ?? false;
 
 /** The page has created or deleted an entry: its folder shows it before the host has told. */
 export const listAround = (path: string): Promise<void> =>

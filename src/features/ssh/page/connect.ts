@@ -7,6 +7,7 @@ import { readSshCommand } from '../ssh.ts';
 export async function connectViaSsh(): Promise<void> {
   const answer = await askText({
     id: 'welcomeQuickInput',
+    fieldId: 'welcomeQuickInputField',
     title: 'Connect via SSH',
     label: 'Enter SSH target (user@host)',
     placeholder: 'ada@example.org',

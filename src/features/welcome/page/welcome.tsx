@@ -88,6 +88,7 @@ function Action({ id, icon: Icon, label, detail, run }: ActionProps) {
 async function newProject(): Promise<void> {
   const name = await askText({
     id: 'welcomeQuickInput',
+    fieldId: 'welcomeQuickInputField',
     title: 'New project',
     label: 'Name',
     hint: 'QAV will create a folder under Documents/QAV-Projects and open it as your workspace.',
