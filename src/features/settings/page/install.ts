@@ -29,6 +29,12 @@ export async function installSettings(): Promise<void> {
       run: () => openSettings('keyboard'),
     },
     {
+      id: 'prefs-snippets',
+      needsDesktop: true,
+      label: 'Keyboard & Snippets',
+      run: () => openSettings('keyboard'),
+    },
+    {
       id: 'import-vs-code-settings',
       needsDesktop: true,
       label: 'Import from VS Code…',

@@ -16,29 +16,37 @@ export function KeyboardPane() {
     change(name, chord);
   };
   return (
-    <Card
-      title="Shortcuts"
-      about="Press the keys in a field, or type their names. An empty field takes the usual keys."
-    >
-      {CHANGEABLE_BINDINGS.filter(([name]) => findCommand(commandOf(name))).map(([name, label]) => (
-        <Row key={name} label={label} id={`settingsKey-${name}`}>
-          <input
-            id={`settingsKey-${name}`}
-            class="settings-chord"
-            value={draft.value.keybindings[name]}
-            placeholder={DEFAULT_KEYBINDINGS[name]}
-            autocomplete="off"
-            spellcheck={false}
-            onKeyDown={press(name)}
-            onInput={(event) => change(name, event.currentTarget.value)}
-          />
-        </Row>
-      ))}
-      <div class="settings-buttons">
-        <button type="button" id="settingsResetShortcutsBtn" onClick={resetShortcuts}>
-          Reset shortcuts
-        </button>
-      </div>
-    </Card>
+    <>
+      <Card
+        title="Shortcuts"
+        about="Press the keys in a field, or type their names. An empty field takes the usual keys."
+      >
+        {CHANGEABLE_BINDINGS.filter(([name]) => findCommand(commandOf(name))).map(([name, label]) => (
+          <Row key={name} label={label} id={`settingsKey-${name}`}>
+            <input
+              id={`settingsKey-${name}`}
+              class="settings-chord"
+              value={draft.value.keybindings[name]}
+              placeholder={DEFAULT_KEYBINDINGS[name]}
+              autocomplete="off"
+              spellcheck={false}
+              onKeyDown={press(name)}
+              onInput={(event) => change(name, event.currentTarget.value)}
+            />
+          </Row>
+        ))}
+        <div class="settings-buttons">
+          <button type="button" id="settingsResetShortcutsBtn" onClick={resetShortcuts}>
+            Reset shortcuts
+          </button>
+        </div>
+      </Card>
+      <Card
+        title="Snippets"
+        about="Begin a word in a file and the editor offers what starts with it: Enter takes a snippet, Tab leads on through its gaps."
+      >
+        {null}
+      </Card>
+    </>
   );
 }
