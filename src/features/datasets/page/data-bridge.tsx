@@ -2,7 +2,7 @@
 import './data-bridge.css';
 import { signal, useSignal } from '@preact/signals';
 import { Download, Eye, FileSpreadsheet, FolderOpen, Trash2, TriangleAlert, Upload } from 'lucide-preact';
-import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import { useEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { Field } from '../../../ui/controls.tsx';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
@@ -25,12 +25,14 @@ const reading = signal<{ readonly name: string; readonly part?: number } | undef
 
 export function DataBridge() {
   const isDropping = useSignal(false);
-  // Before the first press of a button.
-  useLayoutEffect(() => {
-    preview.value = RESTING;
-    picked.value = undefined;
-    reading.value = undefined;
-    return followDatasets();
+  useEffect(() => {
+    const stop = followDatasets();
+    return () => {
+      stop();
+      // Whoever comes back begins anew, at the top.
+      preview.value = RESTING;
+      picked.value = undefined;
+    };
   }, []);
   const info = bridgeInfo.value;
   return (
