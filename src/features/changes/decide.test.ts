@@ -54,6 +54,19 @@ test('whoever wants to review changes of existing files loses nothing else by it
   expect(wrong.map(({ prompt }) => prompt)).toEqual([]);
 });
 
+test('a file that is to be new replaces none without a review, also where only it may change', () => {
+  const outcomes = (prompt: string, ...files: string[]) =>
+    decideChanges([{ type: 'create_file', path: 'README.md', content: 'text' }], {
+      wish: readWish(prompt),
+      gate: { mode: 'agent' },
+      project: project(files),
+      autoApply: false,
+    }).map(({ outcome }) => outcome);
+  expect(outcomes('only create README.md and util.py')).toEqual(['written']);
+  expect(outcomes('only create README.md and util.py', 'README.md')).toEqual(['offered']);
+  expect(outcomes('only change README.md', 'README.md')).toEqual(['written']);
+});
+
 test('one change in two forms is one change', () => {
   const asked = {
     wish: readWish('fix a.py'),

@@ -77,7 +77,11 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   });
 
   const left = changes.filter((_, at) => decisions[at]!.outcome !== 'refused');
-  const isLimited = wish.limits.some((limit) => limit.kind === 'only' && limit.files.length > 0);
+  // Who asks for a new file may not know of the one that stands there.
+  const isForgotten = ({ action, place }: (typeof left)[number]) =>
+    writesWhole(action) && wish.created.includes(place!) && project.exists(place!) && !made?.has(place!);
+  const isLimited =
+    wish.limits.some((limit) => limit.kind === 'only' && limit.files.length > 0) && !left.some(isForgotten);
   const isWritten =
     gate.mode === 'agent' &&
     wish.isWork &&
