@@ -274,6 +274,7 @@ console.log('Your name?');`,
   expect(await next()).toMatchObject({ variables: expect.arrayContaining([`name='Zoë "Z"'`]) });
   await desktopIDE.debugCommand({ action: 'cont' });
   await expect.poll(output).toContain('Hello Zoë "Z"');
+  expect(output()).not.toMatch(/^< $/m);
 }, 60_000);
 
 test('python: the program reads what is typed; what it fails with can be looked at where it happened', async () => {

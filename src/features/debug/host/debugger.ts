@@ -46,6 +46,8 @@ export interface Debugger {
   readonly setBreakpoints: (breakpoints: readonly Breakpoint[]) => string;
   readonly look: (watches: readonly string[]) => string;
   readonly env?: Readonly<Record<string, string>>;
+  /** What it adds to each piece that the program says. */
+  readonly filler?: RegExp;
   /** What else it says when it is asked. */
   readonly noise?: RegExp;
   /** Where the answer to `look` is not yet a `Stop`; `said` is what came along with it. */

@@ -133,6 +133,8 @@ export const nodeInspect: Debugger = {
       `void process._getActiveHandles().find(({ spawnfile }) => spawnfile).stdin.write(${JSON.stringify(`${line}\n`)})`,
   }),
   prompt: 'debug> ',
+  // It marks each line of the program, and one more that is not there.
+  filler: /(?<=^|[\n\b])< \n(?=debug> |$)/g,
   // What the program itself says stands behind "< ".
   isStop: (output) => /(?:^|[\n\b])(?!< )[\w ]+ in .+:\d+\n/.test(output),
   findInner: (output) => output.search(/(?<=^|[\n\b])(?!< )break in node:/),

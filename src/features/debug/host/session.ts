@@ -95,7 +95,11 @@ export function openSession({
   process.once('exit', clean);
   const write = (line: string) => program.write(`${line}\n`);
   /** The prompt is shown where a command follows it. */
-  const withoutPrompts = (text: string) => text.replaceAll(debug.prompt, '').replaceAll('\b', '');
+  const withoutPrompts = (text: string) =>
+    text
+      .replace(debug.filler ?? '', '')
+      .replaceAll(debug.prompt, '')
+      .replaceAll('\b', '');
   const show = (text: string) => {
     const chunk = withoutPrompts(text);
     return chunk ? tell({ type: 'output', chunk }) : undefined;
