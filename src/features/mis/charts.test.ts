@@ -68,7 +68,7 @@ test('the demo datasets get the charts that tell something', () => {
 
 test('a table whose commas divide is read so as a whole', () => {
   const rows = [
-    { region: 'St. Gallen', sales: '1.234,50', plan: '1.100' },
+    { region: 'St. Gallen 0,5', sales: '1.234,50', plan: '1.100' },
     { region: 'Bern', sales: '€ 12,5', plan: '900' },
   ];
   const points = (given: readonly Row[]) =>
@@ -76,7 +76,7 @@ test('a table whose commas divide is read so as a whole', () => {
       'points' in block ? block.points : [],
     );
   expect(points(rows)).toEqual([
-    { label: 'St. Gallen', values: [1100, 1234.5] },
+    { label: 'St. Gallen 0,5', values: [1100, 1234.5] },
     { label: 'Bern', values: [900, 12.5] },
   ]);
   const french = [
@@ -88,7 +88,7 @@ test('a table whose commas divide is read so as a whole', () => {
     [-1000, 980],
   ]);
   const english = [
-    { region: 'a', sales: '1,234.50', plan: '1.5' },
+    { region: 'sizes 10,12', sales: '1,234.50', plan: '1.5' },
     { region: 'b', sales: '1,200', plan: '2' },
   ];
   expect(points(english).map(({ values }) => values)).toEqual([

@@ -68,20 +68,22 @@ export function parseNumeric(value: unknown): number | undefined {
   return IS_NEGATIVE.test(given) ? 0 - Math.abs(Number(found)) : Number(found);
 }
 
-// Where a comma divides, "1.234,50" is what others write as "1234.50". One such cell tells it for the whole table.
+// Where a comma divides, "1.234,50" is what others write as "1234.50". One such cell tells it for the whole table,
+// unless another reads "1,234.50".
 const HAS_DECIMAL_COMMA = /^\D*(?:\d{1,3}(?:[.\s]\d{3})+|\d+),\d{1,2}\D*$/;
 const MAY_HAVE_ONE = /^\D*(?:\d{1,3}(?:[.\s]\d{3})+|\d+)(?:,\d+)?\D*$/;
+const HAS_DECIMAL_POINT = /^\D*\d{1,3}(?:,\d{3})+\.\d+\D*$/;
 
-function withDecimalPoints(rows: readonly Row[]): readonly Row[] {
-  const fits = (form: RegExp, cell: unknown) => typeof cell === 'string' && form.test(cell);
-  if (!rows.some((row) => Object.values(row).some((cell) => fits(HAS_DECIMAL_COMMA, cell)))) return rows;
-  const changed = (cell: unknown) =>
-    fits(MAY_HAVE_ONE, cell)
-      ? String(cell).replace(/\d[\d.,\s]*/, (number) => number.replaceAll('.', '').replace(',', '.'))
-      : cell;
-  return rows.map((row) =>
-    Object.fromEntries(Object.entries(row).map(([column, cell]) => [column, changed(cell)])),
-  );
+function numberReader(rows: readonly Row[]): typeof parseNumeric {
+  const has = (form: RegExp) =>
+    rows.some((row) => Object.values(row).some((cell) => typeof cell === 'string' && form.test(cell)));
+  if (!has(HAS_DECIMAL_COMMA) || has(HAS_DECIMAL_POINT)) return parseNumeric;
+  return (cell) =>
+    parseNumeric(
+      typeof cell === 'string' && MAY_HAVE_ONE.test(cell)
+        ? cell.replace(/\d[\d.,]*/g, (number) => number.replaceAll('.', '').replace(',', '.'))
+        : cell,
+    );
 }
 
 /** By the names that the rows have for them; what is empty in every row says nothing. */
@@ -97,16 +99,29 @@ export function columnsOf(headings: readonly string[] | undefined, rows: readonl
 export const textOf = (value: unknown, otherwise = ''): string =>
   typeof value === 'object' && value ? JSON.stringify(value) : String(value ?? otherwise);
 
-const isNumeric = (rows: readonly Row[], column: string): boolean =>
-  rows.some((row) => parseNumeric(row[column]) !== undefined);
+interface Table {
+  readonly rows: readonly Row[];
+  readonly columns: readonly string[];
+  /** Those of the columns that hold a number somewhere. */
+  readonly numeric: readonly string[];
+  /** 0 where there is none. */
+  numberIn(row: Row, column: string): number;
+}
 
-const numericColumns = (rows: readonly Row[], columns: readonly string[], without: readonly string[] = []) =>
-  columns.filter((column) => !without.includes(column) && isNumeric(rows, column));
+function tableOf(rows: readonly Row[], columns: readonly string[]): Table {
+  const read = numberReader(rows);
+  return {
+    rows,
+    columns,
+    numeric: columns.filter((column) => rows.some((row) => read(row[column]) !== undefined)),
+    numberIn: (row, column) => read(row[column]) ?? 0,
+  };
+}
 
-function pickLabelColumn(rows: readonly Row[], columns: readonly string[], without: readonly string[] = []) {
+function pickLabelColumn({ rows, columns, numeric }: Table, without: readonly string[] = []) {
   const left = columns.filter((column) => !without.includes(column));
   return (
-    left.find((column) => LABEL_COL_HINT.test(column) || !isNumeric(rows, column)) ??
+    left.find((column) => LABEL_COL_HINT.test(column) || !numeric.includes(column)) ??
     left.find((column) => typeof rows[0]?.[column] === 'string')
   );
 }
@@ -114,49 +129,51 @@ function pickLabelColumn(rows: readonly Row[], columns: readonly string[], witho
 const seriesOf = (columns: readonly string[]): ChartSeries[] =>
   columns.map((key, at) => ({ key, label: key.replaceAll('_', ' '), color: colorAt(at) }));
 
-const pointsOf = (rows: readonly Row[], column: string, series: readonly ChartSeries[], nameless: string) =>
+const pointsOf = (
+  { rows, numberIn }: Table,
+  column: string,
+  series: readonly ChartSeries[],
+  nameless: string,
+) =>
   rows.map((row, at) => ({
     label: textOf(row[column], `${nameless}${at + 1}`),
-    values: series.map(({ key }) => parseNumeric(row[key]) ?? 0),
+    values: series.map(({ key }) => numberIn(row, key)),
   }));
 
-function pickGroupedBarChart(rows: readonly Row[], columns: readonly string[]): SeriesChart | undefined {
-  const label = columns.length < 3 ? undefined : pickLabelColumn(rows, columns);
-  if (label === undefined || rows.length < 2) return undefined;
-  const numeric = numericColumns(rows, columns, [label]);
-  if (numeric.length < 2) return undefined;
+function pickGroupedBarChart(table: Table): SeriesChart | undefined {
+  const label = table.columns.length < 3 ? undefined : pickLabelColumn(table);
+  const numeric = table.numeric.filter((column) => column !== label);
+  if (label === undefined || table.rows.length < 2 || numeric.length < 2) return undefined;
   const actual = numeric.find((column) => /actual/i.test(column));
   const target = numeric.find((column) => /target|plan|budget/i.test(column));
   const ordered = [...new Set([actual, target, ...numeric])].filter((column) => column !== undefined);
   const series = seriesOf(ordered.slice(0, 3));
-  return { kind: 'grouped', series, points: pointsOf(rows, label, series, 'Row ') };
+  return { kind: 'grouped', series, points: pointsOf(table, label, series, 'Row ') };
 }
 
-function pickLineTrendChart(rows: readonly Row[], columns: readonly string[]): SeriesChart | undefined {
-  if (rows.length < 2) return undefined;
-  const numeric = numericColumns(rows, columns);
+function pickLineTrendChart(table: Table): SeriesChart | undefined {
+  const { rows, columns, numeric } = table;
   const axis =
     columns.find((column) => X_AXIS_HINT.test(column) && !numeric.includes(column)) ??
-    pickLabelColumn(rows, columns, numeric);
-  if (!numeric.length || axis === undefined) return undefined;
+    pickLabelColumn(table, numeric);
+  if (rows.length < 2 || !numeric.length || axis === undefined) return undefined;
   const series = seriesOf(numeric.slice(0, 2));
-  const points = pointsOf(rows, axis, series, '');
+  const points = pointsOf(table, axis, series, '');
   const isSomething = points.filter(({ values }) => values.some((value) => value > 0)).length >= 2;
   return isSomething ? { kind: 'trend', series, points } : undefined;
 }
 
 /** The figures of a single row, side by side. */
-function pickStackedBarChart(rows: readonly Row[], columns: readonly string[]): SegmentChart | undefined {
+function pickStackedBarChart({ rows, numeric, numberIn }: Table): SegmentChart | undefined {
   const [row] = rows;
   if (!row || rows.length > 1) return undefined;
-  const segments = seriesOf(numericColumns(rows, columns))
-    .map(({ key, label, color }) => ({ label, color, value: parseNumeric(row[key]) ?? 0 }))
+  const segments = seriesOf(numeric)
+    .map(({ key, label, color }) => ({ label, color, value: numberIn(row, key) }))
     .filter(({ value }) => value > 0);
   return segments.length > 1 ? { kind: 'stacked', segments } : undefined;
 }
 
-function pickSegments(rows: readonly Row[], columns: readonly string[]): ChartSegment[] {
-  const numeric = numericColumns(rows, columns);
+function pickSegments({ rows, columns, numeric, numberIn }: Table): ChartSegment[] {
   const value = numeric.find((column) => NUM_COL_HINT.test(column)) ?? numeric[0];
   const others = columns.filter((column) => column !== value);
   const label =
@@ -165,20 +182,20 @@ function pickSegments(rows: readonly Row[], columns: readonly string[]): ChartSe
   return rows
     .map((row, at) => ({
       label: textOf(row[label], `Row ${at + 1}`),
-      value: parseNumeric(row[value]) ?? 0,
+      value: numberIn(row, value),
       color: colorAt(at),
     }))
     .filter((segment) => segment.value > 0);
 }
 
 /** At most three; none where a table says more. */
-export function buildChartBlocks(given: readonly Row[], columns: readonly string[]): readonly ChartBlock[] {
-  const rows = withDecimalPoints(given);
+export function buildChartBlocks(rows: readonly Row[], columns: readonly string[]): readonly ChartBlock[] {
+  const table = tableOf(rows, columns);
   const blocks: ChartBlock[] = [];
-  const grouped = pickGroupedBarChart(rows, columns);
-  const trend = grouped ? undefined : pickLineTrendChart(rows, columns);
-  const stacked = pickStackedBarChart(rows, columns);
-  const segments = pickSegments(rows, columns);
+  const grouped = pickGroupedBarChart(table);
+  const trend = grouped ? undefined : pickLineTrendChart(table);
+  const stacked = pickStackedBarChart(table);
+  const segments = pickSegments(table);
   if (grouped) blocks.push({ ...grouped, caption: 'Actual vs target' });
   if (trend) blocks.push({ ...trend, caption: 'Trend' });
   if (stacked) blocks.push({ ...stacked, caption: 'Composition' });
