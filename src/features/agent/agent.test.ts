@@ -331,6 +331,16 @@ describe('a turn', { retry: 1 }, () => {
     await expect.poll(() => read('other.js')).toBe('two\n');
   });
 
+  test('says what of the reviewed changes could not be made', async () => {
+    app.home.write(`project${projects}/other.js`, 'one\n');
+    const other = { type: 'apply_edit', file: 'other.js', original_snippet: 'three', new_snippet: 'two' };
+    platform.script(TURN, stream(final('Both are better now.', change, other)));
+    await ask('tidy check.js and other.js');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await says(/^Changed 1 file · .*other.js not changed: Could not find/);
+  });
+
   test('shows a file once in the review, with a choice for each of its changes', async () => {
     const second = { ...change, original_snippet: 'exitCode = 3', new_snippet: 'exitCode = 0' };
     platform.script(TURN, stream(final('All pass now.', change, second)));

@@ -87,11 +87,14 @@ async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void>
   // What is only begun counts as no change, and so is a batch of its own.
   for (const batch of [written.filter((action) => !isBegun(action)), written.filter(isBegun)]) {
     if (!batch.length) continue;
-    const { failed, kept } = await writeChanges(run, batch);
-    const problems = [...failed, ...kept].map(({ path, message }) => whyNot(basename(path), message));
-    notes.value = [...notes.peek(), ...problems];
+    noteProblems(run.turn, await writeChanges(run, batch));
   }
   if (those('offered').length) await offerReview(run, those('offered'));
+}
+
+function noteProblems({ notes }: Turn, { failed, kept }: AiApplyResult): void {
+  const problems = [...failed, ...kept].map(({ path, message }) => whyNot(basename(path), message));
+  notes.value = [...new Set([...notes.peek(), ...problems])];
 }
 
 const whyNot = (name: string, problem: string): string =>
@@ -205,6 +208,7 @@ async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Prom
   const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
   if (!result?.applied) return;
   noteWritten(run.turn, actions, result);
+  noteProblems(run.turn, result);
   const { files, ...offer } = proposal.peek()!;
   const left = actions.filter((action) =>
     result.left?.has(resolveActionFilePath(actionTarget(action), folder.peek())),

@@ -121,7 +121,7 @@ const Files = ({ files, onOpen }: FilesProps) => (
           {file.name}
         </button>
         <span>{folderOf(file.path)}</span>
-        <em>{file.note}</em>
+        <em data-tip={file.note || undefined}>{file.note}</em>
         <ins>{file.plus > 0 && `+${file.plus}`}</ins>
         <del>{file.minus > 0 && `-${file.minus}`}</del>
       </li>
