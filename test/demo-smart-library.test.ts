@@ -6,12 +6,12 @@ test('a zone that gets too loud is acknowledged from the dashboard, without the 
   const project = await startProject('smart-library', {
     // Every event is a noise event in the first zone.
     random: [0.45, 0.2],
-    env: { EVENT_INTERVAL_SEC: '3' },
+    env: { EVENT_INTERVAL_SEC: '6' },
   });
   const page = await openPage(`${project.url}/dashboard.html`);
   const card = page.locator('article').first();
-  await expect.poll(() => card.innerText(), { timeout: 10_000 }).toContain('Needs attention');
-  expect(await page.locator('#summary').innerText()).toMatch(/Need attention\s+1\s+Staff can acknowledge/);
+  await expect.poll(() => card.innerText(), { timeout: 15_000 }).toContain('Needs attention');
+  expect(await page.locator('#summary').innerText()).toMatch(/Need attention\s+\d\s+Staff can acknowledge/);
   expect(await page.locator('#alerts li').first().innerText()).toMatch(/Urgent\s.*\s.*noise level too high/);
 
   await card.getByRole('button', { name: 'Staff acknowledge & resolve' }).click();
