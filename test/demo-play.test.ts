@@ -25,7 +25,7 @@ test('the launch demo plays from the menu to LIFTOFF in the live preview', { tim
   await page.getByRole('menuitem', { name: 'Demos' }).click();
   await page.getByRole('menuitem', { name: 'Orbital Launch Pad Demo' }).click();
   await page.getByRole('button', { name: 'Open Live Preview' }).click({ timeout: 60_000 });
-  const product = page.frameLocator('iframe[title="Preview"]');
+  const product = page.frameLocator('iframe[aria-label="Preview"]');
   await product.getByRole('button', { name: 'Resume count' }).click();
   await product.locator('#liftoff').waitFor();
   expect(await product.locator('#phaseChip').innerText()).toBe('LIFTOFF');

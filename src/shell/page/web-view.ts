@@ -30,7 +30,9 @@ export async function openWebView(
   const view = `web-view-${++lastView}`;
   const frame = document.createElement('iframe');
   // The engine knows a frame by the name with which it came into the page.
-  Object.assign(frame, { name: view, title, allow: 'fullscreen; clipboard-write' });
+  Object.assign(frame, { name: view, allow: 'fullscreen; clipboard-write' });
+  // A title would show as a tip over the page.
+  frame.setAttribute('aria-label', title);
   frame.setAttribute('sandbox', ALLOWED);
   place.append(frame);
 
