@@ -212,8 +212,8 @@ function FoundList({ found: { readings, objects } }: { found: Findings }) {
       {readings.map(({ type, value, confidence }, index) => (
         <Row
           key={index}
-          // A label like "PG-204: 6.2 bar" tells where it was read.
-          object={objects.findIndex(({ label }) => label.includes(value))}
+          // A label like "PG-204: 6.2 bar" tells where it was read; a tag that holds the same digit does not.
+          object={objects.findIndex(({ label }) => ` ${label} `.includes(` ${value} `))}
           name={type}
           value={value}
           confidence={confidence}
