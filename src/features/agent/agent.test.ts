@@ -400,6 +400,16 @@ describe('a turn', { retry: 1 }, () => {
     await says('Now it worked.');
   });
 
+  test('speaks of no further attempt once there is none', async () => {
+    const busy = json({ message: 'Too many requests' }, 429);
+    platform.script(TURN, busy, busy, busy);
+    await ask('explain check.js');
+    await says('Finishing your request (attempt 3 of 3)…');
+    await says(/^QAV could not finish this request just now/);
+    await isSilentOn(/attempt 3 of 3/);
+    await button('Dismiss').click();
+  });
+
   test('sends a prompt again that failed, and leaves alone what is written meanwhile', async () => {
     platform.script(TURN, json({ message: 'Out of order' }, 500), stream(final('It counts.')));
     await ask('explain check.js');

@@ -271,6 +271,7 @@ export class Run {
   /** Ends it for a reason that the person reads where the reply would have stood. */
   fail(why: string): void {
     this.closeLog('error');
+    this.announce('');
     this.turn.failure.value = why;
     this.end('failed');
   }
