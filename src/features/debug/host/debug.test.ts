@@ -272,6 +272,9 @@ console.log('Your name?');`,
   await expect.poll(output).toContain('Your name?');
   desktopIDE.debugInput({ line: 'Zoë "Z"' });
   expect(await next()).toMatchObject({ variables: expect.arrayContaining([`name='Zoë "Z"'`]) });
+  desktopIDE.debugInput({ line: 'name.length * 10' });
+  await next();
+  expect(output()).toMatch(/^70$/m);
   await desktopIDE.debugCommand({ action: 'cont' });
   await expect.poll(output).toContain('Hello Zoë "Z"');
   expect(output()).not.toMatch(/^< $/m);

@@ -39,6 +39,8 @@ export interface Debugger {
   readonly findEnd: (output: string) => { readonly index: number; readonly code?: number | null } | undefined;
   /** What it comes with, where that is not the language's own package. */
   readonly packages?: Runtime['packages'];
+  /** What its prompt is told for a line that the person types there, where it takes no expressions. */
+  readonly commandFor?: (line: string) => string;
   /** Bytes, where its prompt takes no more than that. */
   readonly longestCommand?: number;
 

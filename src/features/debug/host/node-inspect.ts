@@ -125,6 +125,10 @@ function readStop({ frames, variables, watches, ahead }: Look): Stop {
 const call = (source: string, value: unknown) =>
   `(${source.replace(/\n\s*/g, ' ')})(${JSON.stringify(value)}).then(() => {})`;
 
+/** Its commands: by themselves, with something in brackets, and the two that take a text. */
+const COMMAND =
+  /^(?:\..*|(?:exec|p) .*|(?:bt|backtrace|breakpoints|c|cont|cb|clearBreakpoint|help|kill|list|n|next|o|out|profiles?|profileEnd|r|repl|restart|run|s|sb|scripts|setBreakpoint|step|takeHeapSnapshot|unwatch|version|watch|watchers)?(?:\(.*)?)$/;
+
 export const nodeInspect: Debugger = {
   launch: (target, args) => ({
     command: ['node', 'inspect', '--port=0', target, ...args],
@@ -134,7 +138,7 @@ export const nodeInspect: Debugger = {
   }),
   prompt: 'debug> ',
   // It marks each line of the program, and one more that is not there.
-  filler: /(?<=^|[\n\b])< \n(?=debug> |$)/g,
+  filler: /(?<=^|[\n\b])< \n(?!< )/g,
   // What the program itself says stands behind "< ".
   isStop: (output) => /(?:^|[\n\b])(?!< )[\w ]+ in .+:\d+\n/.test(output),
   findInner: (output) => output.search(/(?<=^|[\n\b])(?!< )break in node:/),
@@ -142,6 +146,7 @@ export const nodeInspect: Debugger = {
     const index = output.search(/^(?:[\b]|debug> )*< Waiting for the debugger to disconnect\.\.\./m);
     return index < 0 ? undefined : { index, code: null };
   },
+  commandFor: (line) => (COMMAND.test(line.trim()) ? line : `exec ${line}`),
   setBreakpoints: (breakpoints) =>
     call(
       BREAKPOINTS,

@@ -292,8 +292,9 @@ export function openSession({
     async type(line: string): Promise<void> {
       await looking;
       if (state === 'paused') {
-        const { longestCommand: most = Number.POSITIVE_INFINITY } = debug;
-        if (Buffer.byteLength(line) > most) {
+        const { commandFor = String, longestCommand: most = Number.POSITIVE_INFINITY } = debug;
+        const command = commandFor(line);
+        if (Buffer.byteLength(command) > most) {
           return void show(`[the debugger takes commands of up to ${most} bytes]\n`);
         }
         state = 'running';
@@ -301,14 +302,12 @@ export function openSession({
         hasTyped = true;
         last = undefined;
         void tell({ type: 'running' });
-      } else if (handOn === null) {
-        return void show('[the debugger hands no input on to the program]\n');
-      } else if (handOn) {
-        const command = handOn(line);
-        if (command) write(command);
-        return;
+        write(command);
+      } else if (handOn === null) void show('[the debugger hands no input on to the program]\n');
+      else {
+        const command = handOn ? handOn(line) : line;
+        if (command !== undefined) write(command);
       }
-      write(line);
     },
     follow(now: Followed): void {
       const hasMoved = JSON.stringify(now.breakpoints) !== JSON.stringify(followed.breakpoints);
