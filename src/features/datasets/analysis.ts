@@ -233,4 +233,8 @@ const textOf = (cell: string): string =>
 
 /** The last of two columns of one name counts. */
 const rowOf = (cells: readonly string[], columns: readonly string[]): Record<string, string> =>
-  Object.fromEntries(columns.map((name, at) => [name || `col_${at + 1}`, cells[at] ?? '']));
+  Object.fromEntries(keysOf(columns).map((key, at) => [key, cells[at] ?? '']));
+
+/** What the rows call their cells. */
+export const keysOf = (columns: readonly string[]): string[] =>
+  columns.map((name, at) => name || `col_${at + 1}`);

@@ -36,6 +36,7 @@ export interface PickedFile {
   readonly filePath: string;
   readonly fileName: string;
   readonly format: DatasetFormat;
+  readonly columns: readonly string[];
   readonly previewRows: readonly unknown[];
   /** Why it will show no rows, and what helps. */
   readonly warning: string;

@@ -20,6 +20,7 @@ const CELLS: readonly (readonly [unknown, number | undefined])[] = [
   ['Line (2)', 2],
   ['1.2E+05', 120_000],
   ['2026/06/01', 2026],
+  ['١٢٠٠', 1200],
   ['450/500 units', 450],
   [7, 7],
   ...['Pack Line A', '-', '—', true, '', '01/06/2026', '1.6.26', null, undefined, Number.NaN].map(

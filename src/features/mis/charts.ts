@@ -1,5 +1,7 @@
 /** Which charts the rows of a dataset get: decided from the names of its columns and what stands in their cells. */
 
+import { keysOf } from '../datasets/analysis.ts';
+
 export type Row = Readonly<Record<string, unknown>>;
 
 export interface ChartSeries {
@@ -58,7 +60,7 @@ const IS_NEGATIVE = /^[^\p{L}\d]*\([^\p{L}]*\d[^\p{L}]*\)\s*$|^[^\p{L}-]*\d-\s*$
 /** The number that a cell begins with, whatever stands around it; of a date that begins with its year that. */
 export function parseNumeric(value: unknown): number | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? value : undefined;
-  const given = String(value ?? '');
+  const given = String(value ?? '').replace(/[٠-٩۰-۹]/g, (digit) => `${digit.charCodeAt(0) & 15}`);
   if (IS_DATE.test(given)) return undefined;
   if (HAS_EXPONENT.test(given)) return Number(given.replace(',', '.'));
   // The point of "Rs." is no decimal point, and what follows "/" is another number.
@@ -88,9 +90,7 @@ function numberReader(rows: readonly Row[]): typeof parseNumeric {
 
 /** By the names that the rows have for them; what is empty in every row says nothing. */
 export function columnsOf(headings: readonly string[] | undefined, rows: readonly Row[]): readonly string[] {
-  const named = headings?.length
-    ? headings.map((heading, at) => heading || `col_${at + 1}`)
-    : Object.keys(rows[0] ?? {});
+  const named = headings?.length ? keysOf(headings) : Object.keys(rows[0] ?? {});
   const isFilled = (column: string) => rows.some((row) => (row[column] ?? '') !== '');
   return [...new Set(named)].filter((column) => !rows.length || isFilled(column));
 }

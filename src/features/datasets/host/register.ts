@@ -44,6 +44,7 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
       filePath,
       format,
       fileName: basename(filePath),
+      columns: found.columns,
       previewRows: found.previewRows,
       warning: warningOf(format, found),
     };

@@ -8,7 +8,8 @@ test('each chosen file proposes its own name, and what the person has typed stay
     await page.getByRole('button', { name }).click();
   }
   const choose = async (fileName: string) => {
-    const file = { filePath: `/${fileName}`, fileName, format: 'csv' as const, previewRows: [], warning: '' };
+    const given = { columns: ['region', '2026'], previewRows: [{ region: 'North', '2026': '7' }] };
+    const file = { filePath: `/${fileName}`, fileName, format: 'csv' as const, warning: '', ...given };
     bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
     await page.getByRole('button', { name: 'Choose file to import' }).click();
     await page.getByText(`Selected: ${fileName}`).waitFor();
@@ -16,6 +17,7 @@ test('each chosen file proposes its own name, and what the person has typed stay
   };
   expect(await choose('june.csv')).toBe('june');
   expect(await choose('july.csv')).toBe('july');
+  await page.getByText('[{ "region": "North", "2026": "7" }]').waitFor();
   await page.getByLabel('Dataset name').fill('Summer');
   expect(await choose('august.csv')).toBe('Summer');
   await close();

@@ -9,6 +9,7 @@ import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { MIS_MODULES } from '../../solutions/mis-modules.ts';
 import { hasBusinessPage, openBusinessPage } from '../../solutions/page/pages.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { keysOf } from '../analysis.ts';
 import type { BridgeInfo, EnterpriseDatasetManifest, PickedFile } from '../channels.ts';
 import { bridgeInfo, followDatasets, refreshDatasets } from './datasets.ts';
 import { sendDroppedFile } from './drop.ts';
@@ -18,7 +19,7 @@ const CONNECTORS = ['MySQL', 'PostgreSQL', 'SQL Server', 'REST API', 'Google She
 const RESTING = 'Select Preview on a dataset to inspect imported rows.';
 
 /** Rows to look at, or a sentence in their place. */
-const preview = signal<readonly unknown[] | string>(RESTING);
+const preview = signal<readonly string[] | string>(RESTING);
 const picked = signal<PickedFile | undefined>();
 /** The file on its way here, and how much of it has come; undefined where nobody can tell. */
 const reading = signal<{ readonly name: string; readonly part?: number } | undefined>();
@@ -97,7 +98,7 @@ async function take(
     return;
   }
   picked.value = answer;
-  preview.value = answer.previewRows.length ? answer.previewRows : answer.warning || RESTING;
+  preview.value = answer.previewRows.length ? textsOf(answer, answer.previewRows) : answer.warning || RESTING;
   showStatus(`Ready to import ${answer.fileName}`);
 }
 
@@ -129,7 +130,7 @@ function ImportCard() {
     picked.value = undefined;
     await refreshDatasets();
     showStatus(`Imported ${answer.manifest.name || 'dataset'} locally — ready for QAV Business MIS AI.`);
-    if (answer.previewRows.length) preview.value = answer.previewRows;
+    if (answer.previewRows.length) preview.value = textsOf(answer.manifest, answer.previewRows);
   }
 
   return (
@@ -470,7 +471,7 @@ async function showRows({ id: datasetId }: EnterpriseDatasetManifest): Promise<v
   if (!answer.ok) return showStatus(answer.message || 'Preview failed.');
   const { name, format } = answer.manifest;
   preview.value = answer.previewRows.length
-    ? answer.previewRows
+    ? textsOf(answer.manifest, answer.previewRows)
     : `${name || 'Dataset'} imported (${format}). Structured preview not available for this format yet.`;
 }
 
@@ -511,7 +512,7 @@ function Preview() {
           {rows.map((row, at) => (
             <pre key={at}>
               {at === 0 && '['}
-              <JsonText value={row} />
+              <JsonText text={row} />
               {at === rows.length - 1 ? ']' : ','}
             </pre>
           ))}
@@ -521,9 +522,19 @@ function Preview() {
   );
 }
 
+/** Rows as JSON, their cells in the order of the file: left alone, headings like "2026" would come first. */
+const textsOf = (
+  { format, columns }: { readonly format: string; readonly columns: readonly string[] },
+  rows: readonly unknown[],
+): string[] =>
+  rows.map((row) => {
+    const isTable = format === 'csv' || format === 'tsv';
+    return JSON.stringify(row, isTable ? [...keysOf(columns), ...Object.keys(row as object)] : null, 2);
+  });
+
 /** The plain text, with the values standing out. */
-function JsonText({ value }: { value: unknown }) {
-  const parts = JSON.stringify(value, null, 2).split(/(: (?:"(?:[^"\\]|\\.)*"|[\w.+-]+))/);
+function JsonText({ text }: { text: string }) {
+  const parts = text.split(/(: (?:"(?:[^"\\]|\\.)*"|[\w.+-]+))/);
   return parts.map((part, at) => (at % 2 ? [': ', <b key={at}>{part.slice(2)}</b>] : part));
 }
 
