@@ -37,7 +37,9 @@ async function api(path, options = {}) {
   const token = getToken();
   const headers = { 'Content-Type': 'application/json', ...options.headers };
   if (token) headers.Authorization = `Bearer ${token}`;
-  const response = await fetch(path, { credentials: 'same-origin', ...options, headers });
+  const response = await fetch(path, { credentials: 'same-origin', ...options, headers }).catch(() => {
+    throw new Error('The portal does not answer. Try again in a moment.');
+  });
   const answer = (await response.json().catch(() => null)) ?? {};
   if (response.ok) return answer;
   throw Object.assign(new Error(answer.message || 'Request failed'), { status: response.status });
