@@ -138,6 +138,8 @@ function lineReader(format: DatasetFormat): Reader {
  */
 function tableReader(delimiter: string, mostRows: number): Reader {
   let columns: string[] | undefined;
+  /** They may be a title above the headings. */
+  let isTitled = false;
   let rowCount = 0;
   const previewRows: Record<string, string>[] = [];
   /** The record on its way, across pieces. */
@@ -152,9 +154,12 @@ function tableReader(delimiter: string, mostRows: number): Reader {
     const [, named] = (!columns && NAMED_DELIMITER.exec(record)) || [];
     if (named) delimiter = named;
     else if (HOLDS_SOMETHING.test(record)) {
-      if (!columns) {
-        delimiter ||= delimiterIn(record);
+      delimiter ||= delimiterIn(record);
+      if (!columns || (isTitled && !isTitle(cellsOf(record, delimiter)))) {
         columns = cellsOf(record, delimiter);
+        isTitled = isTitle(columns);
+        rowCount = 0;
+        previewRows.length = 0;
       } else {
         rowCount++;
         if (previewRows.length < mostRows) previewRows.push(rowOf(cellsOf(record, delimiter), columns));
@@ -202,6 +207,9 @@ const DELIMITERS = [',', ';', '\t'];
 const NAMED_DELIMITER = /^\uFEFF?sep=(.)$/i;
 /** Below a table spreadsheets often write rows of empty cells. */
 const HOLDS_SOMETHING = /[^\s,;"]/;
+
+/** Above a table they leave lines like "Sales in June,,,": the headings follow. */
+const isTitle = (cells: readonly string[]) => cells.length > 2 && cells.filter(Boolean).length === 1;
 
 /** The mark that stands most often between the heading's cells. */
 function delimiterIn(heading: string): string {

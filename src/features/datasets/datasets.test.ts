@@ -60,6 +60,25 @@ describe('what a file holds', () => {
       [{ a: '1', col_2: '', b: '2' }],
     ],
     [
+      'titles above a table',
+      'csv',
+      'Sales in June,,\nby Asha,,\n,,\nregion,sales,plan\nNorth,1,2\nTotal,,\n',
+      2,
+      ['region', 'sales', 'plan'],
+      [
+        { region: 'North', sales: '1', plan: '2' },
+        { region: 'Total', sales: '', plan: '' },
+      ],
+    ],
+    [
+      'one column of three',
+      'csv',
+      'sales,,\n5,,\n',
+      1,
+      ['sales', '', ''],
+      [{ sales: '5', col_2: '', col_3: '' }],
+    ],
+    [
       'line ends of old',
       'csv',
       'a,b\r1,"x\ry"\r2,z\r',
