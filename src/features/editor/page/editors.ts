@@ -123,6 +123,16 @@ function makeEditors(monaco: typeof Monaco): Editors {
   effect(() => {
     for (const editor of [both.primary, both.secondary]) editor.updateOptions(preferenceOptions.value);
   });
+  const { KeyMod, KeyCode } = monaco;
+  monaco.editor.addKeybindingRules([
+    // What the component has for it on some systems opens the developer log.
+    { keybinding: KeyMod.CtrlCmd | KeyMod.Shift | KeyCode.KeyI, command: '-editor.action.formatDocument' },
+    {
+      keybinding: KeyMod.Shift | KeyMod.Alt | KeyCode.KeyF,
+      command: 'editor.action.formatDocument',
+      when: 'editorTextFocus && !editorReadonly',
+    },
+  ]);
   follow(monaco, both.primary, activeDocument);
   follow(monaco, both.secondary, splitDocument);
   monaco.editor.registerEditorOpener({

@@ -1,5 +1,6 @@
 /** Puts search and replace into the sidebar. */
 import { Search } from 'lucide-preact';
+import { selectedText } from '../../editor/page/editors.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -7,7 +8,7 @@ import { showSection } from '../../workbench/page/layout.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { followProgress } from './replace.ts';
-import { followSearch, marksIn } from './search.ts';
+import { followSearch, marksIn, searchText } from './search.ts';
 import { SearchSection } from './search-section.tsx';
 
 export function installSearch(): void {
@@ -20,6 +21,8 @@ export function installSearch(): void {
 
 async function focusSearch(): Promise<void> {
   if (!folder.peek()) return showStatus('Open a folder first');
+  const selected = document.activeElement?.closest('.monaco-editor') ? selectedText() : '';
+  if (selected.trim() && !selected.includes('\n')) searchText.value = selected;
   showSection('search');
   // The section is drawn at once, before another key can come.
   await Promise.resolve();
