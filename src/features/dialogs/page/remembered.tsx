@@ -25,28 +25,31 @@ export async function confirmWithRemember(
 
   // Read when the question closes, however it closes.
   let isTicked = false;
-  const answer = await openDialog<boolean>((close) => (
-    <form method="dialog" onSubmit={() => close(true)}>
-      <h2 tabIndex={-1} autofocus={unasked} class="dialog-title">
-        {title.trim() || 'Confirm'}
-      </h2>
-      <div class="dialog-message">{message}</div>
-      {id && (
-        <label class="dialog-remember">
-          <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
-          Remember my choice (reset via Settings → General → Don’t ask again dialogs)
-        </label>
-      )}
-      <footer>
-        <button type="button" onClick={() => close(false)}>
-          Cancel
-        </button>
-        <button type="submit" class="primary" autofocus={!unasked}>
-          OK
-        </button>
-      </footer>
-    </form>
-  ));
+  const answer = await openDialog<boolean>(
+    (close) => (
+      <form method="dialog" onSubmit={() => close(true)}>
+        <h2 tabIndex={-1} autofocus={unasked} class="dialog-title">
+          {title.trim() || 'Confirm'}
+        </h2>
+        <div class="dialog-message">{message}</div>
+        {id && (
+          <label class="dialog-remember">
+            <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
+            Remember my choice (reset via Settings → General → Don’t ask again dialogs)
+          </label>
+        )}
+        <footer>
+          <button type="button" onClick={() => close(false)}>
+            Cancel
+          </button>
+          <button type="submit" class="primary" autofocus={!unasked}>
+            OK
+          </button>
+        </footer>
+      </form>
+    ),
+    { id: 'rememberConfirmModal' },
+  );
   const isYes = answer ?? false;
   if (isTicked) persistSuppressedChoiceForDialog(id, isYes);
   return isYes;

@@ -21,7 +21,9 @@ const commands = createList({
 export async function showCommandPalette(): Promise<void> {
   text.value = '';
   commands.go(0);
-  const chosen = await pick<PaletteRow>('Command palette', (choose) => <Palette choose={choose} />);
+  const chosen = await pick<PaletteRow>('commandPaletteOverlay', 'Command palette', (choose) => (
+    <Palette choose={choose} />
+  ));
   if (chosen) await runCommand(chosen.command);
 }
 

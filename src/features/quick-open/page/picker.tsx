@@ -29,12 +29,19 @@ let open = new AbortController();
 
 /** Shows a picker, in the place of the one that is open; gives back the row that was chosen. */
 export function pick<Row>(
+  id: string,
   label: string,
   draw: (choose: (row: Row) => void) => ComponentChildren,
 ): Promise<Row | undefined> {
   open.abort();
   open = new AbortController();
-  return openDialog<Row>(draw, { kind: 'window', label, className: 'picker-dialog', signal: open.signal });
+  return openDialog<Row>(draw, {
+    kind: 'window',
+    id,
+    label,
+    className: 'picker-dialog',
+    signal: open.signal,
+  });
 }
 
 export function Picker<Row>({

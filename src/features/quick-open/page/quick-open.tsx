@@ -42,7 +42,9 @@ export async function showQuickOpen(): Promise<void> {
     isReading.value = false;
     if (files.at.peek() < 0) files.go(0);
   });
-  const chosen = await pick<WorkspaceTreeNode>('Quick open', (choose) => <QuickOpen choose={choose} />);
+  const chosen = await pick<WorkspaceTreeNode>('quickOpenOverlay', 'Quick open', (choose) => (
+    <QuickOpen choose={choose} />
+  ));
   if (chosen) await openPicked(chosen.fullPath);
 }
 
