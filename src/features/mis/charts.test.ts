@@ -102,7 +102,7 @@ test('columns are those that say something, by the names that rows have for them
   const rows = [{ col_1: '1', region: 'a', col_3: '' }];
   expect(columnsOf(['', 'region', ''], rows)).toEqual(['col_1', 'region']);
   expect(columnsOf(['a', 'a'], [])).toEqual(['a']);
-  expect(columnsOf(undefined, rows)).toEqual(['col_1', 'region']);
+  expect(columnsOf(['old'], rows)).toEqual(['col_1', 'region']);
 });
 
 test('texts alone and zeros alone get a table, unless a third column makes bars of them', () => {

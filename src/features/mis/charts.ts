@@ -88,9 +88,12 @@ function numberReader(rows: readonly Row[]): typeof parseNumeric {
     );
 }
 
-/** By the names that the rows have for them; what is empty in every row says nothing. */
-export function columnsOf(headings: readonly string[] | undefined, rows: readonly Row[]): readonly string[] {
-  const named = headings?.length ? keysOf(headings) : Object.keys(rows[0] ?? {});
+/**
+ * By the names that the rows have for them, also where somebody has put another file in the place of the imported one.
+ * What is empty in every row says nothing.
+ */
+export function columnsOf(headings: readonly string[], rows: readonly Row[]): readonly string[] {
+  const named = [...keysOf(headings), ...Object.keys(rows[0] ?? {})];
   const isFilled = (column: string) => rows.some((row) => (row[column] ?? '') !== '');
   return [...new Set(named)].filter((column) => !rows.length || isFilled(column));
 }
