@@ -35,7 +35,7 @@ export const demoChannels = {
     'ide:run-guided-demo-shell',
     'or empty',
   ),
-  /** Installs and seeds what is missing first. There is one server: it takes the place of any earlier one. */
+  /** Installs and seeds what is missing first. There is one server: it takes the place of that of any other folder. */
   startGuidedDemoServer: request<InFolder & { port?: number }, { port: number; url: string }>(
     'ide:start-guided-demo-server',
     'or empty',

@@ -8,8 +8,8 @@ import { type Host, type OpenWindow, openHost } from '../../../../test/in-proces
 
 /** Installs what is here already. What `npm.txt` says first it does instead, once. */
 const NPM = `#!/bin/sh
-echo run >> "$HOME/npm-runs"
 what=$(cat "$HOME/npm.txt" 2>/dev/null); rm -f "$HOME/npm.txt"
+echo run >> "$HOME/npm-runs"
 mkdir -p node_modules/express
 if [ "$what" = fail ]; then echo "npm error code ENOTFOUND" >&2; exit 1; fi
 if [ "$what" = hang ]; then sleep 60; fi
@@ -120,6 +120,22 @@ test('the server comes up after an installation that failed, and after one that 
 
   await window.desktopIDE.stopGuidedDemoServer();
   await expect.poll(() => fetch(`http://127.0.0.1:${port}`).catch(() => 'gone')).toBe('gone');
+});
+
+test('the server that runs stays until its code changes', async () => {
+  const folder = await prepare();
+  const port = await freePort();
+  const server = `require('node:http').createServer((_, response) => response.end('' + process.pid))`;
+  const write = () => writeFileSync(join(folder, 'server.js'), `${server}.listen(${port}, '127.0.0.1')`);
+  const start = async () => {
+    await window.desktopIDE.startGuidedDemoServer({ cwd: folder, port });
+    return (await fetch(`http://127.0.0.1:${port}`)).text();
+  };
+  write();
+  const first = await start();
+  expect(await start()).toBe(first);
+  write();
+  expect(await start()).not.toBe(first);
 });
 
 test('says so when the port belongs to this very program, and why a server does not start', async () => {

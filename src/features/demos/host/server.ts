@@ -1,13 +1,23 @@
 /** The one server of the demos. It ends with the open folder, with the host, or when another one takes its place. */
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { freePort, type LocalServer, startServer } from '../../processes/host/local-server.ts';
+import { answers, freePort, type LocalServer, startServer } from '../../processes/host/local-server.ts';
 
 let server: LocalServer | undefined;
+const NOTHING = { folder: '', port: 0, since: 0 };
+let runs = NOTHING;
 
-export const endDemoServer = (): void => server?.end();
+export function endDemoServer(): void {
+  runs = NOTHING;
+  server?.end();
+}
 
-/** Resolves once it answers. */
+/** Resolves once it answers. The one that runs already stays, with all who are signed in there, until its code changes. */
 export async function startDemoServer(folder: string, port: number): Promise<void> {
+  const isSame = runs.folder === folder && runs.port === port && changedAt(folder) < runs.since;
+  if (isSame && server?.code() === undefined && (await answers(port))) return;
+  runs = { folder, port, since: Date.now() };
   server?.end();
   await server?.ended;
   if (!(await freePort(port, folder))) {
@@ -17,6 +27,16 @@ export async function startDemoServer(folder: string, port: number): Promise<voi
   if (await server.isUp) return;
   server.end();
   throw new Refusal(server.said().slice(0, 300) || silentEnd(server.code()));
+}
+
+/** When somebody last wrote what the server reads as it starts. */
+function changedAt(folder: string): number {
+  const places = [folder, join(folder, 'database')].filter((place) => existsSync(place));
+  const files = places.flatMap((place) => {
+    const entries = readdirSync(place, { withFileTypes: true });
+    return entries.filter((entry) => entry.isFile()).map((entry) => join(place, entry.name));
+  });
+  return Math.max(...files.map((file) => statSync(file).mtimeMs));
 }
 
 const silentEnd = (code: number | null | undefined): string =>

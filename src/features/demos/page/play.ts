@@ -52,6 +52,7 @@ export function leaveFor(folder: string): void {
 export async function playDemo(demo: Demo): Promise<void> {
   if (demoRunning.peek()) return showStatus('A guided demo is already running.');
   demoRunning.value = true;
+  showStatus('Guided demo running — Send is locked until the demo finishes.', 0);
   ending = new AbortController();
   const { signal } = ending;
   const onKey = (event: KeyboardEvent) => {

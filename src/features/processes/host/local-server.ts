@@ -70,7 +70,7 @@ async function untilReady(port: number, hasEnded: () => boolean): Promise<boolea
 }
 
 /** A server that answers with an error of its own is not up yet. */
-function answers(port: number): Promise<boolean> {
+export function answers(port: number): Promise<boolean> {
   return new Promise((resolve) => {
     const asked = get({ host: '127.0.0.1', port, timeout: 1_500 }, (response) => {
       response.resume();
