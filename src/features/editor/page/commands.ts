@@ -111,7 +111,7 @@ async function act(action: string): Promise<void> {
  */
 function leadInlineEdit(): void {
   const command = computed(() => findCommand('inline-edit'));
-  whenEditorsExist(({ primary, secondary }) => {
+  whenEditorsExist(({ monaco, primary, secondary }) => {
     for (const editor of [primary, secondary]) {
       editor.getContainerDomNode().addEventListener(
         'keydown',
@@ -134,6 +134,8 @@ function leadInlineEdit(): void {
           ? editor.addAction({
               id: 'qav-inline-edit',
               label: 'QAV Inline Edit',
+              // For its menu to show: the listener above takes the key.
+              keybindings: [monaco.KeyMod.CtrlCmd | monaco.KeyCode.KeyK],
               contextMenuGroupId: 'navigation',
               contextMenuOrder: 1.4,
               run: () => void runCommand('inline-edit'),

@@ -132,6 +132,11 @@ function makeEditors(monaco: typeof Monaco): Editors {
       command: 'editor.action.formatDocument',
       when: 'editorTextFocus && !editorReadonly',
     },
+    // No key comes after Ctrl+K: that edits at the cursor.
+    {
+      keybinding: KeyMod.chord(KeyMod.CtrlCmd | KeyCode.KeyK, KeyMod.CtrlCmd | KeyCode.KeyF),
+      command: '-editor.action.formatSelection',
+    },
   ]);
   follow(monaco, both.primary, activeDocument);
   follow(monaco, both.secondary, splitDocument);
