@@ -100,6 +100,13 @@ test('its chords lead there from the editor too, and change nothing in the file'
   await expect.poll(() => prompt().inputValue()).toContain('feature for cart.ts');
   expect(await text.textContent()).toContain('total');
 
+  // In other editors this selects a word wherever it stands, and the prompt would take its place.
+  await page.locator('#editorArea').click();
+  await page.keyboard.press('Control+Shift+L');
+  await page.keyboard.type('why');
+  await expect.poll(() => prompt().inputValue()).toBe('why');
+  expect(await text.textContent()).toContain('total');
+
   await page.locator('#editorArea').click();
   await page.keyboard.press('Control+i');
   await page.getByRole('option', { name: 'Agent' }).waitFor();

@@ -39,7 +39,7 @@ const isInTerminal = (event: KeyboardEvent) => isIn(event, TERMINAL);
 const shouldHandleAssistantChatTabShortcuts = (event: KeyboardEvent) =>
   !isPicking() && assistantOpen.peek() && !isIn(event, EDITOR) && !isInTerminal(event);
 const shouldHandleGlobalAssistantShortcut = (event: KeyboardEvent) =>
-  !isPicking() && !isInTerminal(event) && !isInField(event);
+  !isPicking() && !isInTerminal(event) && !isInPlainField(event);
 
 /** Of two rows that fit a key the upper one takes it. */
 const KEYMAP: readonly KeyRow[] = [
@@ -97,7 +97,7 @@ const KEYMAP: readonly KeyRow[] = [
     command: 'generate-feature',
     chord: 'Ctrl+Shift+K',
     isFirst: true,
-    where: (event) => !isPicking() && !isInTerminal(event) && !isInPlainField(event),
+    where: shouldHandleGlobalAssistantShortcut,
     says: 'Generate feature ready (Ctrl/Cmd+Shift+K)',
   },
   // Before the terminal, which would send it to the shell.
