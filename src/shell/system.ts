@@ -15,14 +15,22 @@ export async function openWithSystem(target: string): Promise<void> {
   child.unref();
   await new Promise<void>((resolve, reject) => {
     const patience = setTimeout(resolve, 3_000);
-    child.on('error', () => reject(new Error('The system has no xdg-open to open it with')));
+    const fail = () => reject(new Error(whatToDo(target)));
+    child.on('error', fail);
     child.on('exit', (code) => {
       clearTimeout(patience);
-      if (code) reject(new Error('The system found no program to open it with'));
+      if (code) fail();
       else resolve();
     });
   });
 }
+
+const whatToDo = (target: string): string => {
+  const [, address] = /^https?:\/\/(.+)/.exec(target) ?? [];
+  return address
+    ? `No browser could be opened. Go to ${address} in one yourself.`
+    : 'The system found no program to open it with';
+};
 
 export async function showInFolder(path: string): Promise<void> {
   if (process.platform === 'darwin') spawn('open', ['-R', path], { stdio: 'ignore' });

@@ -1,7 +1,7 @@
 /** The page's side of its own window: title, closing, and what only a page can do for the host. */
 import { desktopIDE, onQuestion } from '../../bridge/page/bridge.ts';
 import { DISPLAY_NAME } from '../../features/messages/messages.ts';
-import { showStatus } from '../../features/status/page/status.ts';
+import { report } from '../../features/status/page/status.ts';
 import { addCommands } from '../../features/workbench/page/commands.ts';
 import { addOverlay } from '../../features/workbench/page/places.ts';
 import { CLIPBOARD, CLOSE_TAB, LEAVE, OPEN_TAB } from '../questions.ts';
@@ -38,13 +38,18 @@ export function installWindow(): void {
       id: 'close-window',
       needsDesktop: true,
       label: 'Close Window',
-      run: () => report(desktopIDE.closeWindow(), 'Could not close window'),
+      run: async () => report(await desktopIDE.closeWindow(), { failed: 'Could not close window' }),
     },
-    { id: 'quit', label: 'Exit', needsDesktop: true, run: () => report(desktopIDE.quit(), 'Could not exit') },
+    {
+      id: 'quit',
+      label: 'Exit',
+      needsDesktop: true,
+      run: async () => report(await desktopIDE.quit(), { failed: 'Could not exit' }),
+    },
     {
       id: 'open-docs',
       label: 'Documentation',
-      run: () => report(desktopIDE.openDocs(), 'Could not open documentation.'),
+      run: async () => report(await desktopIDE.openDocs(), { failed: 'Could not open documentation.' }),
     },
   );
   addEventListener('beforeunload', (event) => {
@@ -62,11 +67,6 @@ export function installWindow(): void {
   onQuestion<string | undefined>(CLIPBOARD, (text) =>
     text === undefined ? navigator.clipboard.readText() : navigator.clipboard.writeText(text),
   );
-}
-
-async function report(answer: Promise<{ ok: boolean; message?: string }>, failed: string): Promise<void> {
-  const { ok, message } = await answer;
-  if (!ok) showStatus(message || failed);
 }
 
 let isMarked = false;

@@ -2,7 +2,7 @@
 import { useSignal } from '@preact/signals';
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { Card } from '../../settings/page/card.tsx';
-import { showStatus } from '../../status/page/status.ts';
+import { showFailure, showStatus } from '../../status/page/status.ts';
 import { nameOf, wayOf } from '../account.ts';
 import { account, readAccount } from './account.ts';
 import { Avatar } from './badge.tsx';
@@ -111,5 +111,6 @@ export async function openAccountPage(
   failure = 'Could not open account page.',
 ): Promise<void> {
   const answer = await desktopIDE.openExternalUrl({ kind: 'account' }).catch(() => undefined);
-  showStatus(answer?.ok ? says : answer?.message || failure);
+  if (answer?.ok) showStatus(says);
+  else showFailure(answer?.message, failure);
 }
