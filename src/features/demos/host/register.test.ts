@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { packDemos } from '../../../../scripts/pack-demos.js';
 import { freePort } from '../../../../test/demo-project.ts';
 import { type Host, type OpenWindow, openHost } from '../../../../test/in-process.ts';
@@ -29,10 +29,8 @@ beforeEach(async () => {
   vi.stubEnv('TERM', 'dumb');
   window = await host.openWindow(async () => ({}));
 });
-afterAll(async () => {
-  await window.desktopIDE.stopGuidedDemoServer();
-  vi.unstubAllEnvs();
-});
+afterEach(() => window.desktopIDE.stopGuidedDemoServer());
+afterAll(() => void vi.unstubAllEnvs());
 
 async function prepare(): Promise<string> {
   const answer = await window.desktopIDE.prepareGuidedDemoWorkspace({ slug: 'launch' });
