@@ -226,6 +226,7 @@ async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Prom
 /** A turn that comes back with its chat can be reviewed as before: what its own prompt allows still decides. */
 export function reviveTurn(turn: Turn): void {
   const { prompt, mode = 'agent', mayChangeFiles } = turn;
+  if (!prompt) return;
   const isReadOnly = !mayChangeFiles && canApplyAiFileMutations({ mode });
   let made: Run | undefined;
   const run = () => {

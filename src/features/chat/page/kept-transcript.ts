@@ -104,9 +104,9 @@ export function readNext(piece: string): AttachedImage[] {
 /** A kept transcript, cut between its bubbles. */
 export const piecesOf = (markup: string): string[] => markup.split(/(?=<article)/).filter(Boolean);
 
-/** Brings turns back to life: what their buttons do is the agent's to know. */
-let revive: (turn: Turn) => void = () => {};
-export const onTurnRead = (run: typeof revive): void => void (revive = run);
+/** These bring turns back to life: what their buttons do is for others to know. */
+const revivers: ((turn: Turn) => void)[] = [];
+export const onTurnRead = (revive: (turn: Turn) => void): void => void revivers.push(revive);
 
 /** The bubbles of a kept transcript; none when the text is no such thing. */
 export function readTranscript(markup: string): Bubble[] {
@@ -114,8 +114,11 @@ export function readTranscript(markup: string): Bubble[] {
   return [...body.querySelectorAll<HTMLElement>(':scope > article')].flatMap((article): Bubble[] => {
     const text = article.querySelector('p')?.textContent ?? '';
     switch (article.dataset.kind) {
-      case 'agent':
-        return [agentBubble(readTurn(article, text))];
+      case 'agent': {
+        const turn = readTurn(article, text);
+        for (const revive of revivers) revive(turn);
+        return [agentBubble(turn)];
+      }
       case 'user':
         return [userBubble(text, readImages(article))];
       case 'notice':
@@ -180,7 +183,6 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   turn.notes.value = notes;
   turn.failure.value = isOpen ? NOT_FINISHED : failure;
   if (proposal) turn.proposal.value = { ...proposal, review: async () => {} };
-  if (prompt) revive(turn);
   return turn;
 }
 

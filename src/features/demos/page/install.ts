@@ -1,9 +1,11 @@
 /** Puts the demos into the menus, and their projects into the live preview. */
+import { onTurnRead } from '../../chat/page/kept-transcript.ts';
 import { demoRunning } from '../../composer/page/composer.ts';
 import { knowProjects } from '../../preview/page/preview.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
 import { demos } from '../demos.ts';
+import { offerPreview } from './offer.ts';
 import { findProject } from './project.ts';
 
 export function installDemos(): void {
@@ -20,5 +22,6 @@ export function installDemos(): void {
   beforeFolderChange(async ({ to }) => {
     if (demoRunning.peek()) (await load()).leaveFor(to);
   });
+  onTurnRead(offerPreview);
   knowProjects(findProject);
 }

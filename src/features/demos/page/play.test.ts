@@ -65,6 +65,14 @@ test('plays from the menu to the offered preview, twice in a row, also when the 
     // Folders are named by the second.
     await new Promise((resolve) => setTimeout(resolve, 40_000));
   }
+
+  const { desktopIDE, home, page } = workbench;
+  const preview = page.getByRole('button', { name: 'Open Live Preview' });
+  const { workspace = '' } = await desktopIDE.getActiveWorkspace();
+  await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'own') });
+  await expect.poll(() => preview.count()).toBe(0);
+  await desktopIDE.openWorkspace({ folderPath: workspace });
+  await preview.waitFor();
 });
 
 test('an installation that fails for good is told in the reply, and the composer comes back', async () => {

@@ -9,14 +9,14 @@ import { isLoadingChats } from '../../chat/page/keeping.ts';
 import { toldTurn } from '../../chat/page/turn.ts';
 import { demoRunning, setMode } from '../../composer/page/composer.ts';
 import { openFileByPath } from '../../editor/page/documents.ts';
-import { openBestPreview, width } from '../../preview/page/preview.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
-import { setAssistantPanelOpen, windowSize } from '../../workbench/page/layout.ts';
+import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import { adoptFolder } from '../../workspace/page/folder.ts';
 import type { Demo } from '../demos.ts';
 import { INSTALL, reasonOf, SEED } from '../setup.ts';
 import type { DemoStep } from '../steps/step.ts';
+import { offerPreview } from './offer.ts';
 
 /** In ms: before a prompt is sent and after its answer, and how long the agent seems to think. */
 const PAUSE_MS = 900;
@@ -66,7 +66,7 @@ export async function playDemo(demo: Demo): Promise<void> {
     const stage = await setStage(demo, signal);
     for (const [at, step] of steps.entries()) {
       const where = `Demo step ${at + 1} of ${steps.length}… Esc stops it`;
-      await play(step, stage, where, at === steps.length - 1);
+      await play(step, stage, where);
     }
     await openFileByPath(`${stage.folder}/public/${demo.page}`);
     showStatus(demo.complete, READING_MS);
@@ -103,7 +103,7 @@ async function setStage(demo: Demo, signal: AbortSignal): Promise<Stage> {
 const hasWords = ({ bubbles, draft, images }: Chat): boolean =>
   bubbles.peek().length + draft.peek().length + images.peek().length > 0;
 
-async function play(step: DemoStep, stage: Stage, where: string, isLast: boolean): Promise<void> {
+async function play(step: DemoStep, stage: Stage, where: string): Promise<void> {
   const { chat, folder, signal } = stage;
   showStatus(where, 0);
   try {
@@ -144,15 +144,8 @@ async function play(step: DemoStep, stage: Stage, where: string, isLast: boolean
   } finally {
     turn.isLive.value = false;
   }
-  if (isLast) turn.offers.value = [{ label: 'Open Live Preview', run: showProduct }];
+  offerPreview(turn);
   await pause(PAUSE_MS, signal);
-}
-
-/** The first look at it deserves more room than a preview usually takes. */
-function showProduct(): Promise<void> {
-  const wanted = Math.round(windowSize.peek().width * 0.6);
-  if (width.now.peek() < wanted) width.resize(wanted);
-  return openBestPreview();
 }
 
 // ---- what a step may do besides
