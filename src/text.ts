@@ -1,6 +1,13 @@
-/** Reading long texts: every search goes forward only, so that the time grows with the length, whatever the text is. */
+/** What many places do with texts. */
 
-/** Finds the next `sign`, asked for places that only go forward; infinity when there is none. */
+/** "1 step", "2 steps". */
+export const counted = (count: number | string, thing: string): string =>
+  `${count} ${thing}${String(count) === '1' ? '' : 's'}`;
+
+/**
+ * Finds the next `sign`, asked for places that only go forward, so that the time grows with the length, whatever the text
+ * is; infinity when there is none.
+ */
 export function finder(text: string, sign: string): (from: number) => number {
   let next = -1;
   return (from) => {

@@ -2,6 +2,7 @@
  * What a turn has really done, in one line below the reply. It is told by what was written and by how the commands
  * ended that ran on this machine; what the agent says of it has no part here.
  */
+import { counted } from '../../text.ts';
 import { exitCodeOf, isShellTool } from '../prompt/status-row.ts';
 import type { StatusLogEntry } from './status-log.ts';
 
@@ -102,7 +103,10 @@ export function factsOf(deeds: Deeds, reply: string, notes: readonly string[] = 
   const edits = () => {
     if (since) return [];
     if (changed)
-      return [`Changed ${count(changed)}`, ...(checks.length || failed.length ? [] : ['not verified'])];
+      return [
+        `Changed ${counted(changed, 'file')}`,
+        ...(checks.length || failed.length ? [] : ['not verified']),
+      ];
     if (offered) return [];
     if (deeds.writes.length) return ['Changes undone'];
     return [runs.some(({ exitCode }) => exitCode !== null) ? 'No direct edits' : 'No file changes'];
@@ -110,11 +114,11 @@ export function factsOf(deeds: Deeds, reply: string, notes: readonly string[] = 
   const told = [...failed, ...runs.filter(({ exitCode }) => !exitCode)].slice(0, MOST_COMMANDS);
   const parts = [
     ...edits(),
-    ...(offered ? [`${count(offered)} to review`] : []),
+    ...(offered ? [`${counted(offered, 'file')} to review`] : []),
     ...(offered && !changed && !runs.length && SPEAKS_OF_CHECK.test(reply) ? ['no commands run'] : []),
     ...told.map(({ command, exitCode }) => `\`${command}\` ${endOf(command, exitCode)}`),
-    ...(runs.length > told.length ? [count(runs.length - told.length, 'more command')] : []),
-    ...(since ? [`then ${count(since)} changed, not verified since`] : []),
+    ...(runs.length > told.length ? [counted(runs.length - told.length, 'more command')] : []),
+    ...(since ? [`then ${counted(since, 'file')} changed, not verified since`] : []),
     ...notes,
   ];
   if (parts.join() === 'No file changes') parts.push('no commands run');
@@ -125,8 +129,6 @@ export function factsOf(deeds: Deeds, reply: string, notes: readonly string[] = 
 const filesIn = (writes: readonly Write[]): number => new Set(writes.flatMap(({ files }) => files)).size;
 
 const MOST_COMMANDS = 3;
-
-const count = (things: number, name = 'file') => `${things} ${name}${things === 1 ? '' : 's'}`;
 
 function endOf(command: string, exitCode: number | null): string {
   if (exitCode === null) return 'declined';

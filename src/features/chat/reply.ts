@@ -2,6 +2,7 @@
  * From what the model sent to what the chat shows: its words, without claims that the turn's record refutes and
  * without secrets. Files are read out of the reply as it came, never out of this text.
  */
+import { counted } from '../../text.ts';
 import {
   extractJsonPlan,
   FILE_ACTION_MARKER,
@@ -22,8 +23,7 @@ export function shapeReply(raw: string, deeds: Deeds, tidy = (reply: string) => 
   return maskSecrets(cutFalseClaims(text, deeds) || text);
 }
 
-const proposed = (files: number): string =>
-  files ? `${files} file change${files === 1 ? '' : 's'} proposed.` : '';
+const proposed = (files: number): string => (files ? `${counted(files, 'file change')} proposed.` : '');
 
 /** Begins every access key of the platform. */
 const PLATFORM_KEY = 'KUV_KEY_';

@@ -4,6 +4,7 @@
  * `restore-redacted.ts`.
  */
 import { isJsonObject } from '../../json.ts';
+import { counted } from '../../text.ts';
 import { sendableImages } from '../composer/images.ts';
 import { isSensitiveEnvPath } from '../prompt/paths.ts';
 
@@ -235,10 +236,10 @@ export function auditReport(audit: RedactionAudit): { signature: string; text: s
   if (blockedCount > 0) {
     const names = blockedPaths.slice(0, 3).map((path) => path.slice(path.lastIndexOf('/') + 1));
     const sample = names.length > 0 ? ` (${names.join(', ')}${blockedPaths.length > 3 ? ', …' : ''})` : '';
-    parts.push(`blocked ${blockedCount} sensitive file${blockedCount === 1 ? '' : 's'}${sample}`);
+    parts.push(`blocked ${counted(blockedCount, 'sensitive file')}${sample}`);
   }
   if (totalRedactions > 0) {
-    parts.push(`redacted ${totalRedactions} secret/PII token${totalRedactions === 1 ? '' : 's'}`);
+    parts.push(`redacted ${counted(totalRedactions, 'secret/PII token')}`);
   }
   const counts = [blockedCount, audit.secretRedactions, audit.apiKeyRedactions, audit.emailRedactions];
   return {

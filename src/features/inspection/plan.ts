@@ -1,7 +1,8 @@
 /** A plan of work that the platform makes from a goal: who does what. It never holds commands for a motor. */
 import { type JsonObject, recordOf } from '../../json.ts';
+import { counted } from '../../text.ts';
 import { readSafety, type Safety } from './analysis.ts';
-import { counted, textOf } from './words.ts';
+import { textOf } from './words.ts';
 
 /** Kept and handed on as it came; it may hold more, and fields may be missing. */
 export interface RoboticsErTaskPlan extends JsonObject {

@@ -2,6 +2,7 @@
  * Brings the file changes of a turn to the disk, or to the person's review, or notes why they were left alone.
  * Which of the three, `decideChanges` says alone.
  */
+import { counted } from '../../../text.ts';
 import {
   type AiApplyResult,
   actionTarget,
@@ -123,7 +124,7 @@ export async function writeBeforeCommand(run: Run, pending: readonly FileActionR
   const problem = failed[0]?.message || message;
   if (problem || !applied)
     return problem || 'Pending file edits could not be applied before the shell command.';
-  run.note(`Applied ${applied} pending file change${applied === 1 ? '' : 's'} before shell`, 'success', {
+  run.note(`Applied ${counted(applied, 'pending file change')} before shell`, 'success', {
     kind: 'edit',
   });
   return '';
@@ -152,8 +153,7 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
     const isDone = (action: FileActionRecord) => !left.has(actionTarget(action).trim());
     noteWritten(run.turn, normalizeActions(actions).filter(isDone), result);
-    if (result.applied)
-      showStatus(`AI applied ${result.applied} file change${result.applied === 1 ? '' : 's'}`);
+    if (result.applied) showStatus(`AI applied ${counted(result.applied, 'file change')}`);
     return result;
   } catch (failure) {
     return nothing(formatAiApplyError(failure));

@@ -3,6 +3,7 @@
  * has said its last word; all the rest belongs to its turn and is done beside the next run.
  */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { humanizeProtocolChatText } from '../../changes/reply-markup.ts';
@@ -87,7 +88,7 @@ async function complete(
   else turn.next.value = nextOf(run);
   if (!run.followUp) pushAiHistory(prompt, run.reply, run.folder);
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
-  else if (changed) showStatus(`Applied ${changed} file change${changed === 1 ? '' : 's'}`);
+  else if (changed) showStatus(`Applied ${counted(changed, 'file change')}`);
   else showStatus('AI response ready');
   for (const listener of listeners) listener(run);
 }

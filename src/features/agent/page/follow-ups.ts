@@ -2,7 +2,7 @@
  * Turns that follow the person's by themselves. When the agent has broken a file it mends that, at most twice; when
  * the person wants its work verified and nothing has shown it yet, one check runs. Each shows in the chat as what it is.
  */
-
+import { counted } from '../../../text.ts';
 import { commandsIn, kindOfCommand } from '../../chat/facts.ts';
 import { addFollowUp, chatOf } from '../../chat/page/chats.ts';
 import { deedsOf } from '../../chat/page/turn.ts';
@@ -67,7 +67,7 @@ export async function followUp(run: Run): Promise<void> {
     await begin(run, { kind: 'fix', errand }, prompt, `${title}\n\n${preview(errors)}`, faults);
   } else if (errors.length) {
     const { notes } = run.turn;
-    notes.value = [...notes.peek(), `${errors.length} error${errors.length === 1 ? '' : 's'} left`];
+    notes.value = [...notes.peek(), `${counted(errors.length, 'error')} left`];
   } else if (wantsCheck && hasWritten() && !checked.has(errand) && !wasChecked(run)) {
     checked.add(errand);
     const title = 'You asked for a check, and none has run yet: the agent runs one.';

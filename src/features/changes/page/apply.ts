@@ -2,9 +2,9 @@
  * Writes the agent's file changes to disk, one batch after another, and takes them back. The host keeps what each
  * batch has replaced; an undo restores only what is still as the batch left it.
  */
-
 import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import {
   activeDocument,
   documents,
@@ -213,7 +213,7 @@ async function undoBatch(batch: string | undefined): Promise<UndoResult> {
 }
 
 function undoMessage({ restored, kept, refused }: UndoResult): string {
-  const done = `Undid last AI apply (${restored.length} ${restored.length === 1 ? 'file' : 'files'})`;
+  const done = `Undid last AI apply (${counted(restored.length, 'file')})`;
   const notes = [
     kept.length && `changed since and kept: ${kept.map(basename).join(', ')}`,
     refused.length &&

@@ -1,5 +1,6 @@
 /** Review & Apply: shows what the agent wants to change and writes what the user lets through. */
 import { type ReadonlySignal, signal } from '@preact/signals';
+import { counted } from '../../../text.ts';
 import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -103,9 +104,7 @@ const isInferred = (action: FileActionRecord): boolean => action.meta?.inferred 
 
 function report(result: AiApplyResult, what = 'file change'): AiApplyResult {
   const { applied, failed, kept } = result;
-  const done = applied
-    ? `Applied ${applied} ${what}${applied === 1 ? '' : 's'}`
-    : 'No AI actions were applied';
+  const done = applied ? `Applied ${counted(applied, what)}` : 'No AI actions were applied';
   const problem = [...failed, ...kept][0];
   if (!problem) showStatus(done);
   else {

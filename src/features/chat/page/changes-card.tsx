@@ -1,6 +1,7 @@
 /** What a turn changed, with its way back, and what it would like to change. Each card stays with its turn. */
 import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
 import { useState } from 'preact/hooks';
+import { counted } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
 import { canUndo, undoApply } from '../../changes/page/apply.ts';
@@ -131,8 +132,7 @@ const Files = ({ files, onOpen }: FilesProps) => (
 
 const folderOf = (path: string): string => relativePath(folder.value, path).replace(/\/?[^/]*$/, '');
 
-const count = (files: number, how = '') =>
-  `${files} ${how ? `${how} ` : ''}file change${files === 1 ? '' : 's'}`;
+const count = (files: number, how = '') => counted(files, `${how && `${how} `}file change`);
 
 /** One entry for each file, however many changes it had. */
 function byFile(changes: readonly ChangedFile[]): ChangedFile[] {

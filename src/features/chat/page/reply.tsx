@@ -3,6 +3,7 @@ import { useComputed, useSignal } from '@preact/signals';
 import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
 import { type ComponentChildren, createContext } from 'preact';
 import { useContext, useLayoutEffect } from 'preact/hooks';
+import { counted } from '../../../text.ts';
 import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -166,7 +167,7 @@ function RunLines({ lines, isLive, isWaiting }: RunLinesProps) {
     <details class="run-steps" open={lines.some((line) => /^[✗–]/.test(line))}>
       <summary>
         <ChevronRight size={14} aria-hidden="true" />
-        {lines.length} step{lines.length === 1 ? '' : 's'}
+        {counted(lines.length, 'step')}
       </summary>
       {list}
     </details>

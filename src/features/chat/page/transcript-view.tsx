@@ -3,6 +3,7 @@ import { signal } from '@preact/signals';
 import type { VNode } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
 import { activeChat, type Bubble, type Chat, followsEnd, type UserBubble } from './chats.ts';
@@ -63,7 +64,7 @@ function BubbleView({ bubble }: { bubble: Bubble }) {
 }
 
 function Prompt({ bubble: { text, images } }: { bubble: UserBubble }) {
-  const count = `${images.length} attached image${images.length === 1 ? '' : 's'}`;
+  const count = counted(images.length, 'attached image');
   return (
     <div class="prompt">
       {images.length > 0 && (

@@ -4,6 +4,7 @@
  */
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
@@ -425,7 +426,7 @@ export async function saveAllOpenFiles(): Promise<boolean> {
     else showNotSaved(`Save All stopped at ${document.name}`, document);
     return false;
   }
-  if (unsaved.length) showStatus(`Saved ${unsaved.length} ${unsaved.length === 1 ? 'file' : 'files'}`);
+  if (unsaved.length) showStatus(`Saved ${counted(unsaved.length, 'file')}`);
   return true;
 }
 

@@ -1,7 +1,6 @@
 /** Takes in pictures that the person chose or dropped. */
-
+import { counted } from '../../../text.ts';
 import { MAX_FRAMES } from '../limits.ts';
-import { counted } from '../words.ts';
 import { stopCamera } from './camera.ts';
 import { front, say, showFrames } from './inspection.ts';
 import { type RoboticsErFrame, readPicture } from './picture.ts';

@@ -4,12 +4,13 @@
  */
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { RoboticsErAnalysis } from '../analysis.ts';
 import { MIN_GOAL_LENGTH } from '../limits.ts';
 import type { RoboticsErTaskPlan } from '../plan.ts';
-import { counted, type Playbook } from '../words.ts';
+import type { Playbook } from '../words.ts';
 import { showKeySource } from './own-key.ts';
 import type { RoboticsErFrame } from './picture.ts';
 

@@ -1,6 +1,7 @@
 /** Charts of what was imported: some beside each module, all of them on a page of their own. */
 import { FileDown, RefreshCw } from 'lucide-preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
+import { counted } from '../../../text.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { grouped, moduleLabel } from '../figures.ts';
 import { nameOf } from '../imported.ts';
@@ -144,9 +145,7 @@ export function ImportedAnalytics() {
           <section key={module} class="mis-module" aria-labelledby={`evMisAnalyticsMod-${module}`}>
             <header>
               <h2 id={`evMisAnalyticsMod-${module}`}>{moduleLabel(module)}</h2>
-              <span class="business-chip">
-                {own.length} {own.length === 1 ? 'dataset' : 'datasets'}
-              </span>
+              <span class="business-chip">{counted(own.length, 'dataset')}</span>
             </header>
             <div class="mis-grid">
               {shown.map((pack, at) => {

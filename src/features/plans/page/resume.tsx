@@ -1,6 +1,7 @@
 /** Offers a plan that was interrupted when its folder opens again. */
 import { effect, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import {
   actionTarget,
   type FileActionRecord,
@@ -49,8 +50,10 @@ async function offerCheckpoint(opened: string): Promise<void> {
   const turn = earlier ?? addPlanTurn({ message, summary });
   const written = countFiles(planned) - countFiles(actions);
   if (written) {
-    const files = `${written} file${written === 1 ? '' : 's'}`;
-    turn.notes.value = [...turn.notes.peek(), `${files} written before it was interrupted`];
+    turn.notes.value = [
+      ...turn.notes.peek(),
+      `${counted(written, 'file')} written before it was interrupted`,
+    ];
   }
   await takePlan({ message, summary, actions, turn }, { isWaiting: choice !== 'resume' });
   if (choice === 'resume') showStatus('Restored Composer plan checkpoint.');

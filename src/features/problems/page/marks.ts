@@ -6,6 +6,7 @@ import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
+import { counted } from '../../../text.ts';
 import { activeDocument, documents, type OpenDocument, splitDocument } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { documentOf, modelOf } from '../../editor/page/models.ts';
@@ -129,7 +130,7 @@ async function markFromDisk(monaco: typeof Monaco, wanted: readonly OpenDocument
     monaco.editor.setModelMarkers(model, DISK_LINT_MARKER_OWNER, markers);
   }
   const { length } = diagnostics;
-  if (length) showStatus(`Syntax check: ${length} issue${length === 1 ? '' : 's'} (see editor squiggles)`);
+  if (length) showStatus(`Syntax check: ${counted(length, 'issue')} (see editor squiggles)`);
 }
 
 function wholeLine(model: Monaco.editor.ITextModel, line: number): Monaco.IRange {

@@ -1,6 +1,7 @@
 /** The newer of result and plan, in full: chips, summary, steps and the record itself. */
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
+import { counted } from '../../../text.ts';
 import { Chip, Fold, type Tone } from '../../../ui/controls.tsx';
 import { type RoboticsErAnalysis, readAnalysis, safetyRank } from '../../inspection/analysis.ts';
 import {
@@ -12,7 +13,6 @@ import {
   shownRecord,
 } from '../../inspection/page/inspection.ts';
 import { type RoboticsErTaskPlan, readPlan } from '../../inspection/plan.ts';
-import { counted } from '../../inspection/words.ts';
 
 export function Details() {
   const shown = shownRecord.value;

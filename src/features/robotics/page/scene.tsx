@@ -2,6 +2,7 @@
 import { computed, signal } from '@preact/signals';
 import { ImageDown } from 'lucide-preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { counted } from '../../../text.ts';
 import { Empty } from '../../../ui/controls.tsx';
 import { themeColors } from '../../../ui/theme.ts';
 import { type Findings, type FoundObject, readAnalysis } from '../../inspection/analysis.ts';
@@ -17,7 +18,6 @@ import {
   shownResult,
 } from '../../inspection/page/inspection.ts';
 import type { RoboticsErFrame } from '../../inspection/page/picture.ts';
-import { counted } from '../../inspection/words.ts';
 import { WatchBadge } from '../../inspection-watch/page/controls.tsx';
 import { cutLabel, placeLabel, placeMark } from '../overlay.ts';
 
