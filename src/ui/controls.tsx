@@ -2,7 +2,8 @@
 import type { LucideIcon } from 'lucide-preact';
 import type { ComponentChildren, JSX, TargetedEvent } from 'preact';
 import { useId } from 'preact/hooks';
-import { readText, writeText } from './storage.ts';
+import { recordOf } from '../json.ts';
+import { readStored, writeStored } from './storage.ts';
 
 type ButtonProps = Omit<JSX.IntrinsicElements['button'], 'icon' | 'label' | 'type'>;
 
@@ -84,16 +85,10 @@ export function openFold(storageKey: string, name: string): void {
   if (section) section.open = true;
 }
 
-function loadFoldState(key: string): Record<string, boolean> {
-  try {
-    return (key && JSON.parse(readText(key) ?? '{}')) || {};
-  } catch {
-    return {};
-  }
-}
+const loadFoldState = (key: string) => recordOf(readStored(key)) as Readonly<Record<string, boolean>>;
 
 const saveFold = (key: string, name: string, open: boolean) =>
-  writeText(key, JSON.stringify({ ...loadFoldState(key), [name]: open }));
+  writeStored(key, { ...loadFoldState(key), [name]: open });
 
 interface FieldProps {
   readonly id?: string;

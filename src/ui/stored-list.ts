@@ -3,7 +3,7 @@
  * there now.
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { readText, writeText } from './storage.ts';
+import { readStored, readText, writeText } from './storage.ts';
 
 export interface StoredList<T> {
   readonly entries: ReadonlySignal<readonly T[]>;
@@ -16,12 +16,8 @@ export function openStoredList<T>(key: string, isEntry: (value: unknown) => valu
   let isKept = true;
 
   function read(): readonly T[] {
-    try {
-      const stored: unknown = JSON.parse(readText(key) ?? '[]');
-      return Array.isArray(stored) ? stored.filter(isEntry) : [];
-    } catch {
-      return [];
-    }
+    const stored = readStored(key);
+    return Array.isArray(stored) ? stored.filter(isEntry) : [];
   }
 
   addEventListener('storage', (event) => {

@@ -401,7 +401,8 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'folder':
         return existsSync(at(step.folder)) && openFolder(page, step.folder);
       case 'autoSave':
-        return page.setAutoSaveEnabled(step.on);
+        page.autoSaveEnabled.value = step.on;
+        return;
       case 'reload': {
         const before = page.folder.peek();
         end(page);

@@ -4,10 +4,6 @@
 export const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
 
-/** "1 step", "2 steps". */
-export const counted = (count: number | string, thing: string): string =>
-  `${count} ${thing}${String(count) === '1' ? '' : 's'}`;
-
 /** What to look for in a picture, by the word that stands for it in requests and records. */
 export const PLAYBOOKS = {
   gauges: {

@@ -7,10 +7,10 @@ import { batch, effect, type ReadonlySignal, signal, untracked } from '@preact/s
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { holdWindow } from '../../../shell/page/window.ts';
-import { writeText } from '../../../ui/storage.ts';
+import { readStored, writeText } from '../../../ui/storage.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { readForFolder, readStored, writeForFolder } from '../../workspace/page/storage.ts';
+import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import type { ChatChange, ChatSessionRecord, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
 import {
   activeChat,

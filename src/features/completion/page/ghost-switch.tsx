@@ -1,18 +1,13 @@
 /** Whether the agent suggests how the text goes on, and the card in the settings that says so. */
-import { type ReadonlySignal, signal } from '@preact/signals';
 import { Switch } from '../../../ui/controls.tsx';
-import { readText, writeText } from '../../../ui/storage.ts';
+import { storedSwitch } from '../../../ui/storage.ts';
 import { Card } from '../../settings/page/card.tsx';
 import { showStatus } from '../../status/page/status.ts';
 
-const SWITCH_KEY = 'kuv.ide.geminiNextSuggest';
-
-const isOn = signal((readText(SWITCH_KEY) ?? '1') === '1');
-export const geminiNextSuggestEnabled: ReadonlySignal<boolean> = isOn;
+export const geminiNextSuggestEnabled = storedSwitch('kuv.ide.geminiNextSuggest', true);
 
 function setGeminiNextSuggestEnabled(enabled: boolean): void {
-  isOn.value = enabled;
-  writeText(SWITCH_KEY, enabled ? '1' : '0');
+  geminiNextSuggestEnabled.value = enabled;
   showStatus(
     enabled
       ? 'Ghost suggest on — pause typing, then Tab to accept'
@@ -30,7 +25,7 @@ export function GhostCard() {
         id="geminiNextSuggestCheckbox"
         label="Ghost suggest"
         hint="Tab accepts the grey inline text."
-        checked={isOn.value}
+        checked={geminiNextSuggestEnabled.value}
         onChange={setGeminiNextSuggestEnabled}
       />
     </Card>

@@ -1,8 +1,8 @@
 /** The edge gateway as the panel controls it, and the fleet that it belongs to. */
 import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { parseJson, recordOf } from '../../../json.ts';
-import { readText, writeText } from '../../../ui/storage.ts';
+import { recordOf } from '../../../json.ts';
+import { readStored, readText, writeStored, writeText } from '../../../ui/storage.ts';
 import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { say } from '../../inspection/page/inspection.ts';
 import { textOf } from '../../inspection/words.ts';
@@ -192,7 +192,7 @@ const MOST_GATEWAYS = 24;
 const cleaned = (addresses: readonly unknown[]) => addresses.map(textOf).filter(Boolean);
 
 function loadFleetGateways(): readonly string[] {
-  const kept = parseJson(readText(FLEET_KEY) ?? '');
+  const kept = readStored(FLEET_KEY);
   const addresses = Array.isArray(kept) ? cleaned(kept) : [];
   return addresses.length ? addresses : [OWN_GATEWAY];
 }
@@ -222,7 +222,7 @@ export async function editFleet(): Promise<void> {
   });
   const addresses = cleaned(text?.split('\n') ?? []).slice(0, MOST_GATEWAYS);
   if (addresses.length === 0) return;
-  writeText(FLEET_KEY, JSON.stringify(addresses));
+  writeStored(FLEET_KEY, addresses);
   void take(refreshFleet);
   say(`Fleet registry: ${addresses.length} gateway(s) saved`);
 }

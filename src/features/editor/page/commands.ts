@@ -3,7 +3,7 @@ import { computed, effect } from '@preact/signals';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, findCommand, isEnabled, runCommand } from '../../workbench/page/commands.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
-import { autoSaveEnabled, setAutoSaveEnabled } from './auto-save.ts';
+import { autoSaveEnabled } from './auto-save.ts';
 import {
   activeDocument,
   closeDocument,
@@ -79,7 +79,7 @@ async function save(): Promise<void> {
 }
 
 function toggleAutoSave(): void {
-  setAutoSaveEnabled(!autoSaveEnabled.peek());
+  autoSaveEnabled.value = !autoSaveEnabled.peek();
   showStatus(autoSaveEnabled.peek() ? 'Auto Save enabled' : 'Auto Save disabled');
 }
 

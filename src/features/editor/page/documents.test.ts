@@ -45,7 +45,7 @@ vi.mock('../../dialogs/page/dialogs.tsx', () => ({
 }));
 
 const store = await import('./documents.ts');
-const { installAutoSave, setAutoSaveEnabled } = await import('./auto-save.ts');
+const { autoSaveEnabled, installAutoSave } = await import('./auto-save.ts');
 const { adoptFolder, folder } = await import('../../workspace/page/folder.ts');
 const { statusText } = await import('../../status/page/status.ts');
 
@@ -157,11 +157,11 @@ test('closing waits for a save that is on its way, and for one that needs no que
   expect(await store.closeDocument(a)).toBe(true);
 
   installAutoSave();
-  setAutoSaveEnabled(true);
+  autoSaveEnabled.value = true;
   const b = await open('/w/b.txt');
   b.replace('b2');
   expect(await store.closeDocument(b)).toBe(true);
-  setAutoSaveEnabled(false);
+  autoSaveEnabled.value = false;
   expect([world.files.get('/w/a.txt'), world.files.get('/w/b.txt')]).toEqual(['a2', 'b2']);
   expect(world.asked).toEqual([]);
 });

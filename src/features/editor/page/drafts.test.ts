@@ -164,7 +164,7 @@ test('a text that is discarded once the host has gone does not come back', async
 
 test('Auto Save asks nothing: untitled texts stay drafts, and deleted files stay deleted', async () => {
   page.installAutoSave();
-  page.setAutoSaveEnabled(true);
+  page.autoSaveEnabled.value = true;
   const document = await type('w/a.txt', 'typed');
   await expect.poll(() => read('w/a.txt')).toBe('typed');
   rmSync(at('w/a.txt'));

@@ -4,9 +4,9 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
+import { readStored } from '../../../ui/storage.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { readStored } from '../../workspace/page/storage.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';

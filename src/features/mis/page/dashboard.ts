@@ -1,7 +1,7 @@
 /** What the dashboard shows: a module of a plant, and beside it the charts of what was imported. */
 import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { readText, writeText } from '../../../ui/storage.ts';
+import { storedSwitch } from '../../../ui/storage.ts';
 import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
 import { buildPlantView } from '../../solutions/company.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -77,17 +77,7 @@ export async function refreshImportedViews(notice = ''): Promise<void> {
 // ---- following the imports
 
 const AUTO_REFRESH_MS = 30_000;
-const AUTO_REFRESH_KEY = 'qav_ev_mis_auto_refresh_v1';
-const isWatching = signal(readText(AUTO_REFRESH_KEY) !== '0');
-export const autoRefresh = {
-  get value(): boolean {
-    return isWatching.value;
-  },
-  set value(isOn: boolean) {
-    isWatching.value = isOn;
-    writeText(AUTO_REFRESH_KEY, isOn ? '1' : '0');
-  },
-};
+export const autoRefresh = storedSwitch('qav_ev_mis_auto_refresh_v1', true);
 export const refreshState = signal('');
 
 const CHANGED = 'Charts refreshed — Data Bridge datasets updated.';
@@ -102,7 +92,7 @@ async function check(): Promise<void> {
   const time = () => new Date().toLocaleTimeString();
   try {
     const now = await readFingerprint();
-    if (now === undefined || !isWatching.peek()) return;
+    if (now === undefined || !autoRefresh.peek()) return;
     const isNew = fingerprint !== '' && now !== fingerprint;
     fingerprint = now;
     if (isNew) await refreshImportedViews(CHANGED);
@@ -110,7 +100,7 @@ async function check(): Promise<void> {
       ? `Updated ${time()} — new Data Bridge data detected.`
       : `Last checked ${time()} — no changes.`;
   } catch {
-    if (isWatching.peek()) refreshState.value = 'Auto-refresh check failed — will retry.';
+    if (autoRefresh.peek()) refreshState.value = 'Auto-refresh check failed — will retry.';
   }
 }
 
@@ -126,8 +116,8 @@ export function openDashboard(): () => void {
       void load(tab);
     }),
     effect(() => {
-      refreshState.value = isWatching.value ? 'Watching for new imports…' : 'Auto-refresh paused.';
-      if (!isWatching.value) return;
+      refreshState.value = autoRefresh.value ? 'Watching for new imports…' : 'Auto-refresh paused.';
+      if (!autoRefresh.value) return;
       void check();
       const timer = setInterval(check, AUTO_REFRESH_MS);
       return () => clearInterval(timer);

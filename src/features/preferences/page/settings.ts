@@ -5,13 +5,13 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { recordOf } from '../../../json.ts';
-import { readText, writeText } from '../../../ui/storage.ts';
+import { readStored, writeStored } from '../../../ui/storage.ts';
 import { readSettings, type Settings } from '../settings.ts';
 
 /** Chords stand here too: they are needed before the host has answered. */
 const KEYBINDINGS_KEY = 'kuv_ide_keybindings';
 
-const current = signal(readSettings({ keybindings: readKeptKeybindings() }));
+const current = signal(readSettings({ keybindings: readStored(KEYBINDINGS_KEY) }));
 export const settings: ReadonlySignal<Settings> = current;
 
 /** Takes over what the settings file says; without an answer the defaults stay. */
@@ -67,12 +67,4 @@ otherWindows.onmessage = ({ data }: MessageEvent<Partial<Settings>>) => {
   });
 };
 
-const keepKeybindings = () => writeText(KEYBINDINGS_KEY, JSON.stringify(current.peek().keybindings));
-
-function readKeptKeybindings(): unknown {
-  try {
-    return JSON.parse(readText(KEYBINDINGS_KEY) ?? '{}');
-  } catch {
-    return {};
-  }
-}
+const keepKeybindings = () => writeStored(KEYBINDINGS_KEY, current.peek().keybindings);

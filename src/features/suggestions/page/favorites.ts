@@ -1,6 +1,6 @@
 /** The suggestions for the file on show, and which of them the person has pinned: for all folders and windows. */
-import { computed, signal } from '@preact/signals';
-import { readText, writeText } from '../../../ui/storage.ts';
+import { computed } from '@preact/signals';
+import { storedSwitch } from '../../../ui/storage.ts';
 import { isText, openStoredList } from '../../../ui/stored-list.ts';
 import { openComposer, promptText } from '../../composer/page/composer.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
@@ -8,29 +8,18 @@ import { showStatus } from '../../status/page/status.ts';
 import { buildSuggestionItems } from '../suggestions.ts';
 
 const favorites = openStoredList('kuv_ide_ai_suggestion_favorites', isText);
-const ONLY_KEY = 'kuv_ide_ai_suggestion_favorites_only';
-const only = signal(readText(ONLY_KEY) === '1');
+export const suggestionsFavoritesOnly = storedSwitch('kuv_ide_ai_suggestion_favorites_only', false);
 
 export const isFavorite = (id: string): boolean => favorites.entries.value.includes(id);
 
 export const toggleSuggestionFavorite = (id: string): void =>
   void favorites.change((now) => (now.includes(id) ? now.filter((other) => other !== id) : [...now, id]));
 
-export const suggestionsFavoritesOnly = {
-  get value(): boolean {
-    return only.value;
-  },
-  set value(isOn: boolean) {
-    only.value = isOn;
-    writeText(ONLY_KEY, isOn ? '1' : '0');
-  },
-};
-
 export const suggestions = computed(() => {
   const document = currentDocument.value;
   const subject = document && { name: document.name, language: document.language };
   const all = buildSuggestionItems(subject, favorites.entries.value);
-  return only.value ? all.filter(({ id }) => isFavorite(id)) : all;
+  return suggestionsFavoritesOnly.value ? all.filter(({ id }) => isFavorite(id)) : all;
 });
 
 let applied = '';

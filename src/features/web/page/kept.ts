@@ -1,9 +1,9 @@
 /** What the host would keep on disk, page storage keeps here: settings, unsaved texts and chats. */
 import { recordOf } from '../../../json.ts';
+import { readStored } from '../../../ui/storage.ts';
 import type { KeptHistory } from '../../chat/channels.ts';
 import { type ChatTabsChange, type ChatTabsPayload, changeChats, readChats } from '../../chat/kept-chats.ts';
 import { type DraftChange, type DraftSnapshot, type DraftSync, withChanges } from '../../editor/drafts.ts';
-import { readStored } from '../../workspace/page/storage.ts';
 
 const SETTINGS = 'kuv.ide.web.settings.v1';
 const DRAFTS = 'kuv.ide.web.drafts.v1';

@@ -2,7 +2,7 @@
  * Small records that the page keeps for each folder, as JSON in the browser's storage. Storage that is full
  * or switched off holds nothing, and a failed write changes nothing: the record in memory stays in force.
  */
-import { readText, writeText } from '../../../ui/storage.ts';
+import { readStored, writeStored } from '../../../ui/storage.ts';
 import { folder } from './folder.ts';
 
 /** The part of a storage key that stands for a folder. */
@@ -23,17 +23,6 @@ function fnv1a(text: string): string {
   for (const byte of new TextEncoder().encode(text)) hash = Math.imul(hash ^ byte, 0x01000193);
   return (hash >>> 0).toString(16).padStart(8, '0');
 }
-
-/** A stored record; undefined when there is none or it cannot be read. */
-export function readStored(key: string): unknown {
-  try {
-    return JSON.parse(readText(key) ?? 'null') ?? undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-const writeStored = (key: string, value: unknown): void => writeText(key, JSON.stringify(value));
 
 /** What a feature keeps for a folder, by default the open one; `prefix` names the feature's record. */
 export const readForFolder = (prefix: string, path = folder.peek()): unknown =>
