@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { answers, freePort, type LocalServer, startServer } from '../../processes/host/local-server.ts';
+import { answers, emptyPort, type LocalServer, startServer } from '../../processes/host/local-server.ts';
 
 let server: LocalServer | undefined;
 const NOTHING = { folder: '', port: 0, since: 0 };
@@ -20,9 +20,7 @@ export async function startDemoServer(folder: string, port: number): Promise<voi
   runs = { folder, port, since: Date.now() };
   server?.end();
   await server?.ended;
-  if (!(await freePort(port, folder))) {
-    throw new Refusal(`Port ${port} is in use by another program. Close it, then try again.`);
-  }
+  await emptyPort(port, folder);
   server = await startServer('server.js', { folder, port, owner: 'folder' });
   if (await server.isUp) return;
   server.end();

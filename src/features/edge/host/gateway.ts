@@ -1,6 +1,6 @@
 /** The one gateway of this machine. It runs on when the workbench ends, and is found again by its port. */
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { freePort, type LocalServer, startServer } from '../../processes/host/local-server.ts';
+import { emptyPort, type LocalServer, startServer } from '../../processes/host/local-server.ts';
 
 let server: LocalServer | undefined;
 let last: Promise<unknown> = Promise.resolve();
@@ -42,11 +42,6 @@ export const startGateway = (folder: string, port: number): Promise<void> =>
 
 export const stopGateway = (port: number, folder: string): Promise<void> =>
   next(() => emptyPort(port, folder));
-
-async function emptyPort(port: number, folder: string): Promise<void> {
-  if (await freePort(port, folder)) return;
-  throw new Refusal(`Port ${port} is in use by another program. Close it, then try again.`);
-}
 
 const silentEnd = (code: number | null | undefined): string =>
   code === undefined

@@ -5,6 +5,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
+import { MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
 import { textOf } from '../../inspection/words.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
@@ -104,9 +105,6 @@ function write(file: string, content: string | Uint8Array): void {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, content, { mode: file.endsWith('.sh') ? 0o755 : 0o644 });
 }
-
-/** Shorter base64 texts hold no picture. */
-const MIN_FRAME_LENGTH = 32;
 
 function frameOf({ image_base64, image_mime_type }: RoboticsErScaffoldRequest) {
   const text = textOf(image_base64).replace(/\s+/g, '');

@@ -1,7 +1,7 @@
 /** One session with the live service: frames go in, the model's words come out. */
 import { WebSocket } from 'ws';
 import { parseJson, recordOf } from '../../../json.ts';
-import { MAX_FRAME_LENGTH } from '../../inspection/limits.ts';
+import { MAX_FRAME_LENGTH, MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
 import { PLAYBOOKS, type Playbook, textOf } from '../../inspection/words.ts';
 import type { RoboticsErLiveWatchEvent } from '../channels.ts';
 
@@ -28,8 +28,6 @@ interface Refused {
 
 /** Between two frames, in ms. */
 const MIN_FRAME_MS = 1000;
-/** Shorter base64 texts hold no picture. */
-const MIN_FRAME_LENGTH = 32;
 const MAX_ERROR_LENGTH = 400;
 
 export const shortName = (model: string): string => model.replace(/^models\//, '');

@@ -9,7 +9,7 @@ import type { Reports } from '../../reports/host/reports.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
 import { inspectionChannels, type RoboticsErAnalyzeRequest, type SentFrame } from '../channels.ts';
-import { MAX_FRAME_LENGTH, MAX_FRAMES, MIN_GOAL_LENGTH } from '../limits.ts';
+import { MAX_FRAME_LENGTH, MAX_FRAMES, MIN_FRAME_LENGTH, MIN_GOAL_LENGTH } from '../limits.ts';
 import { cutPlantName, textOf } from '../words.ts';
 
 interface InspectionHost {
@@ -135,9 +135,6 @@ const PLAN: Words = {
   refused: 'Task planning failed.',
   failed: 'Dadazere-ZI task planning failed.',
 };
-
-/** Shorter base64 texts hold no picture. */
-const MIN_FRAME_LENGTH = 32;
 
 /** The pictures of a request, at least one; a list counts before the picture beside it. */
 function framesOf(request: RoboticsErAnalyzeRequest): readonly SentFrame[] {

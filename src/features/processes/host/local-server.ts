@@ -2,6 +2,7 @@
 import { get } from 'node:http';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { Refusal } from '../../../bridge/host/bridge.ts';
 import type { Owner } from './life.ts';
 import { type Command, runProgram, startProgram } from './program.ts';
 
@@ -81,9 +82,9 @@ export function answers(port: number): Promise<boolean> {
   });
 }
 
-/** Ends whoever listens at a port, this host excepted. False when it is still taken. */
-export async function freePort(port: number, folder: string): Promise<boolean> {
-  if (!(await isTaken(port))) return true;
+/** Ends whoever listens at a port, this host excepted; fails while it is still taken. */
+export async function emptyPort(port: number, folder: string): Promise<void> {
+  if (!(await isTaken(port))) return;
   for (const pid of await listenersAt(port, folder)) {
     try {
       if (pid !== process.pid) process.kill(pid, 'SIGKILL');
@@ -92,10 +93,10 @@ export async function freePort(port: number, folder: string): Promise<boolean> {
     }
   }
   for (let tries = 0; tries < 20; tries++) {
-    if (!(await isTaken(port))) return true;
+    if (!(await isTaken(port))) return;
     await sleep(50);
   }
-  return false;
+  throw new Refusal(`Port ${port} is in use by another program. Close it, then try again.`);
 }
 
 function isTaken(port: number): Promise<boolean> {

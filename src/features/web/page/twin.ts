@@ -7,10 +7,9 @@ import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { createLines } from './agent.ts';
 import { CHATS } from './kept.ts';
-import { type DESKTOP, NOT_AVAILABLE, wordsWith } from './words.ts';
+import { NOT_AVAILABLE, wordsWith } from './words.ts';
 
-type AnyWord =
-  typeof DESKTOP | ((payload: unknown, signal: AbortSignal) => object | Promise<object> | undefined);
+type AnyWord = (payload: unknown, signal: AbortSignal) => object | Promise<object> | undefined;
 
 /** Gives back what takes the page's messages. */
 export function createTwin(send: (text: string) => void): (text: string) => void {
@@ -32,10 +31,9 @@ export function createTwin(send: (text: string) => void): (text: string) => void
     asked.set(id, control);
     let answer: object;
     try {
-      answer =
-        typeof word === 'function'
-          ? { ok: true, ...(await word(payload, control.signal)) }
-          : { ok: false, message: NOT_AVAILABLE };
+      answer = word
+        ? { ok: true, ...(await word(payload, control.signal)) }
+        : { ok: false, message: NOT_AVAILABLE };
     } catch (error) {
       answer = { ok: false, message: sanitizeUserFacingMessage((error as Error).message) };
     }
@@ -52,8 +50,7 @@ export function createTwin(send: (text: string) => void): (text: string) => void
     if (message.kind === 'request') void answer(message);
     else if (message.kind === 'given up') asked.get(message.id)?.abort();
     else if (message.kind === 'send') {
-      const word = words.get(message.channel);
-      if (typeof word === 'function') void word(message.payload, new AbortController().signal);
+      void words.get(message.channel)?.(message.payload, new AbortController().signal);
     }
   };
 }

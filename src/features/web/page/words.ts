@@ -1,7 +1,7 @@
 /**
- * What becomes of each request of the page's in a browser tab, where no host runs. `DESKTOP` is for what needs the
- * person's own machine: it is refused, so leave out what would ask for it (`needsDesktop`). A channel that is missing here
- * does not compile. What the host tells by itself is not told here, but for the agent's events and other tabs' chats.
+ * What the page is answered in a browser tab, where no host runs. Whatever is missing here needs the person's own machine
+ * and is refused, so leave out what would ask for it (`needsDesktop`). What the host tells by itself is not told here, but
+ * for the agent's events and other tabs' chats.
  */
 import type { Answer, RequestChannel, SendChannel } from '../../../bridge/channel.ts';
 import type { table } from '../../../bridge/table.ts';
@@ -27,19 +27,17 @@ import {
 } from './kept.ts';
 import { getJson, joinUrl } from './platform.ts';
 
-export const DESKTOP = 'desktop';
-
 type Table = typeof table;
 type Word<C> =
   C extends RequestChannel<infer P, infer A>
-    ? typeof DESKTOP | ((payload: P, signal: AbortSignal) => Given<A> | Promise<Given<A>>)
+    ? (payload: P, signal: AbortSignal) => Given<A> | Promise<Given<A>>
     : C extends SendChannel<infer P>
-      ? typeof DESKTOP | ((payload: P) => void)
+      ? (payload: P) => void
       : never;
 type Given<A> = A | Answer<A>;
 
 export type Words = {
-  readonly [M in keyof Table as Table[M] extends { kind: 'push' } ? never : M]: Word<Table[M]>;
+  readonly [M in keyof Table as Table[M] extends { kind: 'push' } ? never : M]?: Word<Table[M]>;
 };
 
 export const NOT_AVAILABLE =
@@ -126,7 +124,6 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
     location.assign(joinUrl('individual_user'));
     return { authenticated: false, started: true };
   },
-  cancelLoginFlow: DESKTOP,
   refreshUserProfile: () => {
     location.reload();
     return authState();
@@ -150,8 +147,6 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   stopAiAgentSerialResumeStream: () => cut('serial'),
   startAiStream: (request) => streamGeneration(openLine('generate'), request, services),
   stopAiStream: () => cut('generate'),
-  changeByAgent: DESKTOP,
-  undoBatch: DESKTOP,
   getUndoableBatches: () => ({ batches: [] }),
   readWorkspaceChatTabs: ({ id }) => ({ payload: readKeptChats(id) }),
   writeWorkspaceChatTabs: ({ data }) => ({ refused: changeKeptChats(data) }),
@@ -160,11 +155,6 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
     keepHistory(kept);
     return {};
   },
-  debugStart: DESKTOP,
-  debugCommand: DESKTOP,
-  debugStop: DESKTOP,
-  debugInput: DESKTOP,
-  debugFollow: DESKTOP,
   monacoDraftsSync: (sync) => {
     syncDrafts(sync);
     return {};
@@ -172,47 +162,12 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   changeDraft: (change) => ({ isKnown: changeDraft(change) }),
   monacoDraftsLoad: () => ({ snapshot: {} }),
   takeUntitledDrafts: async ({ window }) => ({ drafts: await takeDrafts(window) }),
-  leaveDrafts: DESKTOP,
   getUnsavedTexts: () => ({ drafts: {} }),
-  getGitStatus: DESKTOP,
-  getGitFiles: DESKTOP,
-  gitInit: DESKTOP,
-  gitStageFile: DESKTOP,
-  gitStageAll: DESKTOP,
-  gitUnstageFile: DESKTOP,
-  gitUnstageAll: DESKTOP,
-  gitDiffFile: DESKTOP,
-  gitCommit: DESKTOP,
-  gitSetAuthor: DESKTOP,
-  getGitHistory: DESKTOP,
-  gitCommitContext: DESKTOP,
-  getGitBranches: DESKTOP,
-  gitCreateBranch: DESKTOP,
-  gitSwitchBranch: DESKTOP,
-  gitMergeStatus: DESKTOP,
-  gitMergeBranch: DESKTOP,
-  gitMergeAbort: DESKTOP,
-  gitMergeContinue: DESKTOP,
-  gitResolveConflict: DESKTOP,
-  gitGetRemotes: DESKTOP,
-  gitSetRemote: DESKTOP,
-  gitFetch: DESKTOP,
-  gitPull: DESKTOP,
-  gitPush: DESKTOP,
-  gitSyncStatus: DESKTOP,
-  gitSignIn: DESKTOP,
-  gitTokenState: DESKTOP,
-  gitTokenSet: DESKTOP,
-  gitTokenClear: DESKTOP,
-  gitCreatePr: DESKTOP,
-  cloneRepo: DESKTOP,
   consumeCorvelBridge: () => ({ payload: null }),
   probeSystemHealth: probe,
   getBuildInfo: () => ({ info: buildInfo() }),
   openExternalUrl: ({ kind }) => openTab(kind === 'docs' ? 'docs' : ''),
   mcpList: () => ({ ok: true, tools: [], servers: [], path: '', message: NO_MCP }),
-  mcpLook: DESKTOP,
-  mcpDecide: DESKTOP,
   mcpGetConfig: () => ({ ...refuse(NO_MCP), servers: {} }),
   mcpSaveConfig: () => refuse(NO_MCP),
   mcpEnableDemo: () => refuse(NO_MCP),
@@ -221,50 +176,13 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   memoriesAdd: () => refuse(NO_MEMORIES),
   memoriesDelete: () => refuse(NO_MEMORIES),
   memoriesClear: () => refuse(NO_MEMORIES),
-  composerAgentPlan: DESKTOP,
   composerCheckpointSave: () => ({}),
   composerCheckpointLoad: () => ({ needsPrompt: false, doc: null }),
   composerCheckpointClear: () => ({}),
-  isIdeBackendPreviewUrl: DESKTOP,
-  findWorkspacePreview: DESKTOP,
-  resolveLivePreviewUrl: DESKTOP,
-  probePreviewUrl: DESKTOP,
-  openPreviewUrl: DESKTOP,
   openDevServerUrl: () => refuse('No dev server in browser IDE.'),
-  serveFolder: DESKTOP,
-  lintFiles: DESKTOP,
   reportRendererError: () => ({}),
-  testSentry: DESKTOP,
-  testBackendSentry: DESKTOP,
-  ragGetStatus: DESKTOP,
-  ragRebuild: DESKTOP,
-  ragSearch: DESKTOP,
   getProjectIndex: () => ({ text: '', pathsCount: 0, builtAt: 0, building: false }),
-  buildComposerBundle: DESKTOP,
-  runStart: DESKTOP,
-  runStop: DESKTOP,
-  runValidate: DESKTOP,
-  pickRunTarget: DESKTOP,
-  runInput: DESKTOP,
-  runResize: DESKTOP,
-  packageProject: DESKTOP,
-  taskStart: DESKTOP,
-  taskStop: DESKTOP,
-  taskInput: DESKTOP,
-  taskResize: DESKTOP,
-  searchInFiles: DESKTOP,
-  previewReplaceInFiles: DESKTOP,
-  replaceInFiles: DESKTOP,
-  restoreFiles: DESKTOP,
-  readRestorePoints: DESKTOP,
-  keepRestorePoints: DESKTOP,
-  secureCredentialSet: DESKTOP,
-  secureCredentialClear: DESKTOP,
   secureCredentialState: () => ({ secureStorageAvailable: false, keys: {} }),
-  iotListPorts: DESKTOP,
-  iotConnect: DESKTOP,
-  iotDisconnect: DESKTOP,
-  iotWrite: DESKTOP,
   iotGetLogBuffer: () => NO_DEVICE,
   syncIotContext: () => ({ synced: false }),
   getSettings: () => ({ settings: readSettings() }),
@@ -272,18 +190,8 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
     saveSettings(settings);
     return {};
   },
-  importVsCodeSettings: DESKTOP,
   closeWindow: () => refuse('Close this browser tab manually.'),
-  quit: DESKTOP,
   openDocs: () => openTab('docs'),
-  watchWebView: DESKTOP,
-  reloadWebView: DESKTOP,
-  startTerminal: DESKTOP,
-  stopTerminal: DESKTOP,
-  restartTerminal: DESKTOP,
-  sendTerminalInput: DESKTOP,
-  resizeTerminal: DESKTOP,
-  getTerminalPrograms: DESKTOP,
   checkForUpdates: () => ({
     ok: true,
     channel: 'stable',
@@ -292,59 +200,9 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
     latestVersion: 'browser',
     message: 'Use the packaged desktop app to check the release feed.',
   }),
-  getUpdateState: DESKTOP,
-  downloadLatestUpdate: DESKTOP,
-  installDownloadedUpdate: DESKTOP,
-  listFolder: DESKTOP,
   listFolderTree: () => ({ tree: [], isCut: false, isComplete: true }),
-  lookForChanges: DESKTOP,
-  readFile: DESKTOP,
-  saveFile: DESKTOP,
-  getFileTime: DESKTOP,
-  createEntry: DESKTOP,
-  renameEntry: DESKTOP,
-  deleteEntry: DESKTOP,
   getActiveWorkspace: () => ({ workspace: '' }),
-  openWorkspace: DESKTOP,
-  setWorkspace: DESKTOP,
-  createNewProjectWorkspace: DESKTOP,
   getRecentWorkspaces: () => ({ items: [] }),
   clearRecentWorkspaces: () => ({}),
-  pickWorkspace: DESKTOP,
-  pickFolderPath: DESKTOP,
-  pickSaveFile: DESKTOP,
-  pickFile: DESKTOP,
-  saveWorkspaceAs: DESKTOP,
-  duplicateWorkspace: DESKTOP,
   newWindow: () => openTab(''),
-  newEmptyWindow: DESKTOP,
-  enterpriseBridgeGetInfo: DESKTOP,
-  enterpriseBridgePickImportFile: DESKTOP,
-  enterpriseBridgeDropFile: DESKTOP,
-  enterpriseBridgeImportFile: DESKTOP,
-  enterpriseBridgeExportDataset: DESKTOP,
-  enterpriseBridgeDeleteDataset: DESKTOP,
-  enterpriseBridgePreviewDataset: DESKTOP,
-  enterpriseBridgeGenerateDemoPack: DESKTOP,
-  enterpriseBridgeOpenPath: DESKTOP,
-  prepareGuidedDemoWorkspace: DESKTOP,
-  syncGuidedDemoTemplate: DESKTOP,
-  copyGuidedDemoAssets: DESKTOP,
-  runGuidedDemoShell: DESKTOP,
-  startGuidedDemoServer: DESKTOP,
-  stopGuidedDemoServer: DESKTOP,
-  roboticsErAnalyze: DESKTOP,
-  roboticsErTaskPlan: DESKTOP,
-  roboticsErKpiDashboard: DESKTOP,
-  roboticsErScaffold: DESKTOP,
-  roboticsErLiveWatchStart: DESKTOP,
-  roboticsErLiveWatchPushFrame: DESKTOP,
-  roboticsErLiveWatchStop: DESKTOP,
-  roboticsErEdgeCtl: DESKTOP,
-  roboticsErFleetPoll: DESKTOP,
-  enterpriseWhyNoExport: DESKTOP,
-  enterpriseExportChart: DESKTOP,
-  enterpriseShareExportFile: DESKTOP,
-  enterpriseMisAiChat: DESKTOP,
-  enterpriseOpenSalesDemoScript: DESKTOP,
 });
