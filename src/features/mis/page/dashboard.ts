@@ -1,6 +1,7 @@
 /** What the dashboard shows: a module of a plant, and beside it the charts of what was imported. */
 import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { newest } from '../../../bridge/page/newest.ts';
 import { storedSwitch } from '../../../ui/storage.ts';
 import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
 import { buildPlantView } from '../../solutions/company.ts';
@@ -54,18 +55,18 @@ async function readPacks(tab: TabId): Promise<ImportedDatasetPack[]> {
   );
 }
 
-let lastLoad = 0;
-/** Only the newest load shows. */
+const read = newest((_, tab: TabId) => readPacks(tab));
+
 async function load(tab = activeModule.peek()): Promise<void> {
-  const number = ++lastLoad;
-  const read = readPacks(tab).then(
-    (found) => ({ found, failed: '' }),
-    (error: Error) => ({ found: [], failed: error.message || 'Load failed.' }),
-  );
-  const { found, failed } = await read;
-  if (number !== lastLoad) return;
-  problem.value = failed;
-  packs.value = found;
+  try {
+    const found = await read(tab);
+    if (!found) return;
+    problem.value = '';
+    packs.value = found;
+  } catch (error) {
+    problem.value = (error as Error).message || 'Load failed.';
+    packs.value = [];
+  }
 }
 
 export async function refreshImportedViews(notice = ''): Promise<void> {
@@ -129,7 +130,6 @@ export function openDashboard(): () => void {
     }),
   ];
   return () => {
-    lastLoad++;
     for (const end of ends) end();
   };
 }

@@ -9,7 +9,7 @@ const MOST_ROWS = 8;
 interface DatasetChartsProps {
   readonly pack: ImportedDatasetPack;
   /** So many of its charts are drawn so far. */
-  readonly most?: number;
+  readonly most?: number | undefined;
 }
 
 /** The charts of a dataset, or its first rows. */

@@ -13,7 +13,7 @@ type CardProps = Parameters<typeof DatasetCharts>[0];
 
 /** The cards that come after it cost it nothing. */
 const DatasetCard = ({ pack, most }: CardProps) =>
-  useMemo(() => <Card pack={pack} {...(most && { most })} />, [pack, most]);
+  useMemo(() => <Card pack={pack} most={most} />, [pack, most]);
 
 function Card({ pack, most }: CardProps) {
   const title = nameOf(pack.dataset, 'Imported dataset');
@@ -33,7 +33,7 @@ function Card({ pack, most }: CardProps) {
           </ExportButton>
         ))}
       </header>
-      <DatasetCharts pack={pack} {...(most && { most })} />
+      <DatasetCharts pack={pack} most={most} />
     </article>
   );
 }
@@ -61,7 +61,7 @@ export function ImportedStrip() {
 
 export function ImportedAnalytics() {
   const all = packs.value;
-  // One chart between two frames; most cards have two.
+  // One chart between two frames.
   const [drawn, setDrawn] = useState(1);
   useEffect(() => {
     if (!all || drawn > 2 * all.length) return;
@@ -85,6 +85,9 @@ export function ImportedAnalytics() {
   const moduleOf = ({ dataset }: ImportedDatasetPack) => dataset.module || 'general';
   const modules = [...new Set(all.map(moduleOf))].sort();
   const ofModule = (module: string) => all.filter((pack) => moduleOf(pack) === module);
+  const inOrder = modules.flatMap(ofModule);
+  /** Most cards have two charts, and none has more than three. */
+  const drawnOf = (pack: ImportedDatasetPack) => Math.min(3, drawn - 2 * inOrder.indexOf(pack));
   const totalRows = all.reduce(
     (sum, { dataset, rows }) => sum + (Number(dataset.rowCount) || rows.length),
     0,
@@ -95,7 +98,6 @@ export function ImportedAnalytics() {
     [modules.length, 'MIS modules', 'With imported data'],
     [5, 'Chart types', 'Line · Grouped · Stacked · Pie · Bar'],
   ];
-  let left = drawn;
   return (
     <>
       <header class="mis-analytics-head">
@@ -119,7 +121,7 @@ export function ImportedAnalytics() {
         <ExportButton
           id="evMisExportReportPdfBtn"
           tip="Export all charts into one PDF report"
-          run={() => exportReport(modules.flatMap(ofModule))}
+          run={() => exportReport(inOrder)}
         >
           <FileDown size={14} strokeWidth={1.7} aria-hidden="true" />
           Export full report (PDF)
@@ -138,9 +140,6 @@ export function ImportedAnalytics() {
       </dl>
       {modules.map((module) => {
         const own = ofModule(module);
-        const shown = own.slice(0, Math.max(0, Math.ceil(left / 2)));
-        const before = left;
-        left -= 2 * own.length;
         return (
           <section key={module} class="mis-module" aria-labelledby={`evMisAnalyticsMod-${module}`}>
             <header>
@@ -148,10 +147,10 @@ export function ImportedAnalytics() {
               <span class="business-chip">{counted(own.length, 'dataset')}</span>
             </header>
             <div class="mis-grid">
-              {shown.map((pack, at) => {
-                const most = before - 2 * at;
-                return <DatasetCard key={pack.dataset.id} pack={pack} {...(most < 3 && { most })} />;
-              })}
+              {own.map(
+                (pack) =>
+                  drawnOf(pack) > 0 && <DatasetCard key={pack.dataset.id} pack={pack} most={drawnOf(pack)} />,
+              )}
             </div>
           </section>
         );

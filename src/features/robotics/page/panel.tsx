@@ -1,10 +1,11 @@
 /** The inspection panel: pictures in, findings and a plan out. */
 import './panel.css';
 import { Copy, ImagePlus, X } from 'lucide-preact';
-import type { ComponentChildren, JSX, TargetedDragEvent } from 'preact';
-import { useRef, useState } from 'preact/hooks';
+import type { ComponentChildren } from 'preact';
+import { useRef } from 'preact/hooks';
 import { copyText } from '../../../ui/clipboard.ts';
 import { Field, IconButton } from '../../../ui/controls.tsx';
+import { useFileDrop } from '../../../ui/file-drop.ts';
 import { EdgeRow } from '../../edge/page/row.tsx';
 import {
   burstAndAnalyze,
@@ -233,28 +234,3 @@ const Step = ({ isBusy, tip, onClick, ...props }: StepProps) => (
     onClick={() => isBusy || void onClick()}
   />
 );
-
-type DropProps = Pick<JSX.IntrinsicElements['div'], 'onDragOver' | 'onDragLeave' | 'onDrop'>;
-
-/** Takes files that are dropped anywhere on an element. */
-function useFileDrop(take: (files: readonly File[]) => void): DropProps & { isOver: boolean } {
-  const [isOver, setIsOver] = useState(false);
-  return {
-    isOver,
-    onDragOver(event: TargetedDragEvent<HTMLDivElement>) {
-      if (!event.dataTransfer?.types.includes('Files')) return;
-      event.preventDefault();
-      setIsOver(true);
-    },
-    onDragLeave(event: TargetedDragEvent<HTMLDivElement>) {
-      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setIsOver(false);
-    },
-    onDrop(event: TargetedDragEvent<HTMLDivElement>) {
-      setIsOver(false);
-      const files = [...(event.dataTransfer?.files ?? [])];
-      if (files.length === 0) return;
-      event.preventDefault();
-      take(files);
-    },
-  };
-}

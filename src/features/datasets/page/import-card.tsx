@@ -1,0 +1,154 @@
+/** Brings a file in: it is chosen or dropped, looked at, and copied into the store once the person says so. */
+import { signal, useSignal } from '@preact/signals';
+import { FileSpreadsheet, TriangleAlert, Upload } from 'lucide-preact';
+import { useEffect, useRef } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { Field } from '../../../ui/controls.tsx';
+import { MIS_MODULES } from '../../solutions/mis-modules.ts';
+import { showStatus } from '../../status/page/status.ts';
+import type { PickedFile } from '../channels.ts';
+import { refreshDatasets } from './datasets.ts';
+import { sendDroppedFile } from './drop.ts';
+import { preview, RESTING, textsOf } from './preview.tsx';
+
+/** Chosen and not imported yet. */
+export const picked = signal<PickedFile | undefined>();
+/** The file on its way here, and how much of it has come; undefined where nobody can tell. */
+const reading = signal<{ readonly name: string; readonly part?: number } | undefined>();
+
+export const takeDropped = (file: File): Promise<void> =>
+  take(file.name, (tell) => sendDroppedFile(file, tell));
+
+type Picked = Awaited<ReturnType<typeof desktopIDE.enterpriseBridgePickImportFile>>;
+
+async function take(
+  name: string,
+  choose: (tell: (part: number) => void) => Promise<Picked | undefined>,
+): Promise<void> {
+  reading.value = { name };
+  const chosen = choose((part) => (reading.value = { name, part }));
+  // What is no file, a folder for example, cannot be read.
+  const answer = await chosen.catch(() => ({ ok: false as const, message: `Could not read ${name}.` }));
+  if (!answer) return;
+  reading.value = undefined;
+  if (!answer.ok) {
+    if (!/cancel/i.test(answer.message)) showStatus(answer.message);
+    return;
+  }
+  picked.value = answer;
+  preview.value = answer.previewRows.length ? textsOf(answer, answer.previewRows) : answer.warning || RESTING;
+  showStatus(`Ready to import ${answer.fileName}`);
+}
+
+export function ImportCard() {
+  const file = picked.value;
+  const name = useSignal('');
+  const module = useSignal<string>(MIS_MODULES[0].id);
+  const isBusy = useSignal(false);
+  const proposed = useRef('');
+  // What the person has typed stays when they choose another file.
+  useEffect(() => {
+    const isTyped = name.peek().trim() !== '' && name.peek() !== proposed.current;
+    proposed.current = file?.fileName.replace(/(?<=.)\.[^.]*$/, '') ?? '';
+    if (!file || !isTyped) name.value = proposed.current;
+  }, [file]);
+
+  async function runImport(): Promise<void> {
+    if (!file) return showStatus('Choose a file to import first.');
+    if (isBusy.peek() || reading.peek()) return;
+    isBusy.value = true;
+    const answer = await desktopIDE.enterpriseBridgeImportFile({
+      filePath: file.filePath,
+      module: module.peek() || 'general',
+      name: name.peek().trim() || file.fileName,
+      sourceHint: 'desktop_import',
+    });
+    isBusy.value = false;
+    if (!answer.ok) return showStatus(answer.message || 'Import failed.');
+    picked.value = undefined;
+    await refreshDatasets();
+    showStatus(`Imported ${answer.manifest.name || 'dataset'} locally — ready for QAV Business MIS AI.`);
+    if (answer.previewRows.length) preview.value = textsOf(answer.manifest, answer.previewRows);
+  }
+
+  return (
+    <section class="business-card" aria-labelledby="data-bridge-import">
+      <h2 id="data-bridge-import">Import dataset</h2>
+      <p>
+        Choose a file from the client system. QAV copies it into local enterprise storage on this desktop.
+      </p>
+      <div class="data-bridge-pick">
+        <button
+          id="dataBridgePickFileBtn"
+          type="button"
+          disabled={reading.value !== undefined}
+          onClick={() => take('the file', () => desktopIDE.enterpriseBridgePickImportFile())}
+        >
+          <Upload size={15} strokeWidth={1.6} aria-hidden="true" />
+          Choose file to import
+        </button>
+        <span>CSV, Excel, JSON, SQL, and more</span>
+      </div>
+      {reading.value && <Reading {...reading.value} />}
+      {file && !reading.value && (
+        <p id="dataBridgePendingFile" class="data-bridge-picked">
+          <FileSpreadsheet size={16} strokeWidth={1.6} aria-hidden="true" />
+          Selected: {file.fileName} ({file.format.toUpperCase()})
+        </p>
+      )}
+      {file?.warning && !reading.value && (
+        <p class="data-bridge-warning" role="status">
+          <TriangleAlert size={16} strokeWidth={1.6} aria-hidden="true" />
+          {file.warning}
+        </p>
+      )}
+      <div class="data-bridge-fields">
+        <Field id="dataBridgeModuleSelect" label="MIS module">
+          {(ids) => (
+            <select
+              {...ids}
+              value={module.value}
+              onChange={(event) => (module.value = event.currentTarget.value)}
+            >
+              {MIS_MODULES.map(({ id, label }) => (
+                <option key={id} value={id}>
+                  {label}
+                </option>
+              ))}
+            </select>
+          )}
+        </Field>
+        <Field id="dataBridgeDatasetName" label="Dataset name">
+          {(ids) => (
+            <input
+              {...ids}
+              type="text"
+              placeholder="e.g. production_week_12"
+              value={name.value}
+              onInput={(event) => (name.value = event.currentTarget.value)}
+              onKeyDown={(event) => event.key === 'Enter' && void runImport()}
+            />
+          )}
+        </Field>
+      </div>
+      <button
+        id="dataBridgeImportBtn"
+        type="button"
+        class="primary business-main"
+        disabled={isBusy.value || reading.value !== undefined}
+        onClick={runImport}
+      >
+        {isBusy.value ? 'Importing…' : 'Import to QAV'}
+      </button>
+    </section>
+  );
+}
+
+const Reading = ({ name, part }: { name: string; part?: number }) => (
+  <div class="data-bridge-reading">
+    <p>
+      Reading {name}… {part !== undefined && <span>{Math.round(part * 100)}%</span>}
+    </p>
+    <progress aria-label={`Reading ${name}`} value={part} />
+  </div>
+);
