@@ -1,16 +1,12 @@
 /**
  * Keeps the chats of the open folder with the host while one works in them, and brings them back with the folder. Only
- * what has changed is sent, and a transcript comes when its chat is shown. What the host cannot take waits in the
- * browser's storage, without pictures.
+ * what has changed is sent, and a transcript comes when its chat is shown.
  */
 import { batch, effect, type ReadonlySignal, signal, untracked } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
-import { isJsonObject } from '../../../json.ts';
 import { holdWindow } from '../../../shell/page/window.ts';
-import { readStored, writeText } from '../../../ui/storage.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import type { ChatChange, ChatSessionRecord, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
 import {
   activeChat,
@@ -33,6 +29,7 @@ import {
   writeBubble,
   writeNext,
 } from './kept-transcript.ts';
+import { forgetAside, offerAgain, setAside } from './set-aside.ts';
 import { followTurn } from './turn.ts';
 
 /** What the host has of a chat. */
@@ -133,7 +130,7 @@ async function send(): Promise<boolean> {
   if (!data) return false;
   const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data }).catch(() => undefined);
   if (answer?.ok) {
-    localStorage.removeItem(keyOf(folderPath));
+    forgetAside(folderPath);
     if (answer.refused.length) await goOnAsNew(answer.refused);
     else if (isBehind) await followOthers();
     return true;
@@ -386,53 +383,3 @@ async function goOnAsNew(ids: readonly string[]): Promise<void> {
   await followOthers();
   await send();
 }
-
-// ---- while the host takes nothing
-
-const PREFIX = 'kuv_ide_ai_chat_tabs_';
-const page = crypto.randomUUID();
-const keyOf = (folderPath: string) => `${PREFIX}${page}${folderPath}`;
-
-/** Another page may have taken it since: nothing is set aside twice. */
-let aside = '';
-
-function setAside(folderPath: string, data: ChatTabsChange): void {
-  const changed = data.changed.map(({ transcript, ...change }) => ({
-    ...change,
-    ...(transcript && { transcript: { ...transcript, rest: withoutPictures(transcript.rest) } }),
-  }));
-  const record = { folderPath, data: { ...data, changed } };
-  const text = JSON.stringify(record, (key, value) => (key === 'savedAt' ? undefined : value));
-  if (text !== aside) writeText(keyOf(folderPath), JSON.stringify(record));
-  aside = text;
-}
-
-const withoutPictures = (markup: string) => markup.replace(/<img src="[^"]*"/g, '<img src=""');
-
-/** Gives the host what was set aside for a folder, by whichever page; earlier versions kept all chats here too. */
-async function offerAgain(folderPath: string): Promise<void> {
-  const earlier = readForFolder(PREFIX, folderPath) as ChatTabsPayload | undefined;
-  if (isJsonObject(earlier) && 'sessions' in earlier) {
-    const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data: earlier });
-    if (answer.ok) writeForFolder(PREFIX, {}, folderPath);
-  }
-  for (const key of Object.keys(localStorage)) {
-    const stored = key.startsWith(PREFIX) && readStored(key);
-    if (!isJsonObject(stored) || stored.folderPath !== folderPath) continue;
-    const data = stored.data as ChatTabsChange;
-    const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data });
-    if (!answer.ok) continue;
-    const changed = data.changed.filter(({ id }) => answer.refused.includes(id)).map(asNew);
-    if (changed.length) {
-      await desktopIDE.writeWorkspaceChatTabs({ folderPath, data: { ...data, changed, closed: [] } });
-    }
-    localStorage.removeItem(key);
-  }
-}
-
-const asNew = ({ id, draft, transcript, ...change }: ChatChange): ChatChange => ({
-  ...change,
-  id: `${id}-${Date.now()}`,
-  ...(draft && { draft: { before: '', text: draft.text } }),
-  transcript: { before: null, savedAt: Date.now(), keep: 0, rest: transcript?.rest ?? '' },
-});
