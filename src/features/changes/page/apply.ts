@@ -4,6 +4,7 @@
  */
 import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { counted } from '../../../text.ts';
 import {
   activeDocument,
@@ -38,14 +39,8 @@ import {
   readNow,
 } from './safe-change.ts';
 
-let last: Promise<unknown> = Promise.resolve();
-
 /** Batches and undos follow one another, so each finds the files as the one before left them. */
-function inTurn<T>(run: () => Promise<T>): Promise<T> {
-  const turn = last.then(run);
-  last = turn.catch(() => {});
-  return turn;
-}
+const inTurn = oneByOne();
 
 /** The batches of the open folder that can be taken back, the newest last. */
 const undoable = signal<readonly UndoableBatch[]>([]);

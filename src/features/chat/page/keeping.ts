@@ -4,6 +4,7 @@
  */
 import { batch, effect, type ReadonlySignal, signal, untracked } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
@@ -88,12 +89,9 @@ export function installKeeping(): void {
   addEventListener('pagehide', () => void send());
 }
 
-let last: Promise<unknown> = Promise.resolve();
+const steps = oneByOne();
 /** What is known of the host's chats changes in one step after another. */
-function inTurn(step: () => Promise<unknown>): Promise<unknown> {
-  last = last.then(step).catch(() => {});
-  return last;
-}
+const inTurn = (step: () => Promise<unknown>): Promise<unknown> => steps(step).catch(() => {});
 
 // ---- keeping
 

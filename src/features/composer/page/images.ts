@@ -1,5 +1,6 @@
 /** The images that go with the next prompt. They belong to its chat, like its text. */
 import { computed, type Signal, signal } from '@preact/signals';
+import { oneByOne } from '../../../in-turn.ts';
 import { readAsDataUrl } from '../../../ui/data-url.ts';
 import { showStatus } from '../../status/page/status.ts';
 import {
@@ -24,7 +25,7 @@ export const showImages = (images: Images): void => void (shown.value = images);
 /** In the order they were added. */
 export const attachedImages = computed(() => shown.value.value);
 
-let attaching: Promise<unknown> = Promise.resolve();
+const inTurn = oneByOne();
 
 /** How long the status line says why an image was refused, in ms. */
 const REFUSAL_HOLD = 8_000;
@@ -35,7 +36,7 @@ const REFUSAL_HOLD = 8_000;
  */
 export function attachImages(files: readonly File[]): Promise<void> {
   const images = shown.peek();
-  const run = attaching.then(async () => {
+  return inTurn(async () => {
     const refusals: string[] = [];
     for (const file of files) {
       const refusal = await addAiAttachedImageFromFile(file, images);
@@ -46,8 +47,6 @@ export function attachImages(files: readonly File[]): Promise<void> {
     const said = [done, refusals.at(-1)].filter(Boolean).join('. ');
     if (said) showStatus(said, refusals.length ? REFUSAL_HOLD : undefined);
   });
-  attaching = run.catch(() => {});
-  return run;
 }
 
 /** Gives the reason when the file is refused. */

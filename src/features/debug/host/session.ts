@@ -5,6 +5,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { resolve, sep } from 'node:path';
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import type { Stream } from '../../processes/host/pace.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import type { DebugAction, DebugEvent, DebugStart, StackFrame, Stop } from '../channels.ts';
@@ -79,7 +80,7 @@ export function openSession({
   let firstStops = begin ? 2 : 1;
   let question: Question | undefined;
   let looking: Promise<unknown> = Promise.resolve();
-  let lastQuestion: Promise<unknown> = Promise.resolve();
+  const inTurn = oneByOne();
   /** Undefined where the debugger ends with it. */
   let exitCode: number | null | undefined;
 
@@ -162,17 +163,14 @@ export function openSession({
     answer({ json: 'null', said: '' });
   }
 
-  const ask = (line: string): Promise<Answer> => {
-    const asked = lastQuestion.then(
+  const ask = (line: string) =>
+    inTurn(
       () =>
         new Promise<Answer>((answer) => {
           question = { heard: '', complaints: '', answer };
           write(line);
         }),
     );
-    lastQuestion = asked;
-    return asked;
-  };
 
   async function stopHere(): Promise<void> {
     hasBegun = true;

@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
 import { runCommand } from '../../agent/host/command.ts';
@@ -63,15 +64,12 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
 
   // ---- one step after another: two installations in one folder would spoil each other
 
-  let last: Promise<unknown> = Promise.resolve();
-  function inTurn<T>(signal: AbortSignal, step: () => Promise<T>): Promise<T> {
-    const next = last.then(() => {
+  const steps = oneByOne();
+  const inTurn = <T>(signal: AbortSignal, step: () => Promise<T>): Promise<T> =>
+    steps(() => {
       signal.throwIfAborted();
       return step();
     });
-    last = next.catch(() => {});
-    return next;
-  }
 
   const run = (command: string, folder: string, stopped: AbortSignal) =>
     // What npm would like to tell besides takes time, too.

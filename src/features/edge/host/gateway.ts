@@ -1,22 +1,21 @@
 /** The one gateway of this machine. It runs on when the workbench ends, and is found again by its port. */
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { emptyPort, type LocalServer, startServer } from '../../processes/host/local-server.ts';
 
 let server: LocalServer | undefined;
-let last: Promise<unknown> = Promise.resolve();
+const inTurn = oneByOne();
 let newest = 0;
 
 /** The newest wish wins: a start that still waits gives up at once, and answers so. */
 function next<T>(step: (isNewest: () => boolean) => Promise<T>): Promise<T> {
   const mine = ++newest;
   server?.end();
-  const done = last.then(async () => {
+  return inTurn(async () => {
     await server?.ended;
     server = undefined;
     return step(() => mine === newest);
   });
-  last = done.catch(() => {});
-  return done;
 }
 
 const OVERTAKEN = 'Another start or stop of the gateway came in between.';

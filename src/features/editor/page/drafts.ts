@@ -4,6 +4,7 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
@@ -106,13 +107,10 @@ const forget = (...paths: string[]) =>
     .monacoDraftsSync(Object.fromEntries(paths.map((path) => [path, { value: '', window: nameFor(path) }])))
     .catch(() => undefined);
 
-let sending: Promise<boolean> = Promise.resolve(true);
+const inTurn = oneByOne();
 
 /** Sends the drafts of what has changed since the last time; false when the host did not take them. */
-export function syncDrafts(): Promise<boolean> {
-  sending = sending.then(sendDrafts);
-  return sending;
-}
+export const syncDrafts = (): Promise<boolean> => inTurn(sendDrafts);
 
 /** At once, for a page that has no time left. */
 export async function sendDrafts(): Promise<boolean> {

@@ -5,6 +5,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { recordOf } from '../../../json.ts';
 import type { RagIndexStatus } from '../../composer/index-chip.ts';
 import { scrubText } from '../../context/redact.ts';
@@ -49,7 +50,7 @@ const NOTHING: RagIndexStatus = {
 
 export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, onStatus }: IndexServices) {
   let status = NOTHING;
-  let last: Promise<unknown> = Promise.resolve();
+  const inTurn = oneByOne();
   /** The rebuild whose turn has not come: who asks for another gets this one. */
   let next: Promise<RagIndexStatus> | undefined;
   let underWay = new AbortController();
@@ -92,11 +93,10 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
 
   /** One at a time; the folder is the one that is open when its turn comes. */
   function rebuild(): Promise<RagIndexStatus> {
-    next ??= last.then(() => {
+    next ??= inTurn(() => {
       next = undefined;
       return build(activeWorkspace());
     });
-    last = next.catch(() => {});
     return next;
   }
 

@@ -4,6 +4,7 @@
  */
 import type { PushChannel } from '../../../bridge/channel.ts';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { startInTerminal, type TerminalProgram } from '../../processes/host/terminal.ts';
 import type { RunEnd, ScreenSize } from '../channels.ts';
 
@@ -38,7 +39,7 @@ const STOPPED = 128 + 15;
 
 export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) {
   let held: Held | undefined;
-  let lastStart: Promise<unknown> = Promise.resolve();
+  const inTurn = oneByOne();
   const sizes = new WeakMap<PageWindow, ScreenSize>();
 
   /** `prepare` may take long, as a compiler does: its signal fires when that is stopped. */
@@ -96,11 +97,8 @@ export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) 
 
   return {
     /** One start follows another: who comes while a compiler works is told afterwards. */
-    start(window: PageWindow, prepare: (signal: AbortSignal) => Promise<Launch>): Promise<object> {
-      const start = lastStart.then(() => begin(window, prepare));
-      lastStart = start.catch(() => {});
-      return start;
-    },
+    start: (window: PageWindow, prepare: (signal: AbortSignal) => Promise<Launch>): Promise<object> =>
+      inTurn(() => begin(window, prepare)),
     stop(by: PageWindow): object {
       if (!held) throw new Refusal(empty);
       const { window, life, isPrepared } = held;

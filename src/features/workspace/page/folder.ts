@@ -3,6 +3,7 @@
  * folder when it changes; what must be saved for the old one first registers with `beforeFolderChange`.
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
+import { oneByOne } from '../../../in-turn.ts';
 
 const current = signal('');
 
@@ -19,7 +20,7 @@ export interface FolderChange {
 
 type Leaving = (change: FolderChange) => unknown;
 const leaving: Leaving[] = [];
-let changing: Promise<void> = Promise.resolve();
+const inTurn = oneByOne();
 
 /** Runs before another folder takes the place of the open one, once those that were registered earlier are done. */
 export const beforeFolderChange = (run: Leaving): void => void leaving.push(run);
@@ -29,7 +30,7 @@ export const beforeFolderChange = (run: Leaving): void => void leaving.push(run)
  * change follows another; a page that already shows the folder changes nothing.
  */
 export function adoptFolder(path: string, { isNewProject = false } = {}): Promise<void> {
-  changing = changing.then(async () => {
+  return inTurn(async () => {
     const change = { from: current.peek(), to: path, isNewProject };
     if (change.from === path) return;
     for (const run of leaving)
@@ -38,5 +39,4 @@ export function adoptFolder(path: string, { isNewProject = false } = {}): Promis
         .catch(() => {});
     current.value = path;
   });
-  return changing;
 }
