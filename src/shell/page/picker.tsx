@@ -65,7 +65,10 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   const go = (path: string) => {
     lastWish.current = 'chosen';
     newFolder.value = false;
-    wish({ show: path, keep: pick === 'save' ? view.value.name || nameIn(text.value, separator) : '' });
+    const keep = pick === 'save' ? view.value.name || nameIn(text.value, separator) : '';
+    // At once: Enter may come before the host has looked the folder up.
+    text.value = (path.endsWith(separator) ? path : path + separator) + keep;
+    wish({ show: path, keep });
   };
   const take = (replace = false) => {
     const entry = chosen ?? onlyMatch();
