@@ -8,7 +8,7 @@ const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant';
 const ABOVE = 'dialog, [popover], .early-keys';
 const TEXT = '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)';
 /** Where one types or moves in each part. */
-const HOMES = `${TEXT}, #aiPromptInput, .xterm-helper-textarea, .serial-draft, .file-tree, #projectSearchInput`;
+const HOMES = `${TEXT}, #aiPromptInput, .xterm-helper-textarea, .serial-draft, .file-tree, #projectSearchInput, #gitCommitMessage`;
 
 interface Place {
   readonly element: HTMLElement;
