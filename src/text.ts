@@ -4,6 +4,11 @@
 export const counted = (count: number | string, thing: string): string =>
   `${count} ${thing}${String(count) === '1' ? '' : 's'}`;
 
+const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
+
+/** For the text of an element, and for an attribute in double quotes. */
+export const escapeMarkup = (text: string): string => text.replace(/[&<>"]/g, (sign) => ENTITIES[sign]!);
+
 /**
  * Finds the next `sign`, asked for places that only go forward, so that the time grows with the length, whatever the text
  * is; infinity when there is none.

@@ -1,4 +1,5 @@
 /** Sample files with the figures of the demo company: each dataset in six formats. */
+import { escapeMarkup } from '../../text.ts';
 import { BRAND_NAME, buildPlantView, COMPANY } from '../solutions/company.ts';
 import type { MisModule } from '../solutions/mis-modules.ts';
 
@@ -118,8 +119,6 @@ export function getDemoDatasetDefinitions(): readonly DemoDataset[] {
 }
 
 const HEADING = `${BRAND_NAME} — ${COMPANY.periodLabel}`;
-const ESCAPES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-const escapeXml = (value: unknown) => String(value).replace(/[&<>"]/g, (mark) => ESCAPES[mark]!);
 const escapeCsv = (value: unknown) =>
   /[",\r\n]/.test(String(value)) ? `"${String(value).replaceAll('"', '""')}"` : String(value);
 const escapeSql = (value: string | number) =>
@@ -135,9 +134,11 @@ export function serializeFormat(format: DemoFormat, { name, columns, rows }: Dem
     case 'json':
       return JSON.stringify(rows, null, 2);
     case 'xml': {
-      const attributes = `name="${escapeXml(name)}" company="${escapeXml(BRAND_NAME)}" period="${escapeXml(COMPANY.periodLabel)}"`;
+      const attributes = `name="${escapeMarkup(name)}" company="${escapeMarkup(BRAND_NAME)}" period="${escapeMarkup(COMPANY.periodLabel)}"`;
       const lines = cells.map((line) => {
-        const values = line.map((value, at) => `<${columns[at]}>${escapeXml(value)}</${columns[at]}>`);
+        const values = line.map(
+          (value, at) => `<${columns[at]}>${escapeMarkup(String(value))}</${columns[at]}>`,
+        );
         return `  <row>${values.join('')}</row>\n`;
       });
       return `<?xml version="1.0" encoding="UTF-8"?>\n<dataset ${attributes}>\n${lines.join('')}</dataset>\n`;

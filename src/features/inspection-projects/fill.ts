@@ -4,6 +4,7 @@
  * `<!-- else -->` and `<!-- end -->` depends on whether there is such a value.
  */
 import type { JsonObject } from '../../json.ts';
+import { escapeMarkup } from '../../text.ts';
 
 export type Values = Readonly<Record<string, string | JsonObject | null>>;
 
@@ -14,11 +15,8 @@ export function fill(path: string, text: string, values: Values): string {
     const value = values[name] ?? null;
     if (quote && !isMarkup) return JSON.stringify(value, null, 2);
     const words = typeof value === 'string' ? value : '';
-    return quote + (isMarkup ? escapeHtml(words) : words) + quote;
+    return quote + (isMarkup ? escapeMarkup(words) : words) + quote;
   });
 }
 
 const CHOICE = /[ \t]*<!-- if (\w+) -->\n([\s\S]*?)[ \t]*<!-- else -->\n([\s\S]*?)[ \t]*<!-- end -->\n/g;
-
-const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
-const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => ENTITIES[character]!);

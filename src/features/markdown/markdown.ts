@@ -2,7 +2,7 @@
  * Markdown as HTML: a plain dialect that goes line by line. Of the text nothing but the marks below becomes markup,
  * and a link that would run something leads nowhere.
  */
-import { finder } from '../../text.ts';
+import { escapeMarkup, finder } from '../../text.ts';
 
 export const isMarkdownPath = (path: string): boolean => /\.(md|markdown|mdx)$/i.test(path);
 
@@ -92,8 +92,8 @@ const isTable = (lines: readonly string[], at: number): boolean =>
 function readCode(lines: readonly string[], at: number): Block {
   let end = at + 1;
   while (end < lines.length && lines[end]!.trim() !== FENCE) end++;
-  const language = escapeHtml(lines[at]!.trim().slice(FENCE.length).trim()) || 'text';
-  const code = escapeHtml(lines.slice(at + 1, end).join('\n'));
+  const language = escapeMarkup(lines[at]!.trim().slice(FENCE.length).trim()) || 'text';
+  const code = escapeMarkup(lines.slice(at + 1, end).join('\n'));
   const html = `<div class="md-code-block"><div class="md-code-head">${language}</div><pre><code>${code}</code></pre></div>`;
   return { html, end: end + 1 };
 }
@@ -125,7 +125,7 @@ function renderInline(text: string): string {
     rest.replace(/\0(\d+)\0/g, (_, number) => done[number]![part]);
   const asWritten = (rest: string) => withIts('source', rest);
 
-  let rest = escapeHtml(text);
+  let rest = escapeMarkup(text);
   rest = rest.replace(/`([^`]+)`/g, (source, code) =>
     keep(`<code class="md-inline-code">${code}</code>`, source),
   );
@@ -175,12 +175,3 @@ function replaceLinks(
 const isHarmless = (address: string): boolean =>
   URL.canParse(address, 'http://folder/') &&
   /^(https?|mailto):$/.test(new URL(address, 'http://folder/').protocol);
-
-const ESCAPES: Readonly<Record<string, string>> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign]!);

@@ -7,7 +7,7 @@ import type { BridgeInfo } from '../channels.ts';
 import { Datasets } from './dataset-table.tsx';
 import { bridgeInfo, followDatasets } from './datasets.ts';
 import { DemoPackCard } from './demo-pack-card.tsx';
-import { ImportCard, picked, takeDropped } from './import-card.tsx';
+import { ImportCard, letGoOfPicked, picked, takeDropped } from './import-card.tsx';
 import { Preview, preview, RESTING } from './preview.tsx';
 
 const FORMAT_LABELS = ['CSV', 'TSV', 'JSON', 'XML', 'XLSX', 'XLS', 'Parquet', 'SQL', 'TXT'];
@@ -21,7 +21,7 @@ export function DataBridge() {
       stop();
       // Whoever comes back begins anew, at the top.
       preview.value = RESTING;
-      picked.value = undefined;
+      letGoOfPicked();
     };
   }, []);
   const info = bridgeInfo.value;

@@ -1,7 +1,6 @@
 /** Brings a file in: it is chosen or dropped, looked at, and copied into the store once the person says so. */
 import { signal, useSignal } from '@preact/signals';
 import { FileSpreadsheet, TriangleAlert, Upload } from 'lucide-preact';
-import { useEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { Field } from '../../../ui/controls.tsx';
 import { MIS_MODULES } from '../../solutions/mis-modules.ts';
@@ -13,6 +12,14 @@ import { preview, RESTING, textsOf } from './preview.tsx';
 
 /** Chosen and not imported yet. */
 export const picked = signal<PickedFile | undefined>();
+const datasetName = signal('');
+const proposedFor = (file: PickedFile | undefined) => file?.fileName.replace(/(?<=.)\.[^.]*$/, '') ?? '';
+
+export function letGoOfPicked(): void {
+  picked.value = undefined;
+  datasetName.value = '';
+}
+
 /** The file on its way here, and how much of it has come; undefined where nobody can tell. */
 const reading = signal<{ readonly name: string; readonly part?: number } | undefined>();
 
@@ -35,6 +42,9 @@ async function take(
     if (!/cancel/i.test(answer.message)) showStatus(answer.message);
     return;
   }
+  // What the person has typed stays when they choose another file.
+  const typed = datasetName.peek();
+  if (!typed.trim() || typed === proposedFor(picked.peek())) datasetName.value = proposedFor(answer);
   picked.value = answer;
   preview.value = answer.previewRows.length ? textsOf(answer, answer.previewRows) : answer.warning || RESTING;
   showStatus(`Ready to import ${answer.fileName}`);
@@ -42,16 +52,8 @@ async function take(
 
 export function ImportCard() {
   const file = picked.value;
-  const name = useSignal('');
   const module = useSignal<string>(MIS_MODULES[0].id);
   const isBusy = useSignal(false);
-  const proposed = useRef('');
-  // What the person has typed stays when they choose another file.
-  useEffect(() => {
-    const isTyped = name.peek().trim() !== '' && name.peek() !== proposed.current;
-    proposed.current = file?.fileName.replace(/(?<=.)\.[^.]*$/, '') ?? '';
-    if (!file || !isTyped) name.value = proposed.current;
-  }, [file]);
 
   async function runImport(): Promise<void> {
     if (!file) return showStatus('Choose a file to import first.');
@@ -60,12 +62,12 @@ export function ImportCard() {
     const answer = await desktopIDE.enterpriseBridgeImportFile({
       filePath: file.filePath,
       module: module.peek() || 'general',
-      name: name.peek().trim() || file.fileName,
+      name: datasetName.peek().trim() || file.fileName,
       sourceHint: 'desktop_import',
     });
     isBusy.value = false;
     if (!answer.ok) return showStatus(answer.message || 'Import failed.');
-    picked.value = undefined;
+    letGoOfPicked();
     await refreshDatasets();
     showStatus(`Imported ${answer.manifest.name || 'dataset'} locally — ready for QAV Business MIS AI.`);
     if (answer.previewRows.length) preview.value = textsOf(answer.manifest, answer.previewRows);
@@ -124,8 +126,8 @@ export function ImportCard() {
               {...ids}
               type="text"
               placeholder="e.g. production_week_12"
-              value={name.value}
-              onInput={(event) => (name.value = event.currentTarget.value)}
+              value={datasetName.value}
+              onInput={(event) => (datasetName.value = event.currentTarget.value)}
               onKeyDown={(event) => event.key === 'Enter' && void runImport()}
             />
           )}

@@ -4,6 +4,7 @@
  */
 import { signal as signalOf } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { pause } from '../../../ui/pause.ts';
 import { addTurn, type Chat, chats, newChat, showTabs } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
 import { toldTurn } from '../../chat/page/turn.ts';
@@ -183,22 +184,6 @@ async function need(command: Command, folder: string, signal: AbortSignal): Prom
 }
 
 // ---- time
-
-/** Fails as soon as the demo is ended. */
-function pause(ms: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const end = () => {
-      clearTimeout(timer);
-      reject(signal.reason);
-    };
-    const timer = setTimeout(() => {
-      signal.removeEventListener('abort', end);
-      resolve();
-    }, ms);
-    if (signal.aborted) end();
-    else signal.addEventListener('abort', end, { once: true });
-  });
-}
 
 /** In ms for each character: a person's hands rest after a word, and longer after a thought. */
 const strokeOf = (character: string): number =>

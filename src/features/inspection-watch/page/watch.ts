@@ -6,6 +6,7 @@
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { utcStamp } from '../../../stamp.ts';
+import { pause } from '../../../ui/pause.ts';
 import type { RoboticsErAnalysis } from '../../inspection/analysis.ts';
 import { cameraStream, isBursting, isLost, takeStill } from '../../inspection/page/camera.ts';
 import {
@@ -114,7 +115,8 @@ async function watchPictures(
     const begun = performance.now();
     // While the person has a picture looked at, the camera's next one waits.
     if (!isAnalyzing.peek()) await lookAgain(signal, names, tick++);
-    await wait(rest(performance.now() - begun), signal);
+    const ms = rest(performance.now() - begun);
+    if (ms) await pause(ms, signal);
   }
 }
 
@@ -134,19 +136,6 @@ async function lookAgain(signal: AbortSignal, { label, name, quality }: Names, t
 /** One that cannot be drawn is no reason to stop watching. */
 const takeWatched = (name: string, quality?: number): Promise<RoboticsErFrame | undefined> =>
   takeStill(name, quality).catch(() => undefined);
-
-/** Ends early with the watch. */
-const wait = (ms: number, signal: AbortSignal): Promise<void> =>
-  new Promise((resolve) => {
-    if (signal.aborted || !ms) return resolve();
-    const end = () => {
-      clearTimeout(timer);
-      signal.removeEventListener('abort', end);
-      resolve();
-    };
-    const timer = setTimeout(end, ms);
-    signal.addEventListener('abort', end);
-  });
 
 // ---- a stream of frames
 
@@ -171,7 +160,7 @@ async function startLive(signal: AbortSignal): Promise<void> {
   showKeySource(answer.key_source);
   say(`Connecting Live ER 2 (${answer.model || 'streaming'})…`);
   const deadline = performance.now() + PATIENCE_MS;
-  for (; !signal.aborted; await wait(LIVE_FRAME_MS, signal)) {
+  for (; !signal.aborted; await pause(LIVE_FRAME_MS, signal)) {
     if (kind.peek() === 'live') await pushFrame(signal);
     else if (performance.now() >= deadline)
       giveUp('Live ER 2 was not ready after 20 seconds — watch stopped.');
