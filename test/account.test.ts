@@ -31,6 +31,10 @@ const start = (): Promise<App> => startApp({ home, env: env() });
 async function pressLogin(page: Page): Promise<string> {
   await page.locator('#welcomeUserBadge').click();
   await page.getByRole('button', { name: 'Login' }).click();
+  return openedAddress();
+}
+
+function openedAddress(): Promise<string> {
   const file = join(home.folder, 'opened');
   return eventually(() => (existsSync(file) ? readFileSync(file, 'utf8').trim() : ''), 'the browser');
 }
@@ -112,7 +116,7 @@ test('where no browser opens, the address to sign in at is there to copy', async
   await app.close();
 });
 
-test('a prompt that a link hands over fills the composer once, also when one edits it at once', async () => {
+test('a prompt that a link hands over fills the composer once, and is sent once somebody has signed in', async () => {
   home.write('project/a.txt', '');
   const app = await start();
   await app.page.getByRole('button', { name: 'Open project' }).click();
@@ -127,5 +131,12 @@ test('a prompt that a link hands over fills the composer once, also when one edi
   // The host tells it again after half a second and after 1.4 s.
   await app.page.waitForTimeout(1_700);
   await expect.poll(() => prompt.inputValue()).toBe('Build a watch');
+
+  await prompt.press('Enter');
+  await app.page.getByRole('button', { name: 'Login & run' }).click();
+  await signIn(await openedAddress(), app);
+  await app.page.getByText('This is the local platform').waitFor();
+  expect(await app.page.getByText('Sign in to use Agent tools.').count()).toBe(0);
+  expect(await prompt.inputValue()).toBe('');
   await app.close();
 });

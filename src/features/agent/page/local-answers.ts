@@ -1,7 +1,7 @@
 /** Replies that the page gives itself, without the agent. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { requireSignIn } from '../../account/page/account.ts';
-import { addTurn } from '../../chat/page/chats.ts';
+import { addTurn, removeTurn } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
@@ -27,15 +27,19 @@ const SIGN_IN_HERE = 'Sign in to ask the agent. Your prompt stays here: send it 
 
 /** Asks for an account first; the prompt stays where it was written. */
 export function answerWithSignIn(prompt: string, sendAgain: () => unknown): void {
-  const { offers } = addTurn(formatAskQavPromptForDisplay(prompt), hasDesktop ? SIGN_IN : SIGN_IN_HERE);
+  const turn = addTurn(formatAskQavPromptForDisplay(prompt), hasDesktop ? SIGN_IN : SIGN_IN_HERE);
   const signIn = async () => {
     const isSignedIn = await requireSignIn('Opening browser for sign-in…');
-    if (isSignedIn) offers.value = [];
+    if (isSignedIn) turn.offers.value = [];
     return isSignedIn;
   };
   const hint = 'Opens your browser for account sign-in.';
-  const signInAndSend = async () => (await signIn()) && sendAgain();
-  offers.value = [
+  const signInAndSend = async () => {
+    if (!(await signIn())) return;
+    removeTurn(turn);
+    await sendAgain();
+  };
+  turn.offers.value = [
     { label: 'Login', run: signIn },
     ...(hasDesktop ? [{ label: 'Login & run', hint, run: signInAndSend }] : []),
   ];

@@ -125,15 +125,16 @@ export const isAtWork = (chat: Chat): boolean => turnOf(chat)?.isLive.value ?? f
 /** The turn that the newest reply on show belongs to. */
 export const latestTurn = computed(() => turnOf(activeChat.value));
 
+const isReplyOf = (turn: Turn) => (bubble: Bubble) => bubble.kind === 'agent' && bubble.turn === turn;
+
 /** Undefined once it was closed. */
 export const chatOf = (turn: Turn): Chat | undefined =>
-  tabs.peek().find(({ bubbles }) => bubbles.peek().some((one) => one.kind === 'agent' && one.turn === turn));
+  tabs.peek().find(({ bubbles }) => bubbles.peek().some(isReplyOf(turn)));
 
 /** What stands before a turn in its chat. */
 export function bubblesBefore(turn: Turn): readonly Bubble[] {
-  const isIt = (bubble: Bubble) => bubble.kind === 'agent' && bubble.turn === turn;
   const all = tabs.peek().map(({ bubbles }) => bubbles.peek());
-  return all.flatMap((bubbles) => bubbles.slice(0, Math.max(0, bubbles.findIndex(isIt))));
+  return all.flatMap((bubbles) => bubbles.slice(0, Math.max(0, bubbles.findIndex(isReplyOf(turn)))));
 }
 
 /** The prompts among bubbles, the newest first. */
@@ -178,6 +179,12 @@ export function addTurn(
   const turn = typeof answer === 'string' ? toldTurn(answer) : answer;
   add(chat, userBubble(prompt.trim(), images.flatMap(shownImage)), agentBubble(turn));
   return turn;
+}
+
+/** Takes a prompt that is sent anew out of its chat, with its answer. */
+export function removeTurn(turn: Turn): void {
+  const bubbles = chatOf(turn)?.bubbles;
+  if (bubbles) bubbles.value = bubbles.peek().toSpliced(bubbles.peek().findIndex(isReplyOf(turn)) - 1, 2);
 }
 
 /** Shows a turn that nobody has asked for, and why there is one. */
