@@ -22,11 +22,11 @@ import { allBreakpoints } from './breakpoints.ts';
 
 // ---- the form
 
-export const profile = openProgramForm({
-  prefix: 'kuv_ide_debug_profiles_',
-  kind: 'debug profile',
-  noTarget: 'Debug target path is required',
-});
+export const profile = openProgramForm(
+  'kuv_ide_debug_profiles_',
+  'debug profile',
+  'Debug target path is required',
+);
 
 export function takeCurrentFile(): boolean {
   const document = currentDocument.peek();

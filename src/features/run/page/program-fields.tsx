@@ -1,11 +1,12 @@
 /** The fields of a form that says what is to be run or debugged. */
 import './run.css';
 import type { ComponentChildren } from 'preact';
-import type { ProgramForm } from './program-form.ts';
+import type { Program } from './program-form.ts';
 import { SavedChoice } from './saved-choice.tsx';
+import type { SavedForm } from './saved-form.ts';
 
 interface ProgramFieldsProps {
-  readonly of: ProgramForm;
+  readonly of: SavedForm<Program>;
   readonly label: string;
   /** Stands in the list where nothing is saved. */
   readonly none: string;
@@ -19,22 +20,11 @@ interface ProgramFieldsProps {
 }
 
 export function ProgramFields({ of: form, runtimes, part, children, ...props }: ProgramFieldsProps) {
-  const { name, runtime, targetPath, args } = form.now.value;
+  const { runtime, targetPath, args } = form.now.value;
   const [nameHint, argsHint] = props.placeholders;
   return (
     <div class="run-form">
-      <SavedChoice
-        of={form.saved}
-        label={props.label}
-        none={props.none}
-        ids={props.ids}
-        placeholder={nameHint}
-        name={name}
-        onName={(name) => form.edit({ name })}
-        onSelect={form.select}
-        onSave={form.save}
-        onDelete={form.remove}
-      />
+      <SavedChoice of={form} label={props.label} none={props.none} ids={props.ids} placeholder={nameHint} />
       <select
         id={`${part}RuntimeSelect`}
         aria-label="Runtime"

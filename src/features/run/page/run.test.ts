@@ -48,7 +48,7 @@ test('runs the file in the editor as it stands there, with the modules typed bes
     `[run] bash ${folder}/main.sh one\nnew one\nSure? yes\n\n[process exited: 4]\n`,
   );
   expect(run.lastRunExitCode.value).toBe(4);
-  expect(run.config.saved.all.value).toEqual([]);
+  expect(run.config.all.value).toEqual([]);
 });
 
 test('says why a file does not run; Stop ends what is being compiled', async () => {
@@ -134,14 +134,13 @@ test('configurations are kept for their folder, the newest first', async () => {
   run.config.save();
   run.config.edit({ args: '1' });
   run.config.save();
-  const names = () =>
-    run.config.saved.all.value.map(({ name, runtime, args }) => [name, runtime, args].join());
+  const names = () => run.config.all.value.map(({ name, runtime, args }) => [name, runtime, args].join());
   expect(names()).toEqual(['Two,rust,1', 'Run config,python,']);
 
   // F5 leaves what was saved for another file.
   await documents.openFileByPath(join(folder, 'a.py'));
   await run.runCurrentFileNow();
-  expect(run.config.saved.active.value).toBeUndefined();
+  expect(run.config.active.value).toBeUndefined();
   expect(run.config.now.value).toMatchObject({ runtime: 'python', args: '1' });
 
   await adoptFolder('');
@@ -159,21 +158,21 @@ test('a task is a line for the shell, saved with its first start; it runs beside
   await documents.openFileByPath(join(folder, 'wait.sh'));
   await run.runCurrentFileNow();
 
-  tasks.form.value = { name: '', command: ' printf "%s|" a b | tr "|" "-" && pwd && exit 3 ' };
+  tasks.form.edit({ name: '', command: ' printf "%s|" a b | tr "|" "-" && pwd && exit 3 ' });
   await tasks.runTask();
-  expect(tasks.tasks.all.value).toMatchObject([
+  expect(tasks.form.all.value).toMatchObject([
     { name: 'Task', command: 'printf "%s|" a b | tr "|" "-" && pwd && exit 3' },
   ]);
   await expect.poll(() => tasks.task.badge.value.label).toBe('Exited 3');
   expect(tasks.task.output.text()).toContain(`\na-b-${folder}\n\n[task exited: 3]\n`);
 
-  tasks.form.value = { name: 'long', command: 'sleep 60' };
+  tasks.form.edit({ name: 'long', command: 'sleep 60' });
   await tasks.runTask();
   await tasks.runTask();
   expect(statusText.value).toBe('Task already running');
   await tasks.task.program.stop();
   expect(tasks.task.badge.value.label).toBe('Stopped');
-  expect(tasks.tasks.all.value).toHaveLength(1);
+  expect(tasks.form.all.value).toHaveLength(1);
   expect(run.isActive.value).toBe(true);
   await run.stopRun();
 });

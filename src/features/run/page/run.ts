@@ -17,11 +17,7 @@ import { wayToShow } from './shown-files.ts';
 
 // ---- the form
 
-export const config = openProgramForm({
-  prefix: 'kuv_ide_run_configs_',
-  kind: 'run config',
-  noTarget: 'Target path is required',
-});
+export const config = openProgramForm('kuv_ide_run_configs_', 'run config', 'Target path is required');
 
 interface Hint {
   readonly text: string;
@@ -111,7 +107,7 @@ async function isShown(path: string): Promise<boolean> {
 function takeIntoForm(target: RunTarget): void {
   const { args } = config.now.peek();
   // What was saved for another file stays as it is when the form is saved next.
-  if (!isSamePath(config.saved.active.peek()?.targetPath ?? '', target.targetPath)) config.select();
+  if (!isSamePath(config.active.peek()?.targetPath ?? '', target.targetPath)) config.select();
   config.edit({ ...target, args });
 }
 

@@ -1,10 +1,10 @@
 /** The head of a form whose content can be saved under a name: which one it shows, and its buttons and name. */
 import './run.css';
 import { useRef } from 'preact/hooks';
-import type { Saved, SavedList } from './saved.ts';
+import type { Named, SavedForm } from './saved-form.ts';
 
 interface SavedChoiceProps {
-  readonly of: SavedList<Saved>;
+  readonly of: SavedForm<Named>;
   readonly label: string;
   /** Stands in the list where nothing is saved. */
   readonly none: string;
@@ -12,24 +12,19 @@ interface SavedChoiceProps {
   readonly ids: readonly [choice: string, fresh: string, save: string, remove: string];
   readonly nameLabel?: string;
   readonly placeholder: string;
-  readonly name: string;
-  readonly onName: (name: string) => void;
-  /** Without an id the form is to hold a new one. */
-  readonly onSelect: (id?: string) => void;
-  readonly onSave: () => void;
-  readonly onDelete: () => void;
 }
 
-export function SavedChoice({ of: { all, active }, ids, name, onSelect, ...props }: SavedChoiceProps) {
+export function SavedChoice({ of: form, ids, ...props }: SavedChoiceProps) {
   const field = useRef<HTMLInputElement>(null);
   const [choice, fresh, save, remove] = ids;
+  const { all, active } = form;
   return (
     <>
       <select
         id={choice}
         aria-label={props.label}
         value={active.value?.id ?? ''}
-        onChange={(event) => onSelect(event.currentTarget.value)}
+        onChange={(event) => form.select(event.currentTarget.value)}
       >
         {!active.value && <option value="">{all.value.length ? 'New' : props.none}</option>}
         {all.value.map((one) => (
@@ -43,16 +38,16 @@ export function SavedChoice({ of: { all, active }, ids, name, onSelect, ...props
           type="button"
           id={fresh}
           onClick={() => {
-            onSelect();
+            form.select();
             field.current?.focus();
           }}
         >
           New
         </button>
-        <button type="button" id={save} onClick={props.onSave}>
+        <button type="button" id={save} onClick={form.save}>
           Save
         </button>
-        <button type="button" id={remove} disabled={!active.value} onClick={props.onDelete}>
+        <button type="button" id={remove} disabled={!active.value} onClick={form.remove}>
           Delete
         </button>
       </div>
@@ -60,8 +55,8 @@ export function SavedChoice({ of: { all, active }, ids, name, onSelect, ...props
         ref={field}
         aria-label={props.nameLabel ?? 'Name'}
         placeholder={props.placeholder}
-        value={name}
-        onInput={(event) => props.onName(event.currentTarget.value)}
+        value={form.now.value.name}
+        onInput={(event) => form.edit({ name: event.currentTarget.value })}
       />
     </>
   );

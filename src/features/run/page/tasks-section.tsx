@@ -12,7 +12,7 @@ import {
 import { LastLines, SessionBadge } from './last-lines.tsx';
 import { commandAskedFor } from './open-tasks.ts';
 import { SavedChoice } from './saved-choice.tsx';
-import { deleteTask, form, runTask, saveTask, selectTask, task, tasks } from './tasks.ts';
+import { form, runTask, task } from './tasks.ts';
 
 const FOLDS = 'kuv_ide_tasks_fold_state';
 
@@ -48,23 +48,15 @@ function Definition() {
   useEffect(() => {
     if (asked) command.current?.focus();
   }, [asked]);
-  const edit = (change: Partial<typeof form.value>) => {
-    form.value = { ...form.peek(), ...change };
-  };
   return (
     <div class="run-form">
       <SavedChoice
-        of={tasks}
+        of={form}
         label="Task"
         none="No tasks"
         ids={['taskSelect', 'taskNewBtn', 'taskSaveBtn', 'taskDeleteBtn']}
         nameLabel="Task name"
         placeholder="Task name"
-        name={form.value.name}
-        onName={(name) => edit({ name })}
-        onSelect={selectTask}
-        onSave={saveTask}
-        onDelete={deleteTask}
       />
       <input
         ref={command}
@@ -72,8 +64,8 @@ function Definition() {
         aria-label="Command"
         placeholder="e.g. npm run dev -- --open  or  npx vite"
         spellcheck={false}
-        value={form.value.command}
-        onInput={(event) => edit({ command: event.currentTarget.value })}
+        value={form.now.value.command}
+        onInput={(event) => form.edit({ command: event.currentTarget.value })}
         onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && void runTask()}
       />
     </div>

@@ -5,54 +5,16 @@ import { saveForProgram } from '../../editor/page/documents.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { createConsole } from './console.ts';
-import { openSaved } from './saved.ts';
+import { openSavedForm } from './saved-form.ts';
 import { addSession, type Badge } from './sessions.ts';
 
-export interface WorkspaceTaskRecord {
-  readonly id: string;
-  readonly name: string;
-  readonly command: string;
-}
-
-type Form = Omit<WorkspaceTaskRecord, 'id'>;
-
-export const tasks = openSaved<WorkspaceTaskRecord>({
+export const form = openSavedForm({
   prefix: 'kuv_ide_tasks_',
+  kind: 'task',
   most: 50,
-  read: ({ id = '', name = '', command = '' }) => ({ id, name: name || 'Task', command }),
+  empty: { name: '', command: '' },
+  needs: ['command', 'Task command is required'],
 });
-
-/** As it stands in the fields. */
-export const form = signal<Form>({ name: '', command: '' });
-const showTask = (task: WorkspaceTaskRecord | undefined) => {
-  form.value = task ?? { name: '', command: '' };
-};
-tasks.active.subscribe(showTask);
-
-/** Without an id the form holds a new one. */
-export function selectTask(id = ''): void {
-  tasks.select(id);
-  showTask(tasks.active.peek());
-}
-
-export function upsertTaskFromForm(): WorkspaceTaskRecord | undefined {
-  const { name, command } = form.peek();
-  if (command.trim()) return tasks.save({ name: name.trim() || 'Task', command: command.trim() });
-  showStatus('Task command is required');
-  return undefined;
-}
-
-export function saveTask(): void {
-  const saved = upsertTaskFromForm();
-  if (saved) showStatus(`Saved task: ${saved.name}`);
-}
-
-export function deleteTask(): void {
-  const gone = tasks.remove();
-  if (gone) showStatus(`Deleted task: ${gone.name}`);
-}
-
-// ---- running
 
 const isActive = signal(false);
 const badge = signal<Badge>({ tone: 'muted', label: 'Ready' });
@@ -70,7 +32,7 @@ export const task = addSession({
 
 export async function runTask(): Promise<void> {
   if (isActive.peek()) return showStatus('Task already running');
-  const saved = upsertTaskFromForm();
+  const saved = form.keep();
   if (!saved || !(await saveForProgram(folder.peek()))) return;
   isActive.value = true;
   lastCommand = saved.command;
