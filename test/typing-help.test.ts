@@ -33,7 +33,7 @@ test('a broken line is marked in every language, a click leads there, and mended
   const broken: Record<string, [string, string]> = {
     'a.js': ['const a = 1;\n\nconst b = ;\n', 'const b = 2;'],
     'a.json': ['{\n  "a": [\n    1 2\n  ]\n}\n', '1, 2'],
-    'a.css': ['a {\n  top: 0;\n  left 0;\n}\n', 'left: 0;'],
+    'a.css': ['a {\n  field-sizing: content;\n  left 0;\n}\n', 'left: 0;'],
     'a.html': ['<main>\n  <p>one</p>\n  <b>two</i>\n</main>\n', '<b>two</b>'],
     'a.py': ['a = 1\n\nb = (\n', 'b = ()'],
     'a.php': ['<?php\n$a = 1;\n$b = ;\n', '$b = 2;'],

@@ -44,7 +44,7 @@ import 'monaco-editor/languages/definitions/typescript/register.js';
 import 'monaco-editor/languages/definitions/vb/register.js';
 import 'monaco-editor/languages/definitions/xml/register.js';
 import 'monaco-editor/languages/definitions/yaml/register.js';
-import 'monaco-editor/languages/features/css/register.js';
+import { cssDefaults, lessDefaults, scssDefaults } from 'monaco-editor/languages/features/css/register.js';
 import HtmlWorker from 'monaco-editor/languages/features/html/html.worker.js?worker';
 import { htmlDefaults } from 'monaco-editor/languages/features/html/register.js';
 import 'monaco-editor/languages/features/json/register.js';
@@ -98,6 +98,18 @@ export function nameFiles(names: Readonly<Record<string, [string]>>): void {
   for (const service of [javascriptDefaults, typescriptDefaults]) {
     service.setCompilerOptions({ ...service.getCompilerOptions(), names });
   }
+}
+
+/** The service's own list of properties is older than the engine, which knows them all. */
+const properties = Object.keys(document.body.style)
+  .map((name) => ({ name: name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`) }))
+  .filter(({ name }) => CSS.supports(name, 'initial'));
+for (const service of [cssDefaults, scssDefaults, lessDefaults]) {
+  const data = {
+    useDefaultDataProvider: true,
+    dataProviders: { engine: { version: 1.1 as const, properties } },
+  };
+  service.setOptions({ ...service.options, data });
 }
 
 type HtmlFormat = NonNullable<typeof htmlDefaults.options.format>;
