@@ -8,6 +8,7 @@ const page = async () => ({
   ...(await import('./page/bridge.ts')),
   ...(await import('./page/newest.ts')),
   ...(await import('../features/editor/page/documents.ts')),
+  ...(await import('../features/editor/page/saving.ts')),
   ...(await import('../features/workspace/page/folder.ts')),
 });
 

@@ -76,6 +76,8 @@ vi.mock('../dialogs/page/remembered.tsx', () => ({
 const load = async () => {
   const page = {
     ...(await import('./page/documents.ts')),
+    ...(await import('./page/saving.ts')),
+    ...(await import('./page/closing.ts')),
     ...(await import('./page/drafts.ts')),
     ...(await import('./page/auto-save.ts')),
     ...(await import('../changes/page/apply.ts')),

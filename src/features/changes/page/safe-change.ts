@@ -9,11 +9,10 @@ import {
   documentAt,
   documentsUnder,
   reloadOpenEditorsAfterAiDiskChange,
-  saveDocument,
   unsavedElsewhere,
   unsavedUnder,
-  withoutSaving,
 } from '../../editor/page/documents.ts';
+import { saveDocument, withoutSaving } from '../../editor/page/saving.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
 

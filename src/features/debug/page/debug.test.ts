@@ -10,6 +10,7 @@ async function open(files: Record<string, string>) {
     ...(await import('../../workspace/page/folder.ts')),
     ...(await import('../../status/page/status.ts')),
     documents: await import('../../editor/page/documents.ts'),
+    saving: await import('../../editor/page/saving.ts'),
     breakpoints: await import('./breakpoints.ts'),
     debug: await import('./session.ts'),
   }));
@@ -20,7 +21,9 @@ async function open(files: Record<string, string>) {
 }
 
 test('breakpoints follow their lines and are kept for their folder', async () => {
-  const { breakpoints, documents, folder, adoptFolder, statusText } = await open({ 'a.js': 'a\nb\nc' });
+  const { breakpoints, documents, saving, folder, adoptFolder, statusText } = await open({
+    'a.js': 'a\nb\nc',
+  });
   const { toggleBreakpoint, linesIn, allBreakpoints } = breakpoints;
   const path = join(folder, 'a.js');
   const file = (await documents.openFileByPath(path))!;
@@ -31,7 +34,7 @@ test('breakpoints follow their lines and are kept for their folder', async () =>
   expect(statusText.value).toBe('Breakpoint removed on line 2');
   file.replace('new\na\nb\nc');
   expect(linesIn(path)).toEqual([2, 4]);
-  await documents.saveDocument(file);
+  await saving.saveDocument(file);
 
   await adoptFolder('');
   expect(allBreakpoints()).toEqual([]);

@@ -1,6 +1,6 @@
 /** Brings the project of a demo up in the live preview, also long after the demo has ended. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { saveForProgram } from '../../editor/page/documents.ts';
+import { saveForProgram } from '../../editor/page/saving.ts';
 import type { KnownProject } from '../../preview/page/preview.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';

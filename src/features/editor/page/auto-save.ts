@@ -3,8 +3,11 @@
  * untitled texts, and files that someone else has changed or deleted, are kept as drafts.
  */
 import { storedSwitch } from '../../../ui/storage.ts';
+import { saveBeforeClosingWith } from './closing.ts';
 import type { OpenDocument } from './document.ts';
-import { documents, onEdited, saveBeforeClosingWith, saveDocument, showNotSaved } from './documents.ts';
+import { documents } from './documents.ts';
+import { onEdited } from './events.ts';
+import { saveDocument, showNotSaved } from './saving.ts';
 
 const QUIET_MS = 700;
 

@@ -4,19 +4,14 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands, findCommand, isEnabled, runCommand } from '../../workbench/page/commands.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
 import { autoSaveEnabled } from './auto-save.ts';
+import { closeDocument } from './closing.ts';
 import {
   activeDocument,
-  closeDocument,
   createUntitledFileTab,
   currentDocument,
   focusedPane,
   isSplit,
-  revertCurrentFileToSaved,
-  saveAllOpenFiles,
-  saveCurrentFileAs,
-  saveDocument,
   setSplitMode,
-  showNotSaved,
 } from './documents.ts';
 import {
   editors,
@@ -26,6 +21,13 @@ import {
   showText,
   whenEditorsExist,
 } from './editors.ts';
+import {
+  revertCurrentFileToSaved,
+  saveAllOpenFiles,
+  saveCurrentFileAs,
+  saveDocument,
+  showNotSaved,
+} from './saving.ts';
 import { showTexts } from './texts-page.tsx';
 
 export function installEditorCommands(): void {

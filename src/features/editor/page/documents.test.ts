@@ -44,7 +44,11 @@ vi.mock('../../dialogs/page/dialogs.tsx', () => ({
   },
 }));
 
-const store = await import('./documents.ts');
+const store = {
+  ...(await import('./documents.ts')),
+  ...(await import('./saving.ts')),
+  ...(await import('./closing.ts')),
+};
 const { autoSaveEnabled, installAutoSave } = await import('./auto-save.ts');
 const { adoptFolder, folder } = await import('../../workspace/page/folder.ts');
 const { statusText } = await import('../../status/page/status.ts');

@@ -18,6 +18,8 @@ vi.mock('../../dialogs/page/dialogs.tsx', () => ({ askUnsaved: asked }));
 const load = async () => {
   const page = {
     ...(await import('./documents.ts')),
+    ...(await import('./saving.ts')),
+    ...(await import('./closing.ts')),
     ...(await import('./drafts.ts')),
     ...(await import('./auto-save.ts')),
     ...(await import('../../changes/page/apply.ts')),

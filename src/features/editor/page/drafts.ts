@@ -17,16 +17,12 @@ import {
   closeFilesOutside,
   documents,
   documentsUnder,
-  onDiscarded,
-  onEdited,
-  onMoved,
-  onSaved,
-  onSavedAs,
   openDraft,
   openTabInPane,
-  saveDocument,
   takeDraftsWith,
 } from './documents.ts';
+import { onDiscarded, onEdited, onMoved, onSaved, onSavedAs } from './events.ts';
+import { saveDocument } from './saving.ts';
 
 /**
  * Texts are sent while typing goes on, as often as a twentieth of the time allows, at least every second. What

@@ -6,8 +6,9 @@ import './rival.css';
 import { diffArrays } from 'diff';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { OpenDocument } from './document.ts';
-import { activeDocument, chooseText, splitDocument } from './documents.ts';
+import { activeDocument, splitDocument } from './documents.ts';
 import { type Editors, focusEditor, showBeside, whenEditorsExist } from './editors.ts';
+import { chooseText } from './saving.ts';
 
 /** The document on show that waits for a choice. */
 export const rivalled = (): OpenDocument | undefined =>

@@ -7,8 +7,8 @@ import { openMenu } from '../../../ui/menu.tsx';
 import { tabStrip } from '../../../ui/tab-strip.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
+import { closeDocument } from './closing.ts';
 import {
-  closeDocument,
   currentDocument,
   documents,
   isSplit,

@@ -5,13 +5,10 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
-import {
-  createUntitledFileTab,
-  deleteWithTexts,
-  repointOpenTabsAfterRename,
-  withoutSaving,
-} from '../../editor/page/documents.ts';
+import { deleteWithTexts } from '../../editor/page/closing.ts';
+import { createUntitledFileTab, repointOpenTabsAfterRename } from '../../editor/page/documents.ts';
 import { openPicked } from '../../editor/page/editors.ts';
+import { withoutSaving } from '../../editor/page/saving.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';

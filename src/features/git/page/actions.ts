@@ -2,7 +2,8 @@
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
-import { documents, saveDocument, showNotSaved } from '../../editor/page/documents.ts';
+import { documents } from '../../editor/page/documents.ts';
+import { saveDocument, showNotSaved } from '../../editor/page/saving.ts';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';

@@ -5,7 +5,7 @@ import { IconButton } from '../../../ui/controls.tsx';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { addContextSource } from '../../context/page/sources.ts';
-import { onShown } from '../../editor/page/documents.ts';
+import { onShown } from '../../editor/page/events.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';

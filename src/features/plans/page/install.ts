@@ -1,7 +1,7 @@
 /** Composer Agent: its command, the review in the editors' place, and plans that were interrupted. */
 import { lazy } from '../../../ui/lazy.tsx';
 import { demoRunning } from '../../composer/page/composer.ts';
-import { onShown } from '../../editor/page/documents.ts';
+import { onShown } from '../../editor/page/events.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addDocumentView } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';

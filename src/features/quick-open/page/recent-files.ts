@@ -1,7 +1,7 @@
 /** The files opened last. One list serves all folders; each shows what lies in it. */
 import { computed } from '@preact/signals';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
-import { onOpened } from '../../editor/page/documents.ts';
+import { onOpened } from '../../editor/page/events.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 

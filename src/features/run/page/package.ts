@@ -1,7 +1,8 @@
 /** Makes a package of what stands in the run form, or of the file in the editor, for this computer. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { currentDocument, documents, saveForProgram } from '../../editor/page/documents.ts';
+import { currentDocument, documents } from '../../editor/page/documents.ts';
+import { saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';

@@ -1,7 +1,7 @@
 /** The tasks of the open folder: lines for the person's own shell, saved under a name. One runs at a time. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { saveForProgram } from '../../editor/page/documents.ts';
+import { saveForProgram } from '../../editor/page/saving.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { createConsole } from './console.ts';

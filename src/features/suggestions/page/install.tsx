@@ -3,7 +3,7 @@ import { Lightbulb } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
-import { onShown } from '../../editor/page/documents.ts';
+import { onShown } from '../../editor/page/events.ts';
 import { addCommands, chordText, findCommand, labelOf, runCommand } from '../../workbench/page/commands.ts';
 import { addDocumentView, addEditorAction } from '../../workbench/page/places.ts';
 import { closeEditorSuggestions, hideEditorSuggestions, isOpen, openEditorSuggestions } from './panel.ts';

@@ -1,0 +1,73 @@
+/** Closes and deletes documents; no unsaved text goes before the person has let it go. */
+import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
+import { showStatus } from '../../status/page/status.ts';
+import type { OpenDocument } from './document.ts';
+import { documents, documentsUnder, drop, giveTab, unsavedUnder } from './documents.ts';
+import { discarded, edited } from './events.ts';
+import { saveDocument, saveUnderWay, showNotSaved, withoutSaving } from './saving.ts';
+
+let saveUnasked = async (_: OpenDocument): Promise<void> => {};
+/** Takes what saves a document without a question, where the person has wished for that. */
+export const saveBeforeClosingWith = (save: typeof saveUnasked): void => {
+  saveUnasked = save;
+};
+
+/** Closes a tab; a document with changes that no save is about to take asks first. True when it is closed. */
+export async function closeDocument(document: OpenDocument): Promise<boolean> {
+  const save = document.isDirty && saveUnderWay(document);
+  if (save) {
+    showStatus(`${document.name} closes once it is saved.`);
+    await save;
+  }
+  if (document.isDirty) await saveUnasked(document);
+  if (!documents.peek().includes(document)) return true;
+  const isBegun = document.length > 0 || !document.isUntitled;
+  if (document.isDirty && isBegun) {
+    const answer = await askUnsaved(document.name, { canSave: hasDesktop });
+    if (answer === 'cancel') return false;
+    // what is typed while it is saved goes with it
+    while (answer === 'save' && document.isDirty) {
+      if (await saveDocument(document)) continue;
+      showNotSaved('Save failed', document);
+      return false;
+    }
+    drop(document);
+    if (answer === 'discard') discarded.tell(document);
+  } else drop(document);
+  return true;
+}
+
+/**
+ * Deletes a file or folder with its unsaved texts, which the person lets go as they answer: what is typed after that
+ * stays. `isMeant` names the files with such texts, and asks again when others have come: a question waits while the
+ * person types. True when it is gone.
+ */
+export async function deleteWithTexts(
+  path: string,
+  isMeant: (unsaved: readonly string[]) => Promise<boolean>,
+  run: () => Promise<boolean>,
+): Promise<boolean> {
+  let unsaved = await unsavedUnder(path);
+  let named: readonly string[];
+  let known: (readonly [OpenDocument, number])[];
+  do {
+    named = unsaved;
+    if (!(await isMeant(named))) return false;
+    known = documentsUnder(path).map((document) => [document, document.edits.peek()]);
+    unsaved = await unsavedUnder(path);
+  } while (unsaved.some((file) => !named.includes(file)));
+  if (!(await withoutSaving(path, run))) return false;
+  for (const [document, edits] of known) {
+    if (document.edits.peek() === edits) {
+      drop(document);
+      discarded.tell(document);
+    } else {
+      document.hasLostFile = true;
+      // its folder may have been left meanwhile
+      giveTab(document);
+      edited.tell(document);
+    }
+  }
+  return true;
+}

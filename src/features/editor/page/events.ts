@@ -1,0 +1,38 @@
+/** What happens to documents, for those who act on it. */
+import type { OpenDocument } from './document.ts';
+
+type Listener<T> = (event: T) => void;
+function occasion<T>() {
+  const listeners = new Set<Listener<T>>();
+  return {
+    on(listener: Listener<T>): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+    tell(event: T): void {
+      for (const listener of listeners) listener(event);
+    },
+  };
+}
+
+export const edited = occasion<OpenDocument>();
+export const saved = occasion<OpenDocument>();
+export const savedAs = occasion<OpenDocument>();
+export const opened = occasion<OpenDocument>();
+export const shown = occasion<OpenDocument>();
+export const discarded = occasion<OpenDocument>();
+export const moved = occasion<{ readonly from: string; readonly to: string }>();
+/** The user, or something in the user's name, changed a document's text. */
+export const onEdited = edited.on;
+/** A document has reached the disk. */
+export const onSaved = saved.on;
+/** A document was written to a file that the user picked for it: the folder may hold a new file. */
+export const onSavedAs = savedAs.on;
+/** A file was opened, or its open tab was asked for again. */
+export const onOpened = opened.on;
+/** Somebody wants to see a document, perhaps the one that is on show already. */
+export const onShown = shown.on;
+/** The user closed a document and let its unsaved changes go. */
+export const onDiscarded = discarded.on;
+/** The user renamed a file or a folder, open or not. */
+export const onMoved = moved.on;

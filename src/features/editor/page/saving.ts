@@ -1,0 +1,213 @@
+/** Brings documents to disk: the newest text, one save after another, and never over what others have written. */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
+import { report, showFailure, showStatus } from '../../status/page/status.ts';
+import { adoptFolderOf } from '../../workspace/page/adopt.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename, dirname, isWithin, relativePath } from '../../workspace/paths.ts';
+import { defaultUntitledSaveFileName } from '../file-text.ts';
+import type { OpenDocument } from './document.ts';
+import {
+  activeDocument,
+  documentAt,
+  documents,
+  documentsUnder,
+  drop,
+  openFileByPath,
+  readFromDisk,
+} from './documents.ts';
+import { discarded, edited, saved, savedAs } from './events.ts';
+
+const underWay = new Map<OpenDocument, Promise<boolean>>();
+/** Undefined while none is. */
+export const saveUnderWay = (document: OpenDocument): Promise<boolean> | undefined => underWay.get(document);
+
+const moving = new Set<{ readonly path: string; readonly end: Promise<unknown> }>();
+
+/**
+ * Brings a document to disk; false when it did not get there. An untitled one asks for its file, and says by
+ * itself why it was not saved.
+ */
+export function saveFileByPath(path: string): Promise<boolean> {
+  const document = documentAt(path);
+  return document ? saveDocument(document) : Promise.resolve(false);
+}
+
+/**
+ * One save of a document follows another, so that the newest text is the one that stays. It never replaces what
+ * another program has written: both texts then show side by side, and the person chooses.
+ */
+export function saveDocument(document: OpenDocument): Promise<boolean> {
+  document.problem = '';
+  const save = (underWay.get(document) ?? Promise.resolve())
+    .then(() => (document.isUntitled ? saveUntitled(document) : saveFile(document)))
+    .catch(() => false)
+    .finally(() => underWay.get(document) === save && underWay.delete(document));
+  underWay.set(document, save);
+  return save;
+}
+
+/** Says that a document was not saved, and why; an untitled one has said so itself. */
+export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument): void {
+  if (problem) showStatus(`${text}. ${problem}`, 8_000);
+  else if (!isUntitled) showStatus(text);
+}
+
+async function saveFile(document: OpenDocument): Promise<boolean> {
+  for (const { path, end } of moving) if (isWithin(path, document.path)) await end;
+  const write = async (base: string) => {
+    const snapshot = document.snapshot();
+    const content = document.mark + snapshot.text;
+    const answer = await desktopIDE.saveFile({ filePath: document.path, content, base });
+    if (answer.ok) document.markSaved(snapshot, answer);
+    return answer;
+  };
+  let answer = await write(document.base);
+  if (!answer.ok && answer.changed) {
+    const now = await readFromDisk(document.path);
+    if ('hash' in now) {
+      const isSameText = now.text === document.savedText && !document.rival;
+      if (isSameText) answer = await write(now.hash);
+      else if (document.isDirty) document.rival = now;
+      else {
+        document.takeFromDisk(now);
+        return true;
+      }
+    }
+  }
+  if (answer.ok) saved.tell(document);
+  else document.problem = answer.message + (document.rival ? ' Choose which text stays.' : '');
+  return answer.ok;
+}
+
+/** The person has chosen between their text and the one that stands in the file by now. */
+export function chooseText(document: OpenDocument, choice: 'mine' | 'theirs'): void {
+  const { rival } = document;
+  if (!rival) return;
+  if (choice === 'theirs') {
+    document.takeFromDisk(rival);
+    discarded.tell(document);
+  } else {
+    document.base = rival.hash;
+    document.rival = undefined;
+    edited.tell(document);
+  }
+}
+
+async function saveUntitled(document: OpenDocument): Promise<boolean> {
+  const target = await pickTarget(document);
+  if (!target) return false;
+  const snapshot = document.snapshot();
+  const answer = await writePicked(target, snapshot.text);
+  if (!answer.ok) {
+    showFailure(answer.message, 'Save failed');
+    return false;
+  }
+  const replaced = documentAt(target);
+  if (replaced) drop(replaced);
+  document.saveAs(target);
+  document.markSaved(snapshot, answer);
+  // With no folder open, the folder of a new file becomes the open one.
+  if (!folder.peek()) await adoptFolderOf(target);
+  saved.tell(document);
+  savedAs.tell(document);
+  return true;
+}
+
+/** Where the person wants a document to go; empty when the question was called off. */
+async function pickTarget(document: OpenDocument): Promise<string> {
+  // A copy goes beside its file unless the person says otherwise.
+  const isHere = !document.isUntitled && isWithin(folder.peek(), document.path);
+  const beside = isHere ? `${relativePath(folder.peek(), dirname(document.path))}/` : '';
+  const defaultName = beside + defaultUntitledSaveFileName(document.name);
+  const answer = await desktopIDE.pickSaveFile({ defaultName, anywhere: !folder.peek() });
+  if (!answer.ok && document.isUntitled) showStatus('Save cancelled');
+  const path = report(answer, { failed: 'Save cancelled' }) ? (answer.filePath ?? '') : '';
+  const there = documentAt(path);
+  if (!there?.isDirty || there === document) return path;
+  showStatus(`"${there.name}" is open with unsaved changes. Save or close it first.`, 8_000);
+  return '';
+}
+
+const writePicked = (filePath: string, content: string) =>
+  desktopIDE.saveFile({ filePath, content, allowOutsideWorkspace: true });
+
+/** Writes the active document into another file and opens that; the document it came from stays as it is. */
+export async function saveCurrentFileAs(): Promise<boolean> {
+  const source = activeDocument.peek();
+  if (!source) {
+    showStatus('No active file');
+    return false;
+  }
+  const path = await pickTarget(source);
+  if (!path) return false;
+  const snapshot = source.snapshot();
+  const content = source.mark + snapshot.text;
+  const answer = await writePicked(path, content);
+  if (!answer.ok) {
+    showFailure(answer.message, 'Save As failed');
+    return false;
+  }
+  // into its own file, this is a save like any other
+  const isSame = documentAt(path) === source;
+  if (isSame) source.markSaved(snapshot, answer);
+  const written = { text: snapshot.text, mark: source.mark, hash: answer.hash, mtimeMs: answer.mtimeMs };
+  const document = isSame ? source : await openFileByPath(path, basename(path), { written });
+  if (document) {
+    saved.tell(document);
+    savedAs.tell(document);
+  }
+  showStatus('Saved As');
+  return true;
+}
+
+export async function saveAllOpenFiles(): Promise<boolean> {
+  const unsaved = documents.peek().filter((document) => document.isDirty);
+  if (!unsaved.length) showStatus('No unsaved files');
+  for (const document of unsaved.sort((a, b) => a.id - b.id)) {
+    if (await saveDocument(document)) continue;
+    if (document.isUntitled) showStatus(`Save All stopped at ${document.name}`);
+    else showNotSaved(`Save All stopped at ${document.name}`, document);
+    return false;
+  }
+  if (unsaved.length) showStatus(`Saved ${counted(unsaved.length, 'file')}`);
+  return true;
+}
+
+/**
+ * Brings what was typed into the files below a path to disk, where a program is about to read them. False when
+ * something stays behind; says so.
+ */
+export async function saveForProgram(path: string): Promise<boolean> {
+  for (const document of documentsUnder(path).filter(({ isDirty }) => isDirty)) {
+    if (await saveDocument(document)) continue;
+    showNotSaved(`Not started: ${document.name} could not be saved`, document);
+    return false;
+  }
+  return true;
+}
+
+export function revertCurrentFileToSaved(): void {
+  const document = activeDocument.peek();
+  if (!document) return showStatus('No active file');
+  if (!document.isDirty) return showStatus('File is already up to date');
+  if (document.rival) chooseText(document, 'theirs');
+  else document.replace(document.savedText);
+  showStatus('Reverted file');
+}
+
+/**
+ * Runs what moves or deletes a file or folder, with no save of a document in it meanwhile: a save that
+ * arrived late would bring the old file back. A rename calls `repointOpenTabsAfterRename` inside `run`.
+ */
+export async function withoutSaving<T>(path: string, run: () => Promise<T>): Promise<T> {
+  await Promise.allSettled(documentsUnder(path).map((document) => underWay.get(document)));
+  const running = run();
+  const move = { path, end: running.catch(() => {}) };
+  moving.add(move);
+  try {
+    return await running;
+  } finally {
+    moving.delete(move);
+  }
+}
