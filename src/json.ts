@@ -16,3 +16,7 @@ export function parseJson(text: string): unknown {
     return undefined;
   }
 }
+
+/** Text as it stands, numbers as text, nothing for the rest. */
+export const textOf = (value: unknown): string =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : '';

@@ -1,7 +1,7 @@
 /** Single questions to a model: one request, one answer, no stream and no tools. */
 import type { Answer } from '../../bridge/channel.ts';
-import { isJsonObject, type JsonObject } from '../../json.ts';
-import { isTimeoutLikeError, packIdeAiFailureResponse, textOf, toAiFailure } from '../platform/failures.ts';
+import { isJsonObject, type JsonObject, textOf } from '../../json.ts';
+import { isTimeoutLikeError, packIdeAiFailureResponse, toAiFailure } from '../platform/failures.ts';
 import { agentChannels } from './channels.ts';
 import {
   type AgentRequest,

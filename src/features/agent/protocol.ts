@@ -5,7 +5,7 @@
  * the stream pauses and ends; the page asks the person and sends a resume request, the host does the tool's
  * work, and the agent's stream goes on. What goes to or comes from the platform is in snake_case.
  */
-import { isJsonObject, type JsonObject } from '../../json.ts';
+import { isJsonObject, type JsonObject, textOf } from '../../json.ts';
 import { type FileActionRecord, readActions } from '../changes/actions.ts';
 
 /**
@@ -187,7 +187,7 @@ const AWAITING: Readonly<Record<string, readonly [AgentTool, idField: string, re
 /** Reads an event as the platform or the host sent it; null for what this version does not know. */
 export function readAgentEvent(event: unknown): AgentStreamEvent | null {
   if (!isJsonObject(event)) return null;
-  const type = text(event.type);
+  const type = textOf(event.type);
   const request = REQUESTS[type];
   if (request) return { type: 'request', pause: request(event) };
   const awaiting = AWAITING[type];
@@ -257,7 +257,7 @@ function readStatus(event: JsonObject): AgentStatusEvent {
   const read: Record<string, unknown> = { type: 'status' };
   const status = trimmed(event.status).toLowerCase();
   read.status = ['success', 'error', 'done'].includes(status) ? status : 'loading';
-  for (const field of STATUS_TEXTS) if (text(event[field])) read[field] = text(event[field]);
+  for (const field of STATUS_TEXTS) if (textOf(event[field])) read[field] = textOf(event[field]);
   for (const field of STATUS_NUMBERS) {
     const value = event[field];
     if (value !== null && value !== '' && Number.isFinite(Number(value))) read[field] = Number(value);
@@ -268,9 +268,7 @@ function readStatus(event: JsonObject): AgentStatusEvent {
   return read as unknown as AgentStatusEvent;
 }
 
-const text = (value: unknown): string =>
-  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
-const trimmed = (value: unknown): string => text(value).trim();
+const trimmed = (value: unknown): string => textOf(value).trim();
 
 /** The answer to a pause for a shell command. */
 export interface ShellResumeRequest {

@@ -1,5 +1,5 @@
 /** What goes wrong between the host and the platform, and how it is told to the user and to the page. */
-import { isJsonObject, type JsonObject } from '../../json.ts';
+import { isJsonObject, type JsonObject, textOf } from '../../json.ts';
 import {
   DEFAULT_GENERIC,
   DEFAULT_NETWORK,
@@ -162,10 +162,6 @@ export function summarizeNonApiBody(body: string, status = 0): string {
     ? `Server returned a non-JSON response (HTTP ${status}).`
     : 'Server returned a non-JSON response.';
 }
-
-/** Text as it stands, numbers as text, nothing for the rest. */
-export const textOf = (value: unknown): string =>
-  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 
 /** The first complaint of an answer's `errors`, a map from a field to a text or a list of texts. */
 export function firstFieldError(errors: unknown): string {

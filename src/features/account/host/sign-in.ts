@@ -5,9 +5,10 @@
 import { randomBytes } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { JsonObject } from '../../../json.ts';
+import { textOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
 import { DISPLAY_NAME, sanitizeUserFacingMessage } from '../../messages/messages.ts';
-import { BackendRequestError, textOf } from '../../platform/failures.ts';
+import { BackendRequestError } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import { type Account, NOBODY } from '../account.ts';

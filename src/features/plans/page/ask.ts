@@ -2,7 +2,7 @@
 import { signal } from '@preact/signals';
 import type { Answer } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { type JsonObject, recordOf } from '../../../json.ts';
+import { type JsonObject, recordOf, textOf } from '../../../json.ts';
 import { requireSignIn } from '../../account/page/account.ts';
 import { normalizeActions, readActions } from '../../changes/actions.ts';
 import { decideChanges, refusalsIn } from '../../changes/decide.ts';
@@ -17,7 +17,6 @@ import { auditReport, createAudit, scrubText } from '../../context/redact.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { selectedText } from '../../editor/page/editors.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
-import { textOf } from '../../platform/failures.ts';
 import { readWish } from '../../prompt/wish.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';

@@ -1,6 +1,6 @@
 /** Every request of the host to the platform: JSON in both directions, and event streams. */
 import { validateHeaderName, validateHeaderValue } from 'node:http';
-import { isJsonObject, type JsonObject, parseJson } from '../../../json.ts';
+import { isJsonObject, type JsonObject, parseJson, textOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
 import {
   DEFAULT_CONFIG,
@@ -15,7 +15,6 @@ import {
   firstFieldError,
   isProbablyHtml,
   summarizeNonApiBody,
-  textOf,
   validateAiEndpointUrl,
 } from '../failures.ts';
 import { type EventStream, type EventStreamListener, requestEventStream } from './stream.ts';

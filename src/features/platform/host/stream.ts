@@ -6,7 +6,7 @@
  */
 import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
-import { isJsonObject, type JsonObject, parseJson } from '../../../json.ts';
+import { isJsonObject, type JsonObject, parseJson, textOf } from '../../../json.ts';
 import { DEFAULT_SERVER, DEFAULT_TIMEOUT, sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { createEventReader } from '../event-stream.ts';
 import {
@@ -17,7 +17,6 @@ import {
   firstFieldError,
   isProbablyHtml,
   summarizeNonApiBody,
-  textOf,
 } from '../failures.ts';
 
 /** After any number of events comes exactly one of the two ends, and nothing after it. */

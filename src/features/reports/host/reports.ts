@@ -2,10 +2,10 @@
  * Failures go two ways: to an error-tracking service when its address is set, and to the platform when a
  * token is. Nobody waits for a report, and one that fails is dropped.
  */
-import { isJsonObject } from '../../../json.ts';
+import { isJsonObject, textOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
 import { DISPLAY_NAME, PACKAGE_SLUG } from '../../messages/messages.ts';
-import { isTimeoutLikeError, textOf } from '../../platform/failures.ts';
+import { isTimeoutLikeError } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { PageFailure, ReportTest, ReportTestResult } from '../channels.ts';
 import { createThrottle } from './throttle.ts';

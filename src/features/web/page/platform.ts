@@ -1,9 +1,9 @@
 /** The platform as a page of its own web server reaches it: over HTTP, with the browser's cookies. */
-import { isJsonObject, parseJson } from '../../../json.ts';
+import { isJsonObject, parseJson, textOf } from '../../../json.ts';
 import type { RelayRequest } from '../../agent/streams.ts';
 import { DEFAULT_NETWORK } from '../../messages/messages.ts';
 import { createEventReader } from '../../platform/event-stream.ts';
-import { BackendRequestError, textOf } from '../../platform/failures.ts';
+import { BackendRequestError } from '../../platform/failures.ts';
 
 declare global {
   interface Window {
