@@ -6,32 +6,22 @@ import { openBridge } from './bridge/host/bridge.ts';
 import type { PageServer } from './bridge/host/server.ts';
 import { loadAccount } from './features/account/host/account.ts';
 import { registerAccount } from './features/account/host/register.ts';
-import { registerAgent } from './features/agent/host/register.ts';
 import { registerChanges } from './features/changes/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';
 import type { Config } from './features/config/host/config.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
-import { registerGit } from './features/git/host/register.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
-import { registerHealth } from './features/health/host/health.ts';
 import { registerExternalPages } from './features/links/host/register.ts';
-import { registerMcp } from './features/mcp/host/register.ts';
-import { registerMemories } from './features/memories/host/memories.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
 import { registerImport } from './features/preferences/host/import.ts';
 import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
 import { createPolicy } from './features/preview/host/policy.ts';
 import { registerPreview } from './features/preview/host/register.ts';
-import { registerChecks } from './features/problems/host/checks.ts';
 import { registerReports } from './features/reports/host/register.ts';
 import { createReports } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
 import { registerRetrieval } from './features/retrieval/host/register.ts';
-import { registerRun } from './features/run/host/register.ts';
-import { registerSearch } from './features/search/host/register.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
-import { registerSerial } from './features/serial/host/register.ts';
-import { registerTerminals } from './features/terminal/host/shells.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
 import { registerFiles } from './features/workspace/host/file-handlers.ts';
 import { registerWorkspace } from './features/workspace/host/workspace.ts';
@@ -90,24 +80,14 @@ export function openHost({ config, credentials, folder, server, onEnd, onRestart
   const { hasUnsavedElsewhere } = registerDrafts({ bridge, userData });
   registerChanges({ bridge, userData, hasUnsavedElsewhere });
   registerChatTabs({ bridge, userData });
-  registerSearch({ bridge, userData, hasUnsavedElsewhere });
   registerRetrieval({ bridge, config, platform, userData, account });
-  registerMemories({ bridge });
-  const mcp = registerMcp({ bridge, userData });
-  const serial = registerSerial({ bridge, config, platform });
-  registerAgent({ bridge, config, platform, reports, telemetry, mcp, serial });
-  registerTerminals({ bridge });
-  registerRun({ bridge, shell, telemetry });
-  registerChecks({ bridge });
-  registerGit({ bridge, secrets, telemetry, version: config.version });
   registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });
   registerReports({ bridge, reports });
-  registerHealth({ bridge, config, platform, settings });
 
   const more = { bridge, shell, server, config, platform, userData, settings, secrets, reports, telemetry };
   // While the engine starts. What a page asks of them before waits.
   const isWhole = import('./later-features.ts').then(({ registerLaterFeatures }) =>
-    registerLaterFeatures({ ...more, restart: onRestart }),
+    registerLaterFeatures({ ...more, hasUnsavedElsewhere, restart: onRestart }),
   );
   bridge.awaitMore(isWhole);
 

@@ -1,5 +1,6 @@
 /** Answers what the page asks about the repository of the open folder. */
 import type { Bridge } from '../../../bridge/host/bridge.ts';
+import type { Config } from '../../config/host/config.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
 import { registerBranches } from './branches.ts';
@@ -15,17 +16,16 @@ interface GitHost {
   readonly bridge: Bridge;
   readonly secrets: Secrets;
   readonly telemetry: Telemetry;
-  /** Of the application. */
-  readonly version: string;
+  readonly config: Pick<Config, 'version'>;
 }
 
-export function registerGit({ bridge, secrets, telemetry, version }: GitHost): void {
+export function registerGit({ bridge, secrets, telemetry, config }: GitHost): void {
   const tokens = registerTokens(bridge, secrets);
   registerWorkingTree(bridge);
   registerCommitContext(bridge);
   registerBranches(bridge);
   registerMerge(bridge);
   registerRemotes(bridge, tokens);
-  registerPullRequests(bridge, tokens, version);
+  registerPullRequests(bridge, tokens, config.version);
   registerClone(bridge, tokens, telemetry);
 }
