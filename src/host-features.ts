@@ -6,18 +6,14 @@ import { openBridge } from './bridge/host/bridge.ts';
 import type { PageServer } from './bridge/host/server.ts';
 import { loadAccount } from './features/account/host/account.ts';
 import { registerAccount } from './features/account/host/register.ts';
-import { registerChanges } from './features/changes/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';
 import type { Config } from './features/config/host/config.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
-import { registerExternalPages } from './features/links/host/register.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
-import { registerImport } from './features/preferences/host/import.ts';
 import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
 import { createPolicy } from './features/preview/host/policy.ts';
 import { registerPreview } from './features/preview/host/register.ts';
-import { registerReports } from './features/reports/host/register.ts';
 import { createReports } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
 import { registerRetrieval } from './features/retrieval/host/register.ts';
@@ -69,20 +65,16 @@ export function openHost({ config, credentials, folder, server, onEnd, onRestart
     mayShow: (address) => !previews.shouldBlockLivePreviewUrl(address),
   });
   registerSettings({ bridge, settings, clean: previews.sanitizeLivePreviewSettings });
-  registerImport({ bridge, shell, appData: config.system.appData });
   const secrets = openSecrets(userData, shell.keychain);
   registerSecrets({ bridge, secrets, keychain: shell.keychain, fromEnvironment: credentials });
   const takeToken = registerAccount({ bridge, shell, config, platform, telemetry, settings, account });
   const offerPrompt = registerHandoff({ bridge, shell });
-  registerExternalPages({ bridge, shell, endpoints: config.endpoints });
   registerFiles({ bridge });
   registerWorkspace({ bridge, userData, shell, telemetry });
   const { hasUnsavedElsewhere } = registerDrafts({ bridge, userData });
-  registerChanges({ bridge, userData, hasUnsavedElsewhere });
   registerChatTabs({ bridge, userData });
   registerRetrieval({ bridge, config, platform, userData, account });
   registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });
-  registerReports({ bridge, reports });
 
   const more = { bridge, shell, server, config, platform, userData, settings, secrets, reports, telemetry };
   // While the engine starts. What a page asks of them before waits.

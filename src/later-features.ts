@@ -1,5 +1,6 @@
 /** Features that nobody needs to see the window: they load once it is on its way. */
 import { registerAgent } from './features/agent/host/register.ts';
+import { registerChanges } from './features/changes/host/register.ts';
 import { registerDatasets } from './features/datasets/host/register.ts';
 import { registerDebug } from './features/debug/host/register.ts';
 import { registerDemos } from './features/demos/host/register.ts';
@@ -9,11 +10,14 @@ import { registerHealth } from './features/health/host/health.ts';
 import { registerInspection } from './features/inspection/host/register.ts';
 import { registerInspectionProjects } from './features/inspection-projects/host/register.ts';
 import { registerWatch } from './features/inspection-watch/host/register.ts';
+import { registerExternalPages } from './features/links/host/register.ts';
 import { registerMcp } from './features/mcp/host/register.ts';
 import { registerMemories } from './features/memories/host/memories.ts';
 import { registerMis } from './features/mis/host/register.ts';
 import { registerPlans } from './features/plans/host/register.ts';
+import { registerImport } from './features/preferences/host/import.ts';
 import { registerChecks } from './features/problems/host/checks.ts';
+import { registerReports } from './features/reports/host/register.ts';
 import { registerRun } from './features/run/host/register.ts';
 import { registerSearch } from './features/search/host/register.ts';
 import { registerSerial } from './features/serial/host/register.ts';
@@ -22,12 +26,15 @@ import { registerTerminals } from './features/terminal/host/shells.ts';
 import { registerUpdates } from './features/updates/host/register.ts';
 
 const FEATURES = [
+  registerChanges,
   registerDatasets,
   registerDebug,
   registerDemos,
   registerEdge,
   registerGit,
+  registerExternalPages,
   registerHealth,
+  registerImport,
   registerInspection,
   registerInspectionProjects,
   registerWatch,
@@ -35,6 +42,7 @@ const FEATURES = [
   registerMis,
   registerPlans,
   registerChecks,
+  registerReports,
   registerRun,
   registerSearch,
   registerSolutions,

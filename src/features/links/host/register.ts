@@ -1,21 +1,21 @@
 /** Opens the few web pages that the page may ask for, in the system's browser. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { Shell } from '../../../shell/shell.ts';
-import type { Endpoints } from '../../config/host/config.ts';
+import type { Config } from '../../config/host/config.ts';
 import { type ExternalPage, linkChannels } from '../channels.ts';
 import { NAMED_PAGES, refuseUrl } from '../links.ts';
 
 interface LinksHost {
   readonly bridge: Bridge;
   readonly shell: Pick<Shell, 'openPath'>;
-  readonly endpoints: Endpoints;
+  readonly config: Pick<Config, 'endpoints'>;
 }
 
-export function registerExternalPages({ bridge, shell, endpoints }: LinksHost): void {
+export function registerExternalPages({ bridge, shell, config }: LinksHost): void {
   const pages: Partial<Record<string, string>> = {
     ...NAMED_PAGES,
-    account: endpoints.account,
-    docs: endpoints.docs,
+    account: config.endpoints.account,
+    docs: config.endpoints.docs,
   };
   const addressOf = ({ kind, url }: ExternalPage): string => {
     const named = Object.hasOwn(pages, kind) && pages[kind];

@@ -6,6 +6,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import { homeFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
+import type { Config } from '../../config/host/config.ts';
 import { type ImportedSettings, settingsChannels } from '../channels.ts';
 import type { EditorPreferences } from '../settings.ts';
 
@@ -14,13 +15,12 @@ const VARIANTS = ['Code', 'Code - Insiders', 'VSCodium'];
 interface ImportHost {
   readonly bridge: Bridge;
   readonly shell: Pick<Shell, 'showOpenDialog'>;
-  /** Where programs keep their data on Windows; empty elsewhere. */
-  readonly appData: string;
+  readonly config: Pick<Config, 'system'>;
 }
 
-export function registerImport({ bridge, shell, appData }: ImportHost): void {
+export function registerImport({ bridge, shell, config }: ImportHost): void {
   bridge.handle(settingsChannels.importVsCodeSettings, async (_, window) => {
-    const base = settingsBase(appData);
+    const base = settingsBase(config.system.appData);
     const candidates = base ? VARIANTS.map((variant) => join(base, variant, 'User', 'settings.json')) : [];
     const found = candidates.find((path) => statSync(path, { throwIfNoEntry: false })?.isFile());
     const path =
