@@ -3,7 +3,7 @@ import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { showStatus } from '../../status/page/status.ts';
-import type { BridgeInfo } from '../channels.ts';
+import type { BridgeInfo, EnterpriseDatasetManifest } from '../channels.ts';
 
 const known = signal<BridgeInfo | undefined>();
 /** Undefined until the host has answered once. */
@@ -21,4 +21,13 @@ export async function refreshDatasets(): Promise<void> {
 export function followDatasets(): () => void {
   void refreshDatasets();
   return desktopIDE.onEnterpriseBridgeChanged(() => void refreshDatasets());
+}
+
+/** None where they cannot be read. */
+export async function firstRows(
+  { id: datasetId }: EnterpriseDatasetManifest,
+  limit: number,
+): Promise<readonly unknown[]> {
+  const answer = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId, limit }).catch(() => undefined);
+  return answer?.ok ? answer.previewRows : [];
 }

@@ -4,6 +4,7 @@ import { Sparkles } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { firstRows } from '../../datasets/page/datasets.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { dedupeDatasets, nameOf } from '../imported.ts';
 import { activeModule, view } from './dashboard.ts';
@@ -167,10 +168,7 @@ async function describeImports(): Promise<object[]> {
   return Promise.all(
     datasets.map(async (dataset) => {
       const { id, module, format, rowCount, importedAt, columns } = dataset;
-      const limit = MOST_ROWS;
-      const rows = await desktopIDE
-        .enterpriseBridgePreviewDataset({ datasetId: id, limit })
-        .catch(() => null);
+      const rows = await firstRows(dataset, MOST_ROWS);
       return {
         id,
         name: nameOf(dataset),
@@ -179,7 +177,7 @@ async function describeImports(): Promise<object[]> {
         rowCount,
         importedAt,
         columns: columns.slice(0, MOST_COLUMNS),
-        ...(rows?.ok && rows.previewRows.length && { preview_rows: rows.previewRows }),
+        ...(rows.length && { preview_rows: rows }),
       };
     }),
   );

@@ -4,6 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { storedSwitch } from '../../../ui/storage.ts';
 import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
+import { firstRows } from '../../datasets/page/datasets.ts';
 import { buildPlantView } from '../../solutions/company.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { Row } from '../charts.ts';
@@ -40,13 +41,9 @@ async function readPacks(tab: TabId): Promise<ImportedDatasetPack[]> {
   const limit = isAll ? ROWS_OF_ALL : ROWS_ON_TAB;
   return Promise.all(
     datasets.map(async (dataset) => {
-      const answer = await desktopIDE
-        .enterpriseBridgePreviewDataset({ datasetId: dataset.id, limit })
-        .catch(() => undefined);
+      const found = await firstRows(dataset, limit);
       // A list may hold anything, and only what has columns is a row.
-      const rows = (answer?.ok ? answer.previewRows : []).filter(
-        (row): row is Row => typeof row === 'object' && row !== null,
-      );
+      const rows = found.filter((row): row is Row => typeof row === 'object' && row !== null);
       const pack: ImportedDatasetPack = { dataset, rows };
       // What has not changed need not be drawn again.
       const old = packs.peek()?.find((one) => one.dataset.id === dataset.id);
