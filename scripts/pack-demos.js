@@ -11,11 +11,12 @@ const features = join(root, 'src', 'features');
 const projects = join(features, 'demos', 'projects');
 const SHARED = 'shared';
 
-/** What else the host writes out, by the pack's name. */
+/** What else the host writes out or runs, by the pack's name. */
 const packs = {
   'inspection-dashboard': join(features, 'inspection-projects', 'packs', 'dashboard'),
   'inspection-ros2': join(features, 'inspection-projects', 'packs', 'ros2'),
   'inspection-edge': join(features, 'edge', 'pack'),
+  debuggers: join(features, 'debug', 'scripts'),
 };
 
 /** In this order they are written: what a reader wants to see first comes first. */

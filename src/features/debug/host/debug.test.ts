@@ -1,8 +1,11 @@
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
+import { packDemos } from '../../../../scripts/pack-demos.js';
 import { openHost } from '../../../../test/in-process.ts';
 import type { Breakpoint, DebugAction, DebugEvent, DebugStart, Stop } from '../channels.ts';
+
+beforeAll(() => void packDemos());
 
 async function open(files: Record<string, string>) {
   const named = Object.entries(files).map(([name, text]) => [`my wörk/${name}`, text]);

@@ -2,94 +2,8 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Debugger, MARKER } from './debugger.ts';
-
-/**
- * Ruby knows a variable as nil from the start of its method on: one that no earlier line names does not exist yet. It needs
- * no library, since the program would have that too.
- */
-const SCRIPT = `
-$stdout.sync = true
-
-module DEBUGGER__::KuvIde
-  SESSION = DEBUGGER__::SESSION
-
-  class << self
-    def breakpoints(places)
-      SESSION.delete_bp
-      places.each { |path, line| SESSION.add_line_breakpoint(path, line) if File.exist?(path) }
-      answer 'null'
-    end
-
-    def look(here, watches)
-      frames = DEBUGGER__::ThreadClient.current.instance_variable_get(:@target_frames).select(&:iseq)
-      unborn = unborn_in(frames.first, here)
-      variables = here.local_variables - unborn - %i[_return _raised]
-      answer "{\\"frames\\":#{list(frames) { |frame| place(frame) }}," \\
-        "\\"variables\\":#{list(variables) { |name| known(name) { here.local_variable_get(name) } }}," \\
-        "\\"watches\\":#{list(watches) { |name| watched(name, here, unborn) }}}"
-    end
-
-    def fail_at(error)
-      return if !error || SystemExit === error || SignalException === error
-      puts "Uncaught #{error.class}: #{error.message}"
-      # What fails in a library shows where the person's own code has called it.
-      frames = error.instance_variable_get(:@__debugger_postmortem_frames) || []
-      own = frames.drop_while { |frame| !frame.iseq || DEBUGGER__::CONFIG[:skip_path].any? { |path| path.match?(frame.realpath.to_s) } }
-      frames.replace(own) if own.any?
-      SESSION.enter_postmortem_session(error)
-    end
-
-    private
-
-    def answer(json) = print("\\n${MARKER}#{json}\\n")
-    def list(all, &show) = "[#{all.map(&show).join(',')}]"
-
-    def text(value)
-      plain = value.encode('UTF-8', invalid: :replace, undef: :replace).scrub
-      "\\"#{plain.gsub(/["\\\\\\x00-\\x1f]/) { |sign| format('\\\\u%04x', sign.ord) }}\\""
-    end
-
-    def place(frame)
-      path = frame.location.absolute_path || frame.path
-      "{\\"name\\":#{text(frame.location.label)},\\"path\\":#{text(path)},\\"line\\":#{frame.location.lineno}}"
-    end
-
-    def known(name)
-      "{\\"name\\":#{text(name.to_s)},\\"value\\":#{text(yield.inspect[0, 2000])}}"
-    rescue Exception => error
-      reason = "#{error.class}: #{error.message.lines.first&.chomp}"
-      "{\\"name\\":#{text(name.to_s)},\\"value\\":#{text(reason)},\\"isError\\":true}"
-    end
-
-    def watched(name, here, unborn)
-      words = name.scan(/(?<![\\w.:@$])[a-z_]\\w*/).map(&:to_sym)
-      known(name) do
-        raise NameError, "#{(words & unborn).first} is not set yet" if (words & unborn).any?
-        here.eval(name)
-      end
-    end
-
-    def unborn_in(frame, here)
-      path = frame.location.absolute_path
-      return [] unless path && File.file?(path)
-      before = File.readlines(path).first(frame.location.lineno - 1)
-      start = frame.location.label.include?('<') ? 0 : before.rindex { |line| line.match?(/^\\s*def\\b/) } || 0
-      words = before.drop(start).join.scan(/\\w+/).map(&:to_sym)
-      here.local_variables.select { |name| here.local_variable_get(name).nil? } - words
-    end
-  end
-end
-
-DEBUGGER__::SESSION.instance_variable_get(:@ui).define_singleton_method(:readline) do |*|
-  print '(rdbg) '
-  (STDIN.gets || 'q!').force_encoding('UTF-8').strip
-end
-# Stepping stays in the person's own code. Its frames are listed below "~".
-DEBUGGER__::CONFIG[:skip_path] = [/\\A(?!#{Regexp.escape(File.join(Dir.pwd, ''))}|~)/]
-DEBUGGER__::SESSION.postmortem = true
-at_exit { DEBUGGER__::KuvIde.fail_at($!) }
-`;
+import type { Debugger } from './debugger.ts';
+import { scriptNamed } from './scripts.ts';
 
 /** Of JSON only this means something else there. */
 const ask = (what: string, given: unknown) =>
@@ -99,7 +13,7 @@ export const rubyDebug: Debugger = {
   launch(target, args) {
     const own = mkdtempSync(join(tmpdir(), 'kuv-ide-debug-'));
     const script = join(own, 'commands.rb');
-    writeFileSync(script, SCRIPT);
+    writeFileSync(script, scriptNamed('ruby.rb'));
     return {
       command: ['ruby', '-r', 'debug/start', '-r', script, target, ...args],
       clean: () => rmSync(own, { recursive: true, force: true }),

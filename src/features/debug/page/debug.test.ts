@@ -1,6 +1,9 @@
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
+import { packDemos } from '../../../../scripts/pack-demos.js';
 import { openHost } from '../../../../test/in-process.ts';
+
+beforeAll(() => void packDemos());
 
 async function open(files: Record<string, string>) {
   const named = Object.entries(files).map(([name, text]) => [`w/${name}`, text]);

@@ -1,0 +1,19 @@
+# What fails in a library shows where the person's own code has called it.
+if debug.is_skipped_module(debug.curframe.f_globals.get('__name__')):
+    for index in range(debug.curindex, -1, -1):
+        if not debug.is_skipped_module(debug.stack[index][0].f_globals.get('__name__')):
+            debug.curindex, debug.curframe = index, debug.stack[index][0]
+            if 'curframe_locals' in vars(debug): debug.curframe_locals = debug.curframe.f_locals
+            break
+at = debug.curframe
+known = getattr(debug, 'curframe_locals', None)
+if known is None: known = at.f_locals
+def show(name, read):
+    try: return {'name': name, 'value': repr(read())[:2000]}
+    except BaseException as error: return {'name': name, 'isError': True, 'value': type(error).__name__ + ': ' + str(error)}
+frames = [{'name': frame.f_code.co_name, 'path': frame.f_code.co_filename, 'line': line}
+    for frame, line in reversed(debug.stack[:debug.curindex + 1])
+    if frame.f_globals.get('__name__') not in ('bdb', 'pdb', 'runpy')]
+variables = [show(name, lambda: value) for name, value in list(known.items())[:200] if name[:2] != '__' and name[:1] != '.']
+watches = [show(name, lambda: eval(name, at.f_globals, known)) for name in given]
+answer = {'frames': frames, 'variables': variables, 'watches': watches}
