@@ -41,6 +41,8 @@ export function installMarks(): void {
       range: new monaco.Range(line, 1, line, 1),
       options: {
         isWholeLine: behind !== undefined,
+        // Text that is typed at the line's start does not widen it.
+        stickiness: monaco.editor.TrackedRangeStickiness.GrowsOnlyWhenTypingBefore,
         ...(glyph && { glyphMarginClassName: glyph }),
         ...(behind && { className: behind }),
         ...(number && { lineNumberClassName: number }),
