@@ -92,6 +92,11 @@ const line = (pane = '#editorArea') =>
     .last()
     .textContent()
     .then((text) => text?.replaceAll('\u00a0', ' '));
+const lines = () =>
+  app.page
+    .locator('#editorArea .view-line')
+    .allTextContents()
+    .then((texts) => texts.map((text) => text.replaceAll('\u00a0', ' ').trim()));
 const list = () => app.page.locator('.suggest-widget.visible .monaco-list-row');
 const click = async (pane = '#editorArea') => {
   await app.page.locator(`${pane} .view-lines`).click();
@@ -99,7 +104,7 @@ const click = async (pane = '#editorArea') => {
 };
 
 test('starters stand before common words, and an Enter behind a whole word is a new line', async () => {
-  await start({ 'a.js': '', 'a.html': '', 'a.py': '' });
+  await start({ 'a.js': '', 'a.html': '', 'a.py': '', 'a.go': '' });
   const { keyboard } = app.page;
   await open('a.js');
   await click();
@@ -116,13 +121,27 @@ test('starters stand before common words, and an Enter behind a whole word is a 
   await keyboard.press('Tab');
   await expect.poll(() => line()).toBe('</html>');
 
-  await open('a.py');
-  await click();
-  await keyboard.type('return', { delay: 50 });
-  await list().first().waitFor();
+  const whole: Record<string, string> = {
+    'a.js': 'let fn, call = fn',
+    'a.py': 'import json',
+    'a.go': 'return err',
+  };
+  for (const [name, text] of Object.entries(whole)) {
+    await open(name);
+    await click();
+    await keyboard.press('Control+a');
+    await keyboard.type(text, { delay: 50 });
+    await list().first().waitFor();
+    await keyboard.press('Enter');
+    await keyboard.type('1');
+    await expect.poll(lines).toEqual([text, '1']);
+  }
+
   await keyboard.press('Enter');
-  await keyboard.type('1');
-  await expect.poll(() => line()).toBe('1');
+  await keyboard.type('err', { delay: 50 });
+  await list().first().waitFor();
+  await keyboard.press('Tab');
+  await expect.poll(lines).toContain('if err != nil {');
 });
 
 test('in prose an Enter ends the line, whatever word is offered', async () => {

@@ -12,6 +12,8 @@ const MOST_KEYWORDS = 30;
 const WITH_TAGS = ['html', 'xml'];
 /** Languages in which one mostly writes sentences: a word in one of them is no call for a starter. */
 const OF_SENTENCES = ['html', 'markdown'];
+/** Here one names a value, and a starter is a statement of its own. */
+const BEFORE_VALUE = /(?:[=(,?&|+[]|\breturn)\s*$/;
 
 export function registerOffers({ languages, Range }: typeof Monaco): void {
   const { Snippet, Property } = languages.CompletionItemKind;
@@ -40,6 +42,7 @@ export function registerOffers({ languages, Range }: typeof Monaco): void {
   offer(PACKS.keys(), /[a-z_#.<][\w.<!-]*$/i, (typed, before, id) => {
     const isTag = typed.startsWith('<');
     if (isTag ? !WITH_TAGS.includes(id) : OF_SENTENCES.includes(id) && typed && before.trim()) return [];
+    if (/^(java|type)script$/.test(id) && BEFORE_VALUE.test(before)) return [];
     const wanted = typed.slice(isTag ? 1 : 0).toLowerCase();
     return PACKS.get(id)!
       .filter(({ prefix }) => prefix.toLowerCase().startsWith(wanted))

@@ -98,6 +98,8 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   quickSuggestions: { other: true, comments: false, strings: true },
   suggestOnTriggerCharacters: true,
   tabCompletion: 'on',
+  // 'on' would also take the Enter behind a word that stands there already
+  acceptSuggestionOnEnter: 'smart',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
   unusualLineTerminators: 'off',
@@ -132,6 +134,12 @@ function makeEditors(monaco: typeof Monaco): Editors {
       command: 'editor.action.formatDocument',
       when: 'editorTextFocus && !editorReadonly',
     },
+    // Where nothing is chosen yet Tab takes what stands first.
+    {
+      keybinding: KeyCode.Tab,
+      command: 'focusAndAcceptSuggestion',
+      when: 'suggestWidgetVisible && textInputFocus && !suggestWidgetHasFocusedSuggestion && !inlineSuggestionVisible',
+    },
     // No key comes after Ctrl+K: that edits at the cursor.
     {
       keybinding: KeyMod.chord(KeyMod.CtrlCmd | KeyCode.KeyK, KeyMod.CtrlCmd | KeyCode.KeyF),
@@ -165,7 +173,16 @@ export const showBeside = (
     renderLineHighlight: 'none',
   });
 
-const PROSE: ReadonlySet<string> = new Set(['plaintext', 'markdown']);
+/** Those whose own services know the names in a file, and where one may stand. */
+const WITH_SERVICES: ReadonlySet<string> = new Set([
+  'javascript',
+  'typescript',
+  'json',
+  'html',
+  'css',
+  'scss',
+  'less',
+]);
 
 /** Keeps an editor on the document of its pane; each document keeps its cursor and scroll position there. */
 function follow(
@@ -191,8 +208,8 @@ function follow(
     const { language = 'plaintext' } = shown.value ?? {};
     const model = shown.value && modelOf(monaco, shown.value);
     if (model && model.getLanguageId() !== language) monaco.editor.setModelLanguage(model, language);
-    // In prose Enter ends a line, whatever is offered; 'on' would also take it behind a word that stands there already.
-    editor.updateOptions({ acceptSuggestionOnEnter: PROSE.has(language) ? 'off' : 'smart' });
+    // Elsewhere only common words are offered: Enter ends the line until one of them has been chosen.
+    editor.updateOptions({ suggest: { selectionMode: WITH_SERVICES.has(language) ? 'always' : 'never' } });
   });
   editor.onDidChangeModelContent(({ changes }) => {
     const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) =>

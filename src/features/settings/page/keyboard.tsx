@@ -43,7 +43,7 @@ export function KeyboardPane() {
       </Card>
       <Card
         title="Snippets"
-        about="Begin a word in a file and the editor offers what starts with it: Enter takes a snippet, Tab leads on through its gaps."
+        about="Begin a word in a file and the editor offers what starts with it: Tab takes a snippet and leads on through its gaps."
       >
         {null}
       </Card>
