@@ -1,5 +1,5 @@
 /** What the debuggers are asked, each question in the debugger's own language. The answer stands behind `MARKER`. */
-import { packedFiles } from '../../demos/host/packed.ts';
+import { packedFiles } from '../../../packed.ts';
 
 let known: ReadonlyMap<string, string> | undefined;
 

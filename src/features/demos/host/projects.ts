@@ -3,11 +3,11 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { packedFiles } from '../../../packed.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import type { WrittenProject } from '../channels.ts';
 import { type Demo, demoNamed, demoOfPackage } from '../demos.ts';
-import { packedFiles } from './packed.ts';
 
 /** In a workspace's private folder: the hash of each file as it was written there. */
 const WRITTEN = 'demo-files.json';

@@ -1,6 +1,6 @@
 /** The files of a project that is made from an inspection. */
 import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
-import { packedFiles } from '../../demos/host/packed.ts';
+import { packedFiles } from '../../../packed.ts';
 import { readSafety } from '../../inspection/analysis.ts';
 import { PLAYBOOKS, type Playbook, sanitizePlantName, textOf } from '../../inspection/words.ts';
 import type { Template } from '../channels.ts';

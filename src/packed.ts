@@ -1,10 +1,10 @@
-/** Projects as the build has packed them (`scripts/pack-demos.js`). */
+/** Folders of real files that the host writes out or runs, as the build has packed them (`scripts/pack-demos.js`). */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Refusal } from '../../../bridge/host/bridge.ts';
+import { Refusal } from './bridge/host/bridge.ts';
 
 /** Seen from what is built of the sources, or from the sources themselves. */
-const PACKS = ['../../../../demos', '../../../../dist/demos'].map((path) => join(import.meta.dirname, path));
+const PACKS = ['../demos', '../dist/demos'].map((path) => join(import.meta.dirname, path));
 
 interface PackedFile {
   readonly path: string;
