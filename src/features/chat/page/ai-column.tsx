@@ -1,5 +1,5 @@
 /** The AI column: the open chats, the one on show, and the composer at its foot. */
-import './chat.css';
+import './column.css';
 import {
   Brain,
   Crosshair,

@@ -1,4 +1,5 @@
 /** What a turn changed, with its way back, and what it would like to change. Each card stays with its turn. */
+import './changes-card.css';
 import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';

@@ -1,4 +1,5 @@
 /** The chat history: earlier exchanges of the folder, found again, put in order and opened anew. */
+import './history.css';
 import { computed, signal } from '@preact/signals';
 import { ChevronDown, ChevronRight, Ellipsis, History, Pin, Search } from 'lucide-preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';

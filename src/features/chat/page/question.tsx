@@ -2,6 +2,7 @@
  * What the agent asks the person: above the prompt, where it takes neither the keyboard nor the view of anything.
  * It is answered with its buttons, or with Escape from inside it.
  */
+import './question.css';
 import { computed, signal } from '@preact/signals';
 import { CircleHelp, type LucideIcon } from 'lucide-preact';
 import { markWindow } from '../../../shell/page/window.ts';

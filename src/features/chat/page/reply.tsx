@@ -1,4 +1,5 @@
 /** The reply of the agent: what it did, what it says, what it changed and what it offers. Text stays text on its way here. */
+import './reply.css';
 import { useComputed, useSignal } from '@preact/signals';
 import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
 import { type ComponentChildren, createContext } from 'preact';

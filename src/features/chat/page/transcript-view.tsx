@@ -1,4 +1,5 @@
 /** The chat itself: a list of bubbles that keeps its end in view while the person is there. */
+import './transcript.css';
 import { signal } from '@preact/signals';
 import type { VNode } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
