@@ -2,53 +2,67 @@
 import { ChartColumn, Database, FileText } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { MIS_MODULES, type MisModule } from '../mis-modules.ts';
+import type { MisModule } from '../mis-modules.ts';
 import { hasBusinessPage, openBusinessPage } from './pages.ts';
 
-const COVERED: Readonly<Partial<Record<MisModule, readonly [description: string, ...figures: string[]]>>> = {
-  executive: [
+type Covered = readonly [module: MisModule, heading: string, description: string, ...figures: string[]];
+
+const COVERED: readonly Covered[] = [
+  [
+    'executive',
+    'Executive Summary',
     'Company-wide KPIs, revenue vs plan, production output, and risk alerts for leadership.',
     'Revenue MTD',
     'Production OEE',
     'On-time dispatch',
     'Margin %',
   ],
-  manufacturing: [
+  [
+    'manufacturing',
+    'Manufacturing',
     'Line output, downtime, scrap/rework, shift performance, and battery pack yield.',
     'Daily output',
     'Downtime hrs',
     'Rejection %',
     'Shift yield',
   ],
-  inventory: [
+  [
+    'inventory',
+    'Inventory & Warehousing',
     'Stock levels, ageing buckets, reorder alerts, bin utilization, and cycle count variance.',
     'Stock value',
     'Ageing 90d+',
     'Reorder alerts',
     'Bin fill %',
   ],
-  logistics: [
+  [
+    'logistics',
+    'Logistics & Shipping',
     'Dispatch tracker, carrier SLA, delivery delays, freight cost, and damage rate.',
     'Pending shipments',
     'SLA breach',
     'Avg transit',
     'Freight cost',
   ],
-  supply_chain: [
+  [
+    'supply_chain',
+    'Supply Chain',
     'Vendor OTIF, PO ageing, lead time trends, material shortage, and demand vs supply.',
     'Vendor OTIF',
     'PO backlog',
     'Lead time',
     'Shortage risk',
   ],
-  finance: [
+  [
+    'finance',
+    'Finance Snapshot',
     'Revenue, COGS, margin by product line, AR/AP ageing, and budget variance.',
     'Revenue',
     'COGS',
     'Gross margin',
     'Budget var.',
   ],
-};
+];
 
 const AI_CAPABILITIES = [
   ['Natural language MIS query', 'Ask business questions in plain English across every MIS module.'],
@@ -116,23 +130,19 @@ export function MisReports() {
       <section aria-labelledby="reports-modules">
         <h2 id="reports-modules">MIS modules</h2>
         <ul id="misReportsModuleGrid" class="reports-modules">
-          {MIS_MODULES.map(({ id, card }) => {
-            const [description, ...figures] = COVERED[id] ?? [];
-            if (!description) return null;
-            return (
-              <li key={id} class="business-card" data-mis-module={id}>
-                <h3>{card}</h3>
-                <p>{description}</p>
-                <ul>
-                  {figures.map((figure) => (
-                    <li key={figure} class="business-chip">
-                      {figure}
-                    </li>
-                  ))}
-                </ul>
-              </li>
-            );
-          })}
+          {COVERED.map(([module, heading, description, ...figures]) => (
+            <li key={module} class="business-card" data-mis-module={module}>
+              <h3>{heading}</h3>
+              <p>{description}</p>
+              <ul>
+                {figures.map((figure) => (
+                  <li key={figure} class="business-chip">
+                    {figure}
+                  </li>
+                ))}
+              </ul>
+            </li>
+          ))}
         </ul>
       </section>
 
