@@ -25,7 +25,7 @@ import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
-import { noteWritten, type Turn } from '../../chat/page/turn.ts';
+import { addNotes, noteWritten, type Turn } from '../../chat/page/turn.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -82,8 +82,7 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
 async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void> {
   const those = (outcome: Decision['outcome']) =>
     decisions.filter((decision) => decision.outcome === outcome);
-  const { notes } = run.turn;
-  notes.value = [...notes.peek(), ...refusalsIn(decisions)];
+  addNotes(run.turn, ...refusalsIn(decisions));
   const written = those('written').map(({ action }) => action);
   // What is only begun counts as no change, and so is a batch of its own.
   for (const batch of [written.filter((action) => !isBegun(action)), written.filter(isBegun)]) {
@@ -191,8 +190,7 @@ async function offerReview(run: Run, decisions: readonly Decision[]): Promise<vo
     if (changesNothing) return `${name} reads so already`;
     return problem && !isPossible ? whyNot(relativePath(folder.peek(), path), problem) : [];
   });
-  const { notes } = run.turn;
-  notes.value = [...notes.peek(), ...new Set(left)];
+  addNotes(run.turn, ...new Set(left));
   if (all.length && !isPossible) return;
   const files = all.flatMap(({ changesNothing, problem, ...file }) => (changesNothing ? [] : file));
   const actions = decisions.map(({ action }) => action);

@@ -9,7 +9,7 @@ import { formatAiApplyError } from '../../changes/new-text.ts';
 import { humanizeProtocolChatText } from '../../changes/reply-markup.ts';
 import { cutFalseClaims } from '../../chat/claims.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
-import { deedsOf } from '../../chat/page/turn.ts';
+import { addNotes, deedsOf } from '../../chat/page/turn.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { isAskQavRunPrompt } from '../ask-output.ts';
@@ -62,9 +62,9 @@ async function complete(
 ): Promise<void> {
   const { turn, prompt } = run;
   await landChanges(run, changes).catch((failure) => {
-    turn.notes.value = [...turn.notes.peek(), formatAiApplyError(failure)];
+    addNotes(turn, formatAiApplyError(failure));
   });
-  if (event.is_blocked) turn.notes.value = [...turn.notes.peek(), 'Stream blocked, using standard mode'];
+  if (event.is_blocked) addNotes(turn, 'Stream blocked, using standard mode');
   run.closeLog('success');
   run.say(words);
   turn.isLanding.value = turn.isLive.value = false;

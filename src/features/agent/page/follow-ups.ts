@@ -5,7 +5,7 @@
 import { counted } from '../../../text.ts';
 import { commandsIn, kindOfCommand } from '../../chat/facts.ts';
 import { addFollowUp, chatOf } from '../../chat/page/chats.ts';
-import { deedsOf } from '../../chat/page/turn.ts';
+import { addNotes, deedsOf } from '../../chat/page/turn.ts';
 import { mode } from '../../composer/page/composer.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
@@ -66,8 +66,7 @@ export async function followUp(run: Run): Promise<void> {
     const prompt = fixPrompt(errors, wantsCheck ? commands : null);
     await begin(run, { kind: 'fix', errand }, prompt, `${title}\n\n${preview(errors)}`, faults);
   } else if (errors.length) {
-    const { notes } = run.turn;
-    notes.value = [...notes.peek(), `${counted(errors.length, 'error')} left`];
+    addNotes(run.turn, `${counted(errors.length, 'error')} left`);
   } else if (wantsCheck && hasWritten() && !checked.has(errand) && !wasChecked(run)) {
     checked.add(errand);
     const title = 'You asked for a check, and none has run yet: the agent runs one.';

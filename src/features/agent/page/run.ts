@@ -7,7 +7,7 @@ import { type ReadonlySignal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { type FileActionRecord, isAiFileMutationAction, normalizeActions } from '../../changes/actions.ts';
 import { cutFalseClaims } from '../../chat/claims.ts';
-import { changedPathsOf, deedsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
+import { addNotes, changedPathsOf, deedsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
@@ -285,7 +285,7 @@ export class Run {
     running.value = false;
     if (how === 'stopped') {
       this.announce('');
-      this.turn.notes.value = [...this.turn.notes.peek(), 'stopped'];
+      addNotes(this.turn, 'stopped');
     }
     // It still goes on for the person while its changes are on their way.
     this.turn.isLive.value = this.turn.isLanding.peek();

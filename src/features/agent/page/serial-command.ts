@@ -2,6 +2,7 @@
 import { Cpu } from 'lucide-preact';
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { askPerson } from '../../chat/page/question.tsx';
+import { addNotes } from '../../chat/page/turn.ts';
 import {
   iotAutoApproveReadOnlySerial,
   iotIncludeInAiContext,
@@ -58,8 +59,7 @@ export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPau
     kind: 'start',
   });
   showMonitor();
-  const { notes } = run.turn;
-  if (isAllowed) notes.value = [...notes.peek(), `allowed for the device: \`${data}\``];
+  if (isAllowed) addNotes(run.turn, `allowed for the device: \`${data}\``);
   resume({ user_denied: !isAllowed });
 }
 

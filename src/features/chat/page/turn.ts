@@ -189,6 +189,10 @@ export function startAgain(turn: Turn): void {
   });
 }
 
+/** Says what else became of its changes. */
+export const addNotes = ({ notes }: Pick<Turn, 'notes'>, ...more: readonly string[]): void =>
+  void (notes.value = [...notes.peek(), ...more]);
+
 /** Enters what was written for it. */
 export function noteWritten(
   { batches }: Turn,

@@ -10,7 +10,7 @@ import {
 } from '../../changes/actions.ts';
 import { activeChat } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
-import type { Turn } from '../../chat/page/turn.ts';
+import { addNotes, type Turn } from '../../chat/page/turn.ts';
 import { demoRunning } from '../../composer/page/composer.ts';
 import { openDialog } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
@@ -50,10 +50,7 @@ async function offerCheckpoint(opened: string): Promise<void> {
   const turn = earlier ?? addPlanTurn({ message, summary });
   const written = countFiles(planned) - countFiles(actions);
   if (written) {
-    turn.notes.value = [
-      ...turn.notes.peek(),
-      `${counted(written, 'file')} written before it was interrupted`,
-    ];
+    addNotes(turn, `${counted(written, 'file')} written before it was interrupted`);
   }
   await takePlan({ message, summary, actions, turn }, { isWaiting: choice !== 'resume' });
   if (choice === 'resume') showStatus('Restored Composer plan checkpoint.');
