@@ -1,4 +1,5 @@
 /** Business questions in plain English, answered from the figures on show and what was imported. */
+import './chat.css';
 import { signal, useSignal } from '@preact/signals';
 import { Sparkles } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';

@@ -1,4 +1,5 @@
 /** Charts of what was imported: some beside each module, all of them on a page of their own. */
+import './imported.css';
 import { FileDown, RefreshCw } from 'lucide-preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';

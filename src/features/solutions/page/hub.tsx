@@ -1,4 +1,5 @@
 /** The start of the business pages: one solution is there, three are to come. */
+import './hub.css';
 import {
   ChartColumn,
   HeartPulse,

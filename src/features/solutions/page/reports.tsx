@@ -1,4 +1,5 @@
 /** The entry of the MIS reports: what they cover, and the two ways in. */
+import './reports.css';
 import { ChartColumn, Database, FileText } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showStatus } from '../../status/page/status.ts';
