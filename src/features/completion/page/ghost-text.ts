@@ -86,9 +86,9 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
   if (!now || !maySuggest()) return true;
   if (known(model, model.getOffsetAt(now))) {
     editor.trigger('qav-ghost', 'editor.action.inlineSuggest.trigger', {});
-    // while the completion list is open, Tab is its own
-    const isListOpen = document.querySelector('.suggest-widget.visible') !== null;
-    showStatus(isListOpen ? 'Ready' : 'Tab → accept ghost text');
+    // while something is chosen in the completion list, Tab takes that
+    const isChosen = document.querySelector('.suggest-widget.visible .monaco-list-row.focused') !== null;
+    showStatus(isChosen ? 'Ready' : 'Tab → accept ghost text');
   } else showStatus('No ghost suggestion — keep typing or try Ctrl+Alt+.');
   return true;
 }

@@ -108,6 +108,8 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   padding: { top: 10, bottom: 10 },
 };
 
+const NOTHING_CHOSEN = 'textInputFocus && suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion';
+
 function makeEditors(monaco: typeof Monaco): Editors {
   effect(() => applyEditorTheme(monaco));
   const make = (pane: Pane) => {
@@ -134,11 +136,12 @@ function makeEditors(monaco: typeof Monaco): Editors {
       command: 'editor.action.formatDocument',
       when: 'editorTextFocus && !editorReadonly',
     },
-    // Where nothing is chosen yet Tab takes what stands first.
+    // While nothing is chosen in the list Tab takes the grey text, else what stands first.
+    { keybinding: KeyCode.Tab, command: 'focusAndAcceptSuggestion', when: NOTHING_CHOSEN },
     {
       keybinding: KeyCode.Tab,
-      command: 'focusAndAcceptSuggestion',
-      when: 'suggestWidgetVisible && textInputFocus && !suggestWidgetHasFocusedSuggestion && !inlineSuggestionVisible',
+      command: 'editor.action.inlineSuggest.commit',
+      when: `${NOTHING_CHOSEN} && inlineSuggestionVisible`,
     },
     // No key comes after Ctrl+K: that edits at the cursor.
     {
