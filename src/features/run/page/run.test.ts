@@ -145,6 +145,7 @@ test('configurations are kept for their folder, the newest first', async () => {
 
   await adoptFolder('');
   expect(names()).toEqual([]);
+  expect(run.config.now.value.targetPath).toBe('');
   await adoptFolder(folder);
   expect(names()).toHaveLength(2);
   run.config.remove();

@@ -71,6 +71,8 @@ export function openSavedForm<F extends Named>({
     batch(() => {
       all.value = found.map((fields) => read(fields));
       activeId.value = all.value[0]?.id ?? '';
+      // Also where nothing is saved for either folder.
+      show(all.value[0]);
     });
   });
 
