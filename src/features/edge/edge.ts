@@ -1,7 +1,7 @@
 /** What an edge gateway tells of itself, as far as somebody here reads it. Older ones leave fields out. */
 import { isJsonObject, type JsonObject, recordOf } from '../../json.ts';
 import { counted } from '../../text.ts';
-import { textOf } from '../inspection/words.ts';
+import { wordsOf } from '../inspection/words.ts';
 import { EDGE_PORT } from '../inspection-projects/channels.ts';
 
 /** The gateway of this machine. */
@@ -34,22 +34,22 @@ export function describeCameras(status: JsonObject): string {
     return 'Edge cameras: none scheduled — copy edge/cameras.example.json → edge/cameras.json, set GEMINI_API_KEY, restart gateway';
   }
   const rows = cameras.map(({ name, id, lastSafety, tickCount, lastError }) => {
-    const ticks = `${textOf(tickCount) || 0} ticks`;
-    return `${textOf(name) || textOf(id) || 'cam'}: ${textOf(lastSafety) || '—'} (${ticks})${lastError ? ' ⚠' : ''}`;
+    const ticks = `${wordsOf(tickCount) || 0} ticks`;
+    return `${wordsOf(name) || wordsOf(id) || 'cam'}: ${wordsOf(lastSafety) || '—'} (${ticks})${lastError ? ' ⚠' : ''}`;
   });
   const problems = cameras
     .filter(({ lastError }) => lastError)
-    .map(({ name, id, lastError }) => `\n⚠ ${textOf(name) || textOf(id)}: ${textOf(lastError)}`);
+    .map(({ name, id, lastError }) => `\n⚠ ${wordsOf(name) || wordsOf(id)}: ${wordsOf(lastError)}`);
   return `Edge cameras (${cameras.length}): ${rows.join(' · ')}${problems.join('')}`;
 }
 
 export function describeFleet(gateways: readonly RoboticsErGatewayPoll[], online: number): string {
   const rows = gateways.map(({ gateway_id, url, deploy_version, ok, camera_count, kpi }) => {
-    const version = textOf(deploy_version) && ` v${textOf(deploy_version)}`;
+    const version = wordsOf(deploy_version) && ` v${wordsOf(deploy_version)}`;
     const hazards = Number(recordOf(kpi?.metrics).safety_hazard) || 0;
     return [
-      `${textOf(gateway_id) || url || 'gateway'}${version}: ${ok ? 'online' : 'offline'}`,
-      textOf(camera_count) && `${textOf(camera_count)} cam`,
+      `${wordsOf(gateway_id) || url || 'gateway'}${version}: ${ok ? 'online' : 'offline'}`,
+      wordsOf(camera_count) && `${wordsOf(camera_count)} cam`,
       hazards > 0 && `${hazards} hazard`,
     ]
       .filter(Boolean)
@@ -60,17 +60,17 @@ export function describeFleet(gateways: readonly RoboticsErGatewayPoll[], online
 
 export function describeReleases(deploy: JsonObject): string {
   const { current_version, active_release_id, release_count } = deploy;
-  const releases = counted(textOf(release_count) || 0, 'release');
-  return `Deploy v${textOf(current_version) || '?'} · active ${textOf(active_release_id) || 'none'} · ${releases} in releases/`;
+  const releases = counted(wordsOf(release_count) || 0, 'release');
+  return `Deploy v${wordsOf(current_version) || '?'} · active ${wordsOf(active_release_id) || 'none'} · ${releases} in releases/`;
 }
 
 /** Where a rollback leads; empty when there is no earlier release. */
 export function previousRelease(deploy: JsonObject): string {
   // Older gateways do not say it.
-  return textOf(deploy.previous_release_id) || textOf(listOf(deploy.releases)[1]?.id);
+  return wordsOf(deploy.previous_release_id) || wordsOf(listOf(deploy.releases)[1]?.id);
 }
 
 export const describeWidgets = (dashboard: JsonObject): string =>
   `OPV KPI — ${listOf(dashboard.widgets)
-    .map(({ label, value }) => `${textOf(label)}: ${textOf(value) || 0}`)
+    .map(({ label, value }) => `${wordsOf(label)}: ${wordsOf(value) || 0}`)
     .join(' · ')}`;

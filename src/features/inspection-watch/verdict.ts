@@ -7,7 +7,7 @@ import {
   type Safety,
   safetyRank,
 } from '../inspection/analysis.ts';
-import { textOf } from '../inspection/words.ts';
+import { wordsOf } from '../inspection/words.ts';
 
 const MAX_SUMMARY_LENGTH = 500;
 const MAX_HAZARD_LENGTH = 120;
@@ -21,7 +21,7 @@ export function parseLiveWatchText(given: string, about: About): RoboticsErAnaly
   const json = parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
   const found = recordOf(json);
   return {
-    summary: (textOf(found.summary) || text).slice(0, MAX_SUMMARY_LENGTH),
+    summary: (wordsOf(found.summary) || text).slice(0, MAX_SUMMARY_LENGTH),
     safety: isJsonObject(found.safety) ? readSafety(found.safety) : inferSafetyFromText(text),
     readings: listOf(found.readings),
     objects: listOf(found.objects),

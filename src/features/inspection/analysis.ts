@@ -3,7 +3,7 @@
  * else than it should. They are kept and handed on as they came, and read with `readAnalysis`.
  */
 import { type JsonObject, recordOf } from '../../json.ts';
-import { textOf } from './words.ts';
+import { wordsOf } from './words.ts';
 
 /** The fields that somebody reads; a record may hold more. */
 export interface RoboticsErAnalysis extends JsonObject {
@@ -76,28 +76,28 @@ export interface FoundObject {
 export function readAnalysis(record: RoboticsErAnalysis): Findings {
   const { status, hazards } = readSafety(record.safety);
   return {
-    summary: textOf(record.summary),
+    summary: wordsOf(record.summary),
     status,
     hazards,
     readings: listOf(record.readings).map(({ type, value, unit, confidence }) => ({
-      type: textOf(type) || 'Reading',
-      value: [textOf(value) || '–', textOf(unit)].filter(Boolean).join(' '),
+      type: wordsOf(type) || 'Reading',
+      value: [wordsOf(value) || '–', wordsOf(unit)].filter(Boolean).join(' '),
       confidence: percent(confidence),
     })),
     objects: listOf(record.objects).map(({ label, point, confidence, frame_index }, index) => ({
-      label: textOf(label) || `obj ${index + 1}`,
+      label: wordsOf(label) || `obj ${index + 1}`,
       at: placeOf(point),
       confidence: percent(confidence),
       frame: Number.isInteger(frame_index) ? (frame_index as number) : undefined,
     })),
-    plantName: textOf(record.plant_name),
+    plantName: wordsOf(record.plant_name),
   };
 }
 
 /** Without a status a scene is to be watched. */
 export function readSafety(safety: unknown): { status: string; hazards: readonly string[] } {
   const { status, hazards } = recordOf(safety);
-  return { status: textOf(status) || 'watch', hazards: Array.isArray(hazards) ? hazards.map(String) : [] };
+  return { status: wordsOf(status) || 'watch', hazards: Array.isArray(hazards) ? hazards.map(String) : [] };
 }
 
 /** Two results with the same fingerprint tell an operator the same about safety. */
@@ -120,7 +120,7 @@ const percent = (share: unknown): string =>
 
 function placeOf(point: unknown): FoundObject['at'] {
   if (!Array.isArray(point) || point.length < 2) return undefined;
-  const [y, x] = point.slice(0, 2).map((part) => (textOf(part) ? Number(part) : Number.NaN)) as [
+  const [y, x] = point.slice(0, 2).map((part) => (wordsOf(part) ? Number(part) : Number.NaN)) as [
     number,
     number,
   ];

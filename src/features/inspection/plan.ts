@@ -2,7 +2,7 @@
 import { type JsonObject, recordOf } from '../../json.ts';
 import { counted } from '../../text.ts';
 import { readSafety, type Safety } from './analysis.ts';
-import { textOf } from './words.ts';
+import { wordsOf } from './words.ts';
 
 /** Kept and handed on as it came; it may hold more, and fields may be missing. */
 export interface RoboticsErTaskPlan extends JsonObject {
@@ -69,11 +69,11 @@ interface StepOnShow {
 
 export function readPlan(plan: RoboticsErTaskPlan): PlanOnShow {
   return {
-    summary: textOf(plan.summary) || textOf(plan.goal),
+    summary: wordsOf(plan.summary) || wordsOf(plan.goal),
     status: readSafety(plan.safety).status,
-    plantName: textOf(plan.plant_name),
+    plantName: wordsOf(plan.plant_name),
     steps: stepsOf(plan).map((step) => {
-      const [title, description, action] = [step.title, step.description, step.action].map(textOf);
+      const [title, description, action] = [step.title, step.description, step.action].map(wordsOf);
       return {
         title: title || description || 'Step',
         description: title && description !== title ? description! : '',
@@ -90,14 +90,14 @@ export function readPlan(plan: RoboticsErTaskPlan): PlanOnShow {
 const robotSteps = (plan: RoboticsErTaskPlan): readonly TaskStep[] =>
   stepsOf(plan).filter(
     ({ requires_robot, action }) =>
-      requires_robot === true || textOf(action).toLowerCase() === 'robot_handoff',
+      requires_robot === true || wordsOf(action).toLowerCase() === 'robot_handoff',
   );
 
 function describeHandoff(plan: RoboticsErTaskPlan): string {
   const { vla_handoff_ready, robot_step_count } = recordOf(plan.handoff);
   const own = robotSteps(plan).length;
   if (!own && !vla_handoff_ready && !recordOf(plan.vla_handoff).kind) return '';
-  return `VLA handoff · ${counted(own || textOf(robot_step_count) || '?', 'robot step')}`;
+  return `VLA handoff · ${counted(own || wordsOf(robot_step_count) || '?', 'robot step')}`;
 }
 
 const stepsOf = ({ steps }: RoboticsErTaskPlan): readonly TaskStep[] =>

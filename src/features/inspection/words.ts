@@ -1,8 +1,8 @@
 /** Words that several parts of an inspection share. */
+import { textOf } from '../../json.ts';
 
 /** What a text or number of a record says; empty for anything else. */
-export const textOf = (value: unknown): string =>
-  typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
+export const wordsOf = (value: unknown): string => textOf(value).trim();
 
 /** What to look for in a picture, by the word that stands for it in requests and records. */
 export const PLAYBOOKS = {
@@ -33,12 +33,12 @@ export const PLAYBOOKS = {
 export type Playbook = keyof typeof PLAYBOOKS;
 
 /** A plant's name as far as requests and projects carry it. */
-export const cutPlantName = (name: unknown): string => [...textOf(name)].slice(0, 80).join('').trim();
+export const cutPlantName = (name: unknown): string => [...wordsOf(name)].slice(0, 80).join('').trim();
 
 /** The plant's name as projects and their files show it: no language has trouble with what it holds. */
 export const sanitizePlantName = (name: unknown): string =>
   cutPlantName(
-    textOf(name)
+    wordsOf(name)
       .toWellFormed()
       .replace(/[\s\p{Cc}\uFFFE\uFFFF]+/gu, ' '),
   ) || 'Plant operations';

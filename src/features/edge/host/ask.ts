@@ -1,6 +1,6 @@
 /** Asks a gateway, in time and in JSON. */
 import { type JsonObject, parseJson, recordOf } from '../../../json.ts';
-import { textOf } from '../../inspection/words.ts';
+import { wordsOf } from '../../inspection/words.ts';
 import { OWN_GATEWAY, type RoboticsErGatewayPoll } from '../edge.ts';
 
 interface Reply {
@@ -55,7 +55,7 @@ async function pollRoboticsErGateway(baseUrl: string): Promise<RoboticsErGateway
     url,
     ok,
     status,
-    message: ok ? '' : message || textOf(data?.message) || `HTTP ${status}`,
+    message: ok ? '' : message || wordsOf(data?.message) || `HTTP ${status}`,
     health: data,
     fleet,
     kpi: kpi ? recordOf(kpi) : null,
@@ -71,7 +71,7 @@ const MOST_GATEWAYS = 24;
 /** One after another: a plant's network is small. */
 export async function pollFleet(given: unknown, signal: AbortSignal): Promise<RoboticsErGatewayPoll[]> {
   const listed = (Array.isArray(given) ? given : [])
-    .map((one) => (typeof one === 'string' ? one : textOf(recordOf(one).url)).trim())
+    .map((one) => (typeof one === 'string' ? one : wordsOf(recordOf(one).url)).trim())
     .filter(Boolean)
     .slice(0, MOST_GATEWAYS);
   const rows: RoboticsErGatewayPoll[] = [];

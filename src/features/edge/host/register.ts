@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
-import { textOf } from '../../inspection/words.ts';
+import { wordsOf } from '../../inspection/words.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
@@ -30,7 +30,7 @@ export function registerEdge({ bridge, telemetry }: EdgeHost): void {
   let lastFolder = '';
 
   const packOf = ({ cwd }: RoboticsErEdgeCtlRequest, refusal: string): string => {
-    const pack = [textOf(cwd) || lastFolder, activeWorkspace(), lastFolder].find(isPack);
+    const pack = [wordsOf(cwd) || lastFolder, activeWorkspace(), lastFolder].find(isPack);
     if (!pack) throw new Refusal(refusal);
     return pack;
   };
@@ -69,7 +69,7 @@ export function registerEdge({ bridge, telemetry }: EdgeHost): void {
       return {
         running: ok,
         port: portOf(request),
-        cwd: lastFolder || textOf(request.cwd),
+        cwd: lastFolder || wordsOf(request.cwd),
         openPack: isPack(activeWorkspace()) ? activeWorkspace() : '',
         health,
         telemetry: ok ? (await ask(`${url}api/telemetry`, 2_000)).data : null,
@@ -91,11 +91,11 @@ export function registerEdge({ bridge, telemetry }: EdgeHost): void {
       if (!status)
         throw new Refusal('KPI export unavailable — restart gateway after re-exporting Edge pack.');
       if (ok && data?.ok !== false) return { kpi: recordOf(data?.kpi) };
-      throw new Refusal(textOf(data?.message) || 'KPI export failed — re-export Edge pack for Phase 7b.');
+      throw new Refusal(wordsOf(data?.message) || 'KPI export failed — re-export Edge pack for Phase 7b.');
     },
 
     async 'deploy-status'(request) {
-      const cwd = lastFolder || textOf(request.cwd) || activeWorkspace();
+      const cwd = lastFolder || wordsOf(request.cwd) || activeWorkspace();
       const { status, data } = await ask(`${urlOf(request)}api/deploy`, 3_000);
       if (status > 0 && status < 500) return { deploy: status < 300 ? data : null, cwd };
       throw new Refusal('Gateway not reachable — Start gateway or re-export Edge pack (Phase 7c).');
@@ -106,17 +106,17 @@ export function registerEdge({ bridge, telemetry }: EdgeHost): void {
       if (!(await ask(`${url}api/health`, 2_000)).ok) {
         throw new Refusal('Gateway not running — cannot rollback.');
       }
-      const release = textOf(request.release_id) || textOf(request.releaseId);
+      const release = wordsOf(request.release_id) || wordsOf(request.releaseId);
       const wish = release ? { release_id: release } : {};
       const { data, message } = await ask(`${url}api/deploy/rollback`, 5_000, wish);
-      if (data?.ok !== true) throw new Refusal(textOf(data?.message) || message || 'Rollback failed.');
+      if (data?.ok !== true) throw new Refusal(wordsOf(data?.message) || message || 'Rollback failed.');
       // What was brought back runs from the next start on.
       await stopGateway(portOf(request), tmpdir());
       return {
         running: false,
-        message: textOf(data.message) || 'Rollback complete — restart gateway.',
-        release_id: textOf(data.release_id),
-        cwd: lastFolder || textOf(request.cwd),
+        message: wordsOf(data.message) || 'Rollback complete — restart gateway.',
+        release_id: wordsOf(data.release_id),
+        cwd: lastFolder || wordsOf(request.cwd),
       };
     },
 
@@ -127,7 +127,7 @@ export function registerEdge({ bridge, telemetry }: EdgeHost): void {
   bridge.handle(
     edgeChannels.roboticsErEdgeCtl,
     (request) => {
-      const action = textOf(request.action).toLowerCase() || 'status';
+      const action = wordsOf(request.action).toLowerCase() || 'status';
       if (Object.hasOwn(actions, action)) return actions[action as EdgeAction](request);
       throw new Refusal(`Unknown action. Use ${Object.keys(actions).join('|')}.`);
     },

@@ -5,7 +5,7 @@ import { recordOf } from '../../../json.ts';
 import { readStored, readText, writeStored, writeText } from '../../../ui/storage.ts';
 import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { say } from '../../inspection/page/inspection.ts';
-import { textOf } from '../../inspection/words.ts';
+import { wordsOf } from '../../inspection/words.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { EdgeAction, RoboticsErEdgeCtlRequest } from '../channels.ts';
@@ -111,7 +111,7 @@ export async function openGateway(): Promise<void> {
   follow(running);
   const opened = await desktopIDE.openExternalUrl({ kind: 'gateway' });
   if (!opened.ok) return say(opened.message);
-  const figure = (name: string) => textOf(telemetry?.[name]) || 0;
+  const figure = (name: string) => wordsOf(telemetry?.[name]) || 0;
   if (telemetry?.uptime_sec !== undefined) {
     say(
       `Gateway up ${figure('uptime_sec')}s · inspect ${figure('inspectCount')} · forward ok ${figure('forwardOk')}`,
@@ -142,7 +142,7 @@ export async function exportKpi(): Promise<void> {
   if (!isRunning.peek()) return say('Start edge gateway first.');
   const answer = await control('kpi-export');
   if (!answer.ok) return say(answer.message);
-  const hazards = textOf(recordOf(answer.kpi?.metrics).safety_hazard) || '?';
+  const hazards = wordsOf(recordOf(answer.kpi?.metrics).safety_hazard) || '?';
   say(`KPI exported · hazards ${hazards} · data/kpi.json`);
   showStatus('Dadazere-ZI KPI exported from edge gateway');
   void take(refreshFleet);
@@ -189,7 +189,7 @@ export async function showOpvKpi(): Promise<void> {
 const FLEET_KEY = 'kuv.roboticsEr.fleetGateways';
 const MOST_GATEWAYS = 24;
 
-const cleaned = (addresses: readonly unknown[]) => addresses.map(textOf).filter(Boolean);
+const cleaned = (addresses: readonly unknown[]) => addresses.map(wordsOf).filter(Boolean);
 
 function loadFleetGateways(): readonly string[] {
   const kept = readStored(FLEET_KEY);

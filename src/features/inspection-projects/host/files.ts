@@ -2,7 +2,7 @@
 import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
 import { packedFiles } from '../../../packed.ts';
 import { readSafety } from '../../inspection/analysis.ts';
-import { PLAYBOOKS, type Playbook, sanitizePlantName, textOf } from '../../inspection/words.ts';
+import { PLAYBOOKS, type Playbook, sanitizePlantName, wordsOf } from '../../inspection/words.ts';
 import type { Template } from '../channels.ts';
 import { fill, type Values } from '../fill.ts';
 
@@ -34,21 +34,21 @@ const PACKS: Readonly<Record<Template, string | undefined>> = {
 export function buildScaffoldFiles(options: ScaffoldOptions): ScaffoldFileEntry[] {
   const result = recordOf(options.result);
   const plan = isJsonObject(options.taskPlan) ? options.taskPlan : null;
-  const playbook = textOf(options.playbook) || textOf(result.playbook) || 'custom';
+  const playbook = wordsOf(options.playbook) || wordsOf(result.playbook) || 'custom';
   const plant = sanitizePlantName(options.plantName);
   const envelope: JsonObject = {
     schema_version: '1.1',
     ...result,
-    playbook: textOf(result.playbook) || playbook,
+    playbook: wordsOf(result.playbook) || playbook,
     plant_name: plant,
   };
-  const folder = textOf(options.folderName) || 'dadazere-zi-inspection';
+  const folder = wordsOf(options.folderName) || 'dadazere-zi-inspection';
   const values: Values = {
     plant,
     playbook,
     label: playbookLabel(playbook),
     folder,
-    summary: textOf(result.summary) || 'Inspection result',
+    summary: wordsOf(result.summary) || 'Inspection result',
     status: readSafety(result.safety).status,
     frame: options.hasFrame ? `./assets/frame.${options.frameExt?.replace(/[^A-Za-z\d]/g, '') || 'jpg'}` : '',
     result,
@@ -87,12 +87,12 @@ const packageName = (folder: string) =>
     .replace(/^-+|-+$/g, '') || 'plant-inspection-edge';
 
 export function normalizeTemplate(given: unknown): Template {
-  const word = textOf(given).toLowerCase();
+  const word = wordsOf(given).toLowerCase();
   if (['ros2', 'ros', 'robot'].includes(word)) return 'ros2';
   return ['edge', 'gateway', 'deploy'].includes(word) ? 'edge' : 'dashboard';
 }
 
 export function playbookLabel(word: unknown): string {
-  const known = textOf(word).toLowerCase();
+  const known = wordsOf(word).toLowerCase();
   return Object.hasOwn(PLAYBOOKS, known) ? PLAYBOOKS[known as Playbook].title : 'Inspection';
 }

@@ -6,7 +6,7 @@ import { isJsonObject } from '../../../json.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
 import { MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
-import { textOf } from '../../inspection/words.ts';
+import { wordsOf } from '../../inspection/words.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { freeName } from '../../workspace/host/projects.ts';
@@ -39,7 +39,7 @@ export function registerInspectionProjects({ bridge, telemetry }: ProjectsHost):
       if (!isJsonObject(result)) {
         throw new Refusal('Analyze a frame first, then create a project from that result.');
       }
-      const playbook = textOf(request.playbook) || textOf(result.playbook) || 'custom';
+      const playbook = wordsOf(request.playbook) || wordsOf(result.playbook) || 'custom';
       const template = normalizeTemplate(request.template);
       const frame = frameOf(request);
       const parent = join(documentsFolder(), 'QAV-Projects');
@@ -107,9 +107,9 @@ function write(file: string, content: string | Uint8Array): void {
 }
 
 function frameOf({ image_base64, image_mime_type }: RoboticsErScaffoldRequest) {
-  const text = textOf(image_base64).replace(/\s+/g, '');
+  const text = wordsOf(image_base64).replace(/\s+/g, '');
   if (text.length < MIN_FRAME_LENGTH) return undefined;
-  const type = textOf(image_mime_type).toLowerCase();
+  const type = wordsOf(image_mime_type).toLowerCase();
   const extension = ['png', 'webp', 'gif'].find((kind) => type.includes(kind)) ?? 'jpg';
   return { extension, bytes: Buffer.from(text, 'base64') };
 }

@@ -10,7 +10,7 @@ import {
   playbook,
   say,
 } from '../../inspection/page/inspection.ts';
-import { textOf } from '../../inspection/words.ts';
+import { wordsOf } from '../../inspection/words.ts';
 import { openBestPreview } from '../../preview/page/preview.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { adoptFolder } from '../../workspace/page/folder.ts';
@@ -69,7 +69,7 @@ function resultOfPlan(): RoboticsErAnalysis | undefined {
   const plan = heldPlan.peek();
   if (!plan) return undefined;
   return {
-    summary: textOf(plan.summary) || textOf(plan.goal) || 'Task plan export',
+    summary: wordsOf(plan.summary) || wordsOf(plan.goal) || 'Task plan export',
     safety: plan.safety ?? { status: 'watch', hazards: [] },
     readings: [],
     objects: [],

@@ -1,7 +1,7 @@
 /** Holds the one live session of all windows. Only the window that started it hears of it and can feed or end it. */
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import type { Config } from '../../config/host/config.ts';
-import { cutPlantName, textOf } from '../../inspection/words.ts';
+import { cutPlantName, wordsOf } from '../../inspection/words.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
 import { NO_SESSION, watchChannels } from '../channels.ts';
@@ -48,7 +48,7 @@ export function registerWatch({ bridge, config, secrets, telemetry }: WatchHost)
         url,
         model,
         apiKey: apiKey.trim(),
-        playbook: textOf(request.playbook) || 'gauges',
+        playbook: wordsOf(request.playbook) || 'gauges',
         plantName: cutPlantName(request.plant_name),
         onEvent: (event) => bridge.push(owner, watchChannels.onRoboticsErLiveWatchEvent, event),
       });
@@ -65,8 +65,8 @@ export function registerWatch({ bridge, config, secrets, telemetry }: WatchHost)
     const session = active?.owner === owner ? active.session : undefined;
     if (!session) throw new Refusal(NO_SESSION);
     const refused = session.pushFrame(
-      textOf(frame.dataBase64 || frame.image_base64),
-      textOf(frame.mimeType || frame.image_mime_type) || 'image/jpeg',
+      wordsOf(frame.dataBase64 || frame.image_base64),
+      wordsOf(frame.mimeType || frame.image_mime_type) || 'image/jpeg',
     );
     if (refused) throw new Refusal(refused.message, refused.skipped && { skipped: true });
     return {};

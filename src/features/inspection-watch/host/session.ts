@@ -2,7 +2,7 @@
 import { WebSocket } from 'ws';
 import { parseJson, recordOf } from '../../../json.ts';
 import { MAX_FRAME_LENGTH, MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
-import { PLAYBOOKS, type Playbook, textOf } from '../../inspection/words.ts';
+import { PLAYBOOKS, type Playbook, wordsOf } from '../../inspection/words.ts';
 import type { RoboticsErLiveWatchEvent } from '../channels.ts';
 
 export interface LiveWatchOptions {
@@ -63,7 +63,7 @@ export function openLiveWatch(options: LiveWatchOptions): LiveWatchSession {
       tell({ type: 'ready', model, message: 'Live ER 2 session ready — streaming frames.' });
     } else if (message.error) {
       const { message: text, status } = recordOf(message.error);
-      fail(textOf(text) || textOf(status) || JSON.stringify(message.error));
+      fail(wordsOf(text) || wordsOf(status) || JSON.stringify(message.error));
     } else hear(recordOf(message.serverContent));
   });
 

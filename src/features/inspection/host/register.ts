@@ -10,7 +10,7 @@ import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
 import { inspectionChannels, type RoboticsErAnalyzeRequest, type SentFrame } from '../channels.ts';
 import { MAX_FRAME_LENGTH, MAX_FRAMES, MIN_FRAME_LENGTH, MIN_GOAL_LENGTH } from '../limits.ts';
-import { cutPlantName, textOf } from '../words.ts';
+import { cutPlantName, wordsOf } from '../words.ts';
 
 interface InspectionHost {
   readonly bridge: Bridge;
@@ -38,12 +38,12 @@ export function registerInspection(host: InspectionHost): void {
     });
     const answer = recordOf(JSON.parse(withoutKey(JSON.stringify(reply))));
     if (answer.ok === false || answer.success === false) {
-      throw new Refusal(textOf(answer.message) || textOf(answer.error) || words.refused);
+      throw new Refusal(wordsOf(answer.message) || wordsOf(answer.error) || words.refused);
     }
     const about = {
-      model: textOf(answer.model),
-      raw_text: textOf(answer.raw_text),
-      key_source: textOf(answer.key_source) || (key ? 'user' : 'platform'),
+      model: wordsOf(answer.model),
+      raw_text: wordsOf(answer.raw_text),
+      key_source: wordsOf(answer.key_source) || (key ? 'user' : 'platform'),
     };
     return { answer, about };
   }
@@ -59,8 +59,8 @@ export function registerInspection(host: InspectionHost): void {
     });
     const question = {
       ...frames[0],
-      playbook: textOf(request.playbook) || 'gauges',
-      prompt: textOf(request.prompt),
+      playbook: wordsOf(request.playbook) || 'gauges',
+      prompt: wordsOf(request.prompt),
       plant_name: cutPlantName(request.plant_name),
       ...(frames.length > 1 && { images: frames }),
     };
@@ -75,7 +75,7 @@ export function registerInspection(host: InspectionHost): void {
   });
 
   bridge.handle(inspectionChannels.roboticsErTaskPlan, async (request, _, signal) => {
-    const goal = textOf(request.goal);
+    const goal = wordsOf(request.goal);
     if (goal.length < MIN_GOAL_LENGTH) throw new Refusal('Describe the task goal first.');
     const scene = frameOf(request);
     if (scene.image_base64.length > MAX_FRAME_LENGTH) {
@@ -103,7 +103,7 @@ export function registerInspection(host: InspectionHost): void {
     inspectionChannels.roboticsErKpiDashboard,
     async () => {
       const answer = recordOf(await platform.getJson(config.endpoints.roboticsKpiDashboard));
-      if (answer.ok === false) throw new Refusal(textOf(answer.message) || 'KPI dashboard unavailable.');
+      if (answer.ok === false) throw new Refusal(wordsOf(answer.message) || 'KPI dashboard unavailable.');
       return { dashboard: isJsonObject(answer.dashboard) ? answer.dashboard : null };
     },
     'Could not load KPI dashboard.',
@@ -155,7 +155,7 @@ function framesOf(request: RoboticsErAnalyzeRequest): readonly SentFrame[] {
 function frameOf(given: unknown): SentFrame {
   const { image_base64, data_base64, image_mime_type, mime_type } = recordOf(given);
   return {
-    image_base64: textOf(image_base64 || data_base64).replace(/\s+/g, ''),
-    image_mime_type: textOf(image_mime_type || mime_type) || 'image/jpeg',
+    image_base64: wordsOf(image_base64 || data_base64).replace(/\s+/g, ''),
+    image_mime_type: wordsOf(image_mime_type || mime_type) || 'image/jpeg',
   };
 }
