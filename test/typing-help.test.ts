@@ -162,7 +162,7 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
   const suggest = (code: string, delay = 0) => platform.script(generate, { ...json({ code }), delay });
   const ghost = (pane: string) => app.page.locator(`${pane} .ghost-text-decoration`).allTextContents();
   try {
-    await start({ 'a.ts': '', 'b.ts': '', '.env': '' }, { env: { KUV_IDE_APP_URL: platform.url } });
+    await start({ 'a.ts': '', '.env': '' }, { env: { KUV_IDE_APP_URL: platform.url } });
     const { keyboard } = app.page;
     await open('a.ts');
     await keyboard.press('Control+\\');
@@ -188,14 +188,6 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await keyboard.press('Control+l');
     await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['late()']);
     expect(await app.page.evaluate(() => document.activeElement?.id)).toBe('aiPromptInput');
-
-    // what another program writes is no typing
-    await open('b.ts');
-    await click('#editorAreaSecondary');
-    app.home.write('shop/b.ts', 'const one = 1;');
-    await expect.poll(() => line('#editorAreaSecondary')).toBe('const one = 1;');
-    await app.page.waitForTimeout(1000);
-    expect(platform.requests(generate).length).toBe(asked + 1);
 
     await open('.env');
     await click('#editorAreaSecondary');

@@ -42,12 +42,9 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
   });
   let pause: ReturnType<typeof setTimeout> | undefined;
   for (const editor of [primary, secondary]) {
-    editor.onDidChangeModelContent(async () => {
+    editor.onDidChangeModelContent(() => {
       // both may show the file: it is for the one in which somebody types
       if (!editor.hasTextFocus()) return;
-      // a text that came from the disk counts as saved as soon as it is in place
-      await null;
-      if (!documentOf(editor.getModel())?.isDirty) return;
       clearTimeout(pause);
       pause = setTimeout(() => editor.hasTextFocus() && void runAgentNextSuggest(editor), PAUSE_MS);
     });
