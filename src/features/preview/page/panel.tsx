@@ -11,17 +11,18 @@ import { showStatus } from '../../status/page/status.ts';
 import {
   defaultUrl,
   footText,
+  goToTyped,
   hear,
   hide,
   isLoading,
   loadDefaultUrl,
-  navigate,
   openBestPreview,
   openInSystemBrowser,
   order,
   type Problem,
   problem,
   reloadCurrent,
+  typeAddress,
   typed,
 } from './preview.ts';
 
@@ -45,7 +46,7 @@ export function PreviewPanel() {
         class="preview-address"
         onSubmit={(event) => {
           event.preventDefault();
-          void navigate(typed.peek());
+          void goToTyped();
         }}
       >
         <input
@@ -54,7 +55,7 @@ export function PreviewPanel() {
           autocomplete="off"
           placeholder={defaultUrl.value}
           value={typed.value}
-          onInput={(event) => (typed.value = event.currentTarget.value)}
+          onInput={(event) => typeAddress(event.currentTarget.value)}
           onFocus={(event) => event.currentTarget.select()}
         />
         <button type="submit">Go</button>

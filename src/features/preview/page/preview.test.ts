@@ -62,7 +62,7 @@ test('a page that has to be built first waits for the development server', async
   expect(other.preview.order.value.address).toBe('about:blank');
 });
 
-test('of two navigations the newer decides, also when the older is answered later', async () => {
+test('of two navigations the newer decides, and what is typed meanwhile stays', async () => {
   const [slow, quick] = [await serve(150), await serve()];
   const { preview } = await open({ 'w/a.txt': '' });
   const first = preview.navigate(slow);
@@ -70,6 +70,13 @@ test('of two navigations the newer decides, also when the older is answered late
   await first;
   expect(preview.order.value.address).toBe(quick);
   expect(preview.typed.value).toBe(quick);
+
+  const third = preview.navigate(slow);
+  preview.typeAddress(quick);
+  await third;
+  expect(preview.typed.value).toBe(quick);
+  await preview.goToTyped();
+  expect(preview.order.value.address).toBe(quick);
 });
 
 test('what is not shown says why, and keeps an address that may come to be', async () => {

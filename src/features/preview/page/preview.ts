@@ -2,7 +2,7 @@
  * The live preview: a page of the open folder, or what the project's development server shows. Here is what it shows
  * and why not; the panel draws it. Of two navigations the newer decides.
  */
-import { effect, signal } from '@preact/signals';
+import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../../../shell/channels.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
@@ -21,8 +21,11 @@ export const isOpen = signal(false);
 export const defaultUrl = signal('http://localhost:5173');
 /** The address on show or tried last; of a page of the folder its file address. */
 const currentUrl = signal('');
+const field = signal('');
 /** What stands in the address field. */
-export const typed = signal('');
+export const typed: ReadonlySignal<string> = field;
+/** The person is writing another address into it: that stays, whatever the frame does meanwhile. */
+let isBeingTyped = false;
 /** The line at the foot of the panel. */
 export const footText = signal('Ready');
 export const isLoading = signal(false);
@@ -70,7 +73,7 @@ export function hide(): void {
   lastTurn++;
   // What stands in a frame gives the keyboard to nobody when it goes.
   const hadKeyboard = document.activeElement?.matches('iframe');
-  isOpen.value = isLoading.value = false;
+  isOpen.value = isLoading.value = isBeingTyped = false;
   if (hadKeyboard) focusEditor();
   keep();
 }
@@ -133,7 +136,7 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
   const answer = await desktopIDE.probePreviewUrl({ ...inFolder(), url });
   if (turn !== lastTurn) return;
   if (answer.ok && answer.reachable) return navigate(url, { isSilent: true });
-  typed.value = '';
+  if (!isBeingTyped) field.value = '';
   fail({ kind: 'nothing', url }, 'No preview target');
 }
 
@@ -171,6 +174,16 @@ export async function loadDefaultUrl(): Promise<string> {
 
 // ---- going somewhere
 
+export function typeAddress(text: string): void {
+  isBeingTyped = true;
+  field.value = text;
+}
+
+export function goToTyped(): Promise<void> {
+  isBeingTyped = false;
+  return navigate(typed.peek());
+}
+
 /** Shows an address as it was typed; without one, that on show or the default. */
 export async function navigate(given: string, { isSilent = false } = {}): Promise<void> {
   const notice = (text: string) => {
@@ -183,11 +196,11 @@ export async function navigate(given: string, { isSilent = false } = {}): Promis
   if (turn !== lastTurn) return;
   keep();
   if ('problem' in way) {
-    currentUrl.value = typed.value = way.problem.kind === 'blocked' ? '' : address;
+    follow(way.problem.kind === 'blocked' ? '' : address);
     fail(way.problem, way.foot);
     return notice(way.notice);
   }
-  currentUrl.value = typed.value = way.shown;
+  follow(way.shown);
   problem.value = undefined;
   order.value = { address: way.frame };
   notice(`Live preview: ${way.shown}`);
@@ -297,9 +310,8 @@ export function hear(event: WebViewEvent): void {
   }
 }
 
-/** Links have led on. What the person is typing stays. */
 function follow(address: string): void {
-  if (typed.peek() === currentUrl.peek()) typed.value = address;
+  if (!isBeingTyped) field.value = address;
   currentUrl.value = address;
 }
 
@@ -310,7 +322,7 @@ const ERR_CONNECTION_REFUSED = -102;
 function hearFailure(code: number, url: string): void {
   if (code === ABORTED) return;
   if (code === MAY_NOT_SHOW) {
-    currentUrl.value = typed.value = '';
+    follow('');
     fail({ kind: 'blocked' }, BLOCKED);
     return keep();
   }
@@ -334,8 +346,8 @@ export const followWidth = (): void =>
 /** Another folder is another project. */
 export function forget(): void {
   lastTurn++;
-  isOpen.value = isLoading.value = false;
-  currentUrl.value = typed.value = '';
+  isOpen.value = isLoading.value = isBeingTyped = false;
+  follow('');
   site = undefined;
   ownServer = '';
   problem.value = { kind: 'empty' };
