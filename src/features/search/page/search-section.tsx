@@ -24,6 +24,7 @@ import {
 import { Results } from './results.tsx';
 import {
   clearProjectSearchState,
+  isStillToFind,
   openResult,
   resultRows,
   runProjectSearchInWorkspace,
@@ -90,6 +91,11 @@ function Fields() {
             hasMoved = false;
           }}
         />
+        {isStillToFind.value && (
+          <span class="key" aria-hidden="true">
+            Enter
+          </span>
+        )}
       </Field>
       <Field icon={Bookmark}>
         <input

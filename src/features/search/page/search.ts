@@ -42,6 +42,12 @@ export interface Results {
 /** Undefined until something was looked for. */
 export const results = signal<Results | undefined>(undefined);
 
+/** Nobody has looked for what stands in the field. */
+export const isStillToFind = computed(() => {
+  const query = searchText.value.trim();
+  return query !== '' && query !== results.value?.query;
+});
+
 export interface ResultRow extends FoundLine {
   readonly path: string;
 }
