@@ -5,8 +5,9 @@
 import './workbench.css';
 import { PanelBottom, PanelLeft, PanelRight, Search, Settings, Sparkles, X } from 'lucide-preact';
 import type { ComponentType } from 'preact';
-import { useRef } from 'preact/hooks';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Chip, IconButton } from '../../../ui/controls.tsx';
+import { tabStrip } from '../../../ui/tab-strip.ts';
 import { StatusLine } from '../../status/page/status-line.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { BrandLogo } from './brand.tsx';
@@ -239,6 +240,12 @@ function BottomPanel() {
   const tabs = panelTabs.value;
   const shown = bottomPanel.value;
   const Actions = tabs.find(({ id }) => id === shown)?.actions;
+  const strip = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    strip
+      .current!.querySelector('[aria-selected="true"]')
+      ?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+  }, [shown]);
   return (
     <section class="bottom-panel" id="terminalPanel" aria-label="Panel" hidden={!shown}>
       <ResizeHandle
@@ -249,7 +256,7 @@ function BottomPanel() {
         onDoubleClick={togglePanelMaximized}
       />
       <header class="panel-bar">
-        <div class="panel-tabs" role="tablist" aria-label="Panel">
+        <div ref={strip} class="panel-tabs" role="tablist" aria-label="Panel" {...tabStrip}>
           {tabs.map(({ id, label, badge, onChoose }) => (
             <button
               key={id}
