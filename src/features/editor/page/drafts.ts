@@ -8,7 +8,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { isWithin, movedPath } from '../../workspace/paths.ts';
+import { dirname, isWithin, movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
@@ -77,6 +77,12 @@ export function installDrafts(): void {
   hostIsThere.subscribe((isThere) => {
     if (!isThere) void sendDrafts();
   });
+  desktopIDE.onFilesChanged(({ folders }) => {
+    for (const document of documents.peek()) {
+      const isThere = !document.isUntitled && folders.includes(dirname(document.path));
+      if (isThere && document.isDirty) void sendAgain(document).catch(() => {});
+    }
+  });
   handedOver = takeUntitled().catch(() => {});
   effect(() => {
     const opened = folder.value;
@@ -84,6 +90,20 @@ export function installDrafts(): void {
     handedOver = handedOver.then(() => handOver((path) => isWithin(opened, path))).catch(() => {});
     void handedOver.then(() => takeUp(opened)).catch(() => {});
   });
+}
+
+/** When the file of each unsaved text was last changed, as far as that was looked at. */
+const fileTimes = new WeakMap<OpenDocument, number>();
+
+/** The host lets a draft go once its text stands in the file, whoever wrote it there; the file may lose it again. */
+async function sendAgain(document: OpenDocument): Promise<void> {
+  const time = await desktopIDE.getFileTime(document.path);
+  const changed = time.ok ? time.mtimeMs : 0;
+  if (changed === (fileTimes.get(document) ?? document.mtimeMs)) return;
+  fileTimes.set(document, changed);
+  document.takeChanges({ isKnown: false });
+  unsent.add(document);
+  schedule(soonMs);
 }
 
 function schedule(waitMs: number): void {
