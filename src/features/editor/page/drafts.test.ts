@@ -155,6 +155,17 @@ test('what is typed while a deletion is being asked about does not go before it 
   expect([named, run.mock.calls, document.read()]).toEqual([[[], [at('w/a.txt')]], [], 'typed']);
 });
 
+test('a text stays whose file another window has written, and then deleted', async () => {
+  const document = await type('w/a.txt', 'typed');
+  const other = await host.openWindow(load);
+  const filePath = at('w/a.txt');
+  expect(await other.desktopIDE.saveFile({ filePath, content: 'typed' })).toMatchObject({ ok: true });
+  expect(await other.desktopIDE.deleteEntry({ targetPath: filePath })).toMatchObject({ ok: true });
+  const drafts = () => other.desktopIDE.getUnsavedTexts({ path: filePath });
+  await expect.poll(drafts).toMatchObject({ drafts: { [filePath]: { value: 'typed' } } });
+  expect(document.isDirty).toBe(true);
+});
+
 test('a text that is discarded once the host has gone does not come back', async () => {
   const [kept, gone] = [await type('w/a.txt', 'kept'), await type('w/sub/b.txt', 'gone')];
   host.kill();
