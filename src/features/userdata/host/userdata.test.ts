@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -64,17 +65,29 @@ test('a workspace has one private folder, however it is reached', () => {
   );
 });
 
-test('files of the legacy folder move in without replacing newer ones', () => {
+test('drafts of the legacy folder move in without replacing newer ones, and nothing that a stranger has put there', () => {
   const userData = openUserData(folder);
   const project = join(folder, 'project');
   const own = userData.workspaceFolder(project);
   mkdirSync(join(project, '.kuv_ide', 'drafts'), { recursive: true });
-  writeFileSync(join(project, '.kuv_ide', 'chat-tabs.json'), 'old');
-  writeFileSync(join(project, '.kuv_ide', 'drafts', 'monaco_tabs.json'), 'old');
+  for (const name of ['composer_checkpoint.json', 'drafts/monaco_tabs.json', 'mcp-consent.json']) {
+    writeFileSync(join(project, '.kuv_ide', name), 'old');
+  }
+  symlinkSync(project, join(project, '.kuv_ide', 'drafts', 'more'));
   mkdirSync(own, { recursive: true });
-  writeFileSync(join(own, 'chat-tabs.json'), 'newer');
+  writeFileSync(join(own, 'composer_checkpoint.json'), 'newer');
   userData.adoptLegacyFolder(project);
-  expect(readFileSync(join(own, 'chat-tabs.json'), 'utf8')).toBe('newer');
+  expect(readFileSync(join(own, 'composer_checkpoint.json'), 'utf8')).toBe('newer');
   expect(readFileSync(join(own, 'drafts', 'monaco_tabs.json'), 'utf8')).toBe('old');
+  expect(readdirSync(own, { recursive: true })).toHaveLength(3);
   expect(readdirSync(project)).toEqual([]);
+});
+
+test('a link in the place of the legacy folder does not become the private one', () => {
+  const userData = openUserData(folder);
+  const project = join(folder, 'project');
+  mkdirSync(join(project, 'theirs'), { recursive: true });
+  symlinkSync(join(project, 'theirs'), join(project, '.kuv_ide'));
+  userData.adoptLegacyFolder(project);
+  expect(existsSync(userData.workspaceFolder(project))).toBe(false);
 });
