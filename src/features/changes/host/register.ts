@@ -7,7 +7,14 @@ import { dirname } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { destinationOf, entryAt, entryPath, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import {
+  destinationOf,
+  entryAt,
+  entryPath,
+  refuseRepositoryData,
+  requireAgentEntry,
+  requireWorkspacePath,
+} from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, hashOf, writeTextFile } from '../../workspace/host/text.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
@@ -56,9 +63,8 @@ export function registerChanges({ bridge, userData, hasUnsavedElsewhere }: Chang
 
 function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentChange): AgentChangeResult {
   if (!activeWorkspace()) throw new Refusal('Open a folder first');
-  requireWorkspacePath(path, { allowRoot: false });
   if (content === undefined) return deleteEntry(store, batch, path);
-  requireWorkspacePath(path, { byAgent: true });
+  requireWorkspacePath(path, { allowRoot: false, byAgent: true });
   // a text goes where a link leads
   const target = destinationOf(path);
   const there = entryThere(target);
@@ -75,10 +81,12 @@ function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentC
 
 /** A file, a folder with all that is in it, or a link itself. */
 function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentChangeResult {
-  requireWorkspacePath(dirname(path), { byAgent: true });
+  requireAgentEntry(path);
   const target = entryPath(path);
   if (!entryAt(target)) throw new Refusal(`"${basename(path)}" no longer exists.`);
-  const files = filesUnder(target).map((file) => ({ path: file, there: entryThere(file), left: '' }));
+  const paths = filesUnder(target);
+  for (const file of paths) refuseRepositoryData(file);
+  const files = paths.map((file) => ({ path: file, there: entryThere(file), left: '' }));
   const id = attempt(target, () => store.keep(batch, files));
   attempt(target, () => rmSync(target, { recursive: true }));
   openFiles().touch(target);

@@ -2,7 +2,7 @@
 import { mkdirSync, rmdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { entryAt, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { entryAt, requireAgentEntry } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -32,7 +32,7 @@ export function takeBack(
   for (const file of batch.files.toReversed()) {
     const { path, before, left } = file;
     try {
-      requireWorkspacePath(path, { allowRoot: false });
+      requireAgentEntry(path);
       const now = hashThere(path);
       if (now === before && !isUnsaved(path)) continue;
       if (now !== undefined && (evenChanged || left.includes(now)) && !isUnsaved(path)) {

@@ -4,13 +4,14 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from './active.ts';
+import { isRepositoryData } from './repository-data.ts';
 
 export interface GuardOptions {
   /** False refuses the open folder itself: it can be neither deleted nor replaced. Default true. */
   readonly allowRoot?: boolean;
   /**
-   * The agent wants to change the file: no link may lead it out of the folder. A person may follow a link
-   * that stands in the folder, wherever it leads.
+   * The agent wants to change the file: no link may lead it out of the folder, and git's own data is not its to
+   * change. A person may do both.
    */
   readonly byAgent?: boolean;
 }
@@ -28,11 +29,23 @@ export function requireWorkspacePath(path: string, options: GuardOptions = {}): 
   ) {
     throw new Refusal('Path outside active workspace');
   }
+  if (options.byAgent) for (const place of [resolve(path), destinationOf(path)]) refuseRepositoryData(place);
   const resolved = normalizeGuardPath(path);
   if (options.allowRoot === false && resolved === normalizeGuardPath(workspace)) {
     throw new Refusal('Operation not allowed at workspace root');
   }
   return resolved;
+}
+
+/** For deleting an entry in the agent's name or bringing it back. A link is meant itself, wherever it leads. */
+export function requireAgentEntry(path: string): void {
+  requireWorkspacePath(path, { allowRoot: false });
+  requireWorkspacePath(dirname(path), { byAgent: true });
+  refuseRepositoryData(entryPath(path));
+}
+
+export function refuseRepositoryData(path: string): void {
+  if (isRepositoryData(path)) throw new Refusal(`"${basename(path)}" belongs to git's own data.`);
 }
 
 /** Whether a path lies in the open folder, as it is written or as its links lead. */

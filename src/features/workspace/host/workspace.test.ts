@@ -118,6 +118,33 @@ describe('the path guard', () => {
     expect(requireWorkspacePath(at('in'), { byAgent: true })).toBe(at('inside.txt'));
     expect(requireWorkspacePath(at('new/deep.txt'), { byAgent: true })).toBe(at('new/deep.txt'));
   });
+
+  it("keeps the agent from git's own data, however a path leads there", () => {
+    for (const name of ['HEAD', 'objects/x', 'refs/x', 'config']) write(`bare/${name}`);
+    for (const name of ['HEAD', 'objects/x']) write(`half/${name}`);
+    for (const name of ['HEAD', 'commondir']) write(`linked/${name}`);
+    write('Head/index.js');
+    write('vendor/.git/config');
+    symlinkSync(at('vendor/.git'), at('innocent'));
+    for (const path of [
+      ...['.git', '.git/config', 'vendor/.git/config', 'new/.git/hooks/x', '.GIT/config', 'git~1/config'],
+      ...[
+        '.git /config',
+        '.git./config',
+        '.git::$INDEX_ALLOCATION/config',
+        '.g\u200cit/config',
+        '.git\\config',
+      ],
+      ...['innocent/config', 'HEAD', 'new/head', 'bare/config', 'bare/hooks/pre-commit', 'linked/config'],
+      ...['half/refs/heads/x', 'half/commondir'],
+    ]) {
+      expect(() => requireWorkspacePath(at(path), { byAgent: true }), path).toThrow("git's own data");
+      expect(requireWorkspacePath(at(path)), path).toBeTruthy();
+    }
+    for (const path of ['.gitignore', '.github/ci.yml', 'half/config', 'objects/x', 'Head/x.js', 'HEAD.md']) {
+      expect(requireWorkspacePath(at(path), { byAgent: true })).toBe(at(path));
+    }
+  });
 });
 
 describe('reading and saving', () => {
