@@ -7,8 +7,8 @@
  *   written   the rest; what changes existing files, only where the person wants no review of that
  */
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
-import { isSensitiveEnvPath } from '../prompt/paths.ts';
 import { ALL, type Limit, type Wish } from '../prompt/wish.ts';
+import { isSensitiveEnvPath } from '../secrets/files.ts';
 import { basename } from '../workspace/paths.ts';
 import { actionTarget, type FileActionRecord, isAiFileMutationAction, normalizeActions } from './actions.ts';
 import { extractAiCreateFileActionsFromResponse, isFileBlock } from './file-blocks.ts';

@@ -3,7 +3,7 @@
  * with the prompt's words.
  */
 import { oneOf, phrase } from '../prompt/phrases.ts';
-import { isBlockedPath } from './redact.ts';
+import { isBlockedPath } from '../secrets/files.ts';
 
 export interface ProjectFile {
   readonly path: string;

@@ -1,41 +1,9 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import {
-  auditReport,
-  createAudit,
-  isBlockedPath,
-  noteBlockedPath,
-  sanitizeContext,
-  scrubText,
-} from './redact.ts';
+import { auditReport, createAudit, noteBlockedPath, sanitizeContext, scrubText } from './redact.ts';
 
 const VENDOR_KEY = `sk-${'a1B2'.repeat(6)}`;
 const OTHER_VENDOR_KEY = `AIza${'x'.repeat(34)}-`;
-
-describe('files that never leave', () => {
-  it.each([
-    '.env',
-    'config/.env',
-    '.ENV.local',
-    '.env.production',
-    ' .git\\config ',
-    'Vendor/lib/a.php',
-    'node_modules/x/index.php',
-    'certs/server.PEM',
-    'deploy.key',
-  ])('keeps %s', (path) => expect(isBlockedPath(path)).toBe(true));
-
-  it.each([
-    '',
-    '.env.example',
-    '.env.dist',
-    '.envrc',
-    'prod.env',
-    'vendors/a.php',
-    '.github/workflows/ci.yml',
-    'keys.json',
-  ])('lets "%s" go', (path) => expect(isBlockedPath(path)).toBe(false));
-});
 
 describe('texts that leave', () => {
   it.each([
@@ -121,7 +89,7 @@ describe('the context of a request', () => {
       workspace_tree: ['src', 'me@home.com'],
       rag_chunks: [],
     });
-    expect(audit.blockedPaths.sort()).toEqual(['.env', 'node_modules', 'tls/site.key']);
+    expect(audit.blockedPaths.sort()).toEqual(['.env', 'tls/site.key']);
   });
 
   it('keeps within the limits for files and images', () => {

@@ -6,10 +6,7 @@
 import { isJsonObject } from '../../json.ts';
 import { counted } from '../../text.ts';
 import { sendableImages } from '../composer/images.ts';
-import { isSensitiveEnvPath } from '../prompt/paths.ts';
-
-const BLOCKED_SEGMENTS = ['.env', '.git', '.ssh', 'node_modules', 'vendor'];
-const BLOCKED_EXTENSIONS = ['.pem', '.key'];
+import { isBlockedPath, isSecretFile } from '../secrets/files.ts';
 
 export const AI_MAX_CONTEXT_FILES = 32;
 const MAX_NAMED_PATHS = 6;
@@ -44,21 +41,10 @@ export const createAudit = (): RedactionAudit => ({
 
 const normalizePath = (path: string): string => path.replaceAll('\\', '/').trim();
 
-/** Whether a file never leaves the machine. Paths inside the workspace are given relative to it. */
-export function isBlockedPath(path: string): boolean {
-  const segments = normalizePath(path).toLowerCase().split('/').filter(Boolean);
-  const name = segments.at(-1);
-  if (name === undefined) return false;
-  return (
-    segments.some((segment) => BLOCKED_SEGMENTS.includes(segment)) ||
-    isSensitiveEnvPath(name) ||
-    BLOCKED_EXTENSIONS.some((extension) => name.endsWith(extension))
-  );
-}
-
+/** Notes a file that was held back for its secrets; what merely nobody asks about is not worth a word. */
 export function noteBlockedPath(audit: RedactionAudit | undefined, path: string): void {
   const blocked = normalizePath(path);
-  if (!audit || !blocked || audit.blockedPathsSet.has(blocked)) return;
+  if (!audit || !isSecretFile(blocked) || audit.blockedPathsSet.has(blocked)) return;
   audit.blockedPathsSet.add(blocked);
   audit.blockedCount += 1;
   if (audit.blockedPaths.length < MAX_NAMED_PATHS) audit.blockedPaths.push(blocked);

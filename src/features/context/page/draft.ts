@@ -2,9 +2,10 @@
 import type { AttachedImage } from '../../composer/images.ts';
 import { textOf } from '../../editor/page/documents.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
+import { isBlockedPath } from '../../secrets/files.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { type FileText, isBlockedPath, noteBlockedPath, type RedactionAudit } from '../redact.ts';
+import { type FileText, noteBlockedPath, type RedactionAudit } from '../redact.ts';
 import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
 
 /** What the context needs to know of the run that it is built for. */

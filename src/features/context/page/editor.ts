@@ -10,9 +10,9 @@ import {
 import type { CodeEditor } from '../../editor/page/editors.ts';
 import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
+import { isBlockedPath } from '../../secrets/files.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { isBlockedPath } from '../redact.ts';
 import type { Draft } from './draft.ts';
 
 const MOST_OPEN_FILES = 8;

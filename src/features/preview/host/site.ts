@@ -5,7 +5,7 @@
 import { statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dirname, join } from 'node:path';
-import { isSensitiveEnvPath } from '../../prompt/paths.ts';
+import { isSecretFile } from '../../secrets/files.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isFile, SITE_FOLDERS } from './page-files.ts';
 
@@ -67,15 +67,15 @@ function servedFile(path: string | undefined): string | undefined {
   if (path === undefined) return undefined;
   try {
     const real = requireWorkspacePath(path, { byAgent: true });
-    return holdsSecrets(path) || holdsSecrets(real) ? undefined : real;
+    return isForNoPage(path) || isForNoPage(real) ? undefined : real;
   } catch {
     return undefined;
   }
 }
 
 /** Files whose name begins with a dot are settings of programs, many with a password. */
-const holdsSecrets = (path: string): boolean =>
-  isSensitiveEnvPath(path) || /[\\/]\.(git|ssh)[\\/]|[\\/]\.[^\\/]*$|\.(pem|key)$/i.test(path);
+const isForNoPage = (path: string): boolean =>
+  isSecretFile(path) || /[\\/]\.git[\\/]|[\\/]\.[^\\/]*$/i.test(path);
 
 const isPage = ({ headers }: IncomingMessage) =>
   /^(iframe|document)$/.test(String(headers['sec-fetch-dest']));

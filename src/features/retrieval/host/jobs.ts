@@ -4,8 +4,9 @@
  */
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { isBlockedPath, scrubText } from '../../context/redact.ts';
+import { scrubText } from '../../context/redact.ts';
 import { readBytes, textIn } from '../../search/host/reading.ts';
+import { isBlockedPath } from '../../secrets/files.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
 import type { CodebaseBundle, RagHit, RagSearchResult } from '../channels.ts';
 import { likelyChunks } from './beyond.ts';
@@ -183,14 +184,9 @@ const countsOf = (of: Index | undefined): Counts => ({
   symbolCount: of?.chunks.filter(({ kind }) => !kind.startsWith('file')).length ?? 0,
 });
 
-/** Keys and credentials that stand under their usual names. */
-const SECRET_FILE = /(?:\.p12|\.pfx|id_rsa|id_ed25519|credentials\.json|service-account\.json)$/i;
-
 /** As seen from the folder, without what never leaves the machine. */
 const placesIn = (workspace: string, paths: readonly string[]): string[] =>
-  paths
-    .map((path) => relativePath(workspace, path))
-    .filter((path) => !isBlockedPath(path) && !SECRET_FILE.test(path));
+  paths.map((path) => relativePath(workspace, path)).filter((path) => !isBlockedPath(path));
 
 /** Files with symbols come first, then those changed last. */
 function mostUseful(workspace: string, paths: readonly string[]) {

@@ -2,8 +2,8 @@
 import { constants } from 'node:fs';
 import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative } from 'node:path';
-import { isBlockedPath } from '../../context/redact.ts';
 import { runProgram } from '../../processes/host/program.ts';
+import { isBlockedPath } from '../../secrets/files.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 
 const NEVER_ENTERED = [

@@ -1,6 +1,7 @@
 /** The prompt that asks the agent to fix an error in a terminal, with the files that the output names. */
-import { isBlockedPath, scrubText } from '../../context/redact.ts';
+import { scrubText } from '../../context/redact.ts';
 import { activeDocument, textOf } from '../../editor/page/documents.ts';
+import { isBlockedPath } from '../../secrets/files.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { extractLikelyFilePathsFromText, linesOnScreen } from '../shell-errors.ts';

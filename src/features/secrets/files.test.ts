@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest';
+import { isBlockedPath, isSecretFile } from './files.ts';
+
+/** In each line: files that hold secrets. */
+const SECRET = `
+  .env config/.env .ENV.local .env.production .env.production:12:3 .envrc docker/db.env .env/bin/activate
+  certs/server.PEM deploy.key example.com.key AuthKey_A1B2.p8 release.keystore upload.jks team.kdbx office.ovpn
+  id_rsa keys/id_ed25519 id_rsa.old .ssh/config C:\\Users\\me\\.ssh\\known_hosts .gnupg/secring.gpg .kube/config
+  .npmrc .netrc _netrc .pgpass .my.cnf .htpasswd .git-credentials .aws/credentials .docker/config.json .pypirc
+  credentials.json secrets.yml config/secrets.prod.yaml .streamlit/secrets.toml db-credentials.ini passwords.txt
+  client_secret_123.apps.json service-account.json serviceAccountKey.json my-firebase-adminsdk-x1.json
+  prod.tfvars terraform.tfstate terraform.tfstate.backup secret.yaml`;
+
+const NO_SECRET = `
+  .env.example .env.sample .env.template .env.dist .env.local.example example.env secrets.example.json
+  credentials.json.example src/environment.ts env.d.ts id_rsa.pub keys.json key.ts keyboard.json monkey.js
+  secrets.ts src/secrets/files.ts credentials.tsx Secret.java password.json forgot-password.html passwords.php
+  secret-santa.json token.go tokens.json tokenizer.json public.crt .github/workflows/ci.yml .gitignore .dockerignore
+  docker-compose.yml package.json settings.json environments/prod.yml test_credentials.py variables.tf`;
+
+const namesIn = (table: string): string[] => table.trim().split(/\s+/);
+
+it.each(namesIn(SECRET))('%s holds secrets', (path) => expect(isSecretFile(path)).toBe(true));
+it.each([...namesIn(NO_SECRET), ''])('"%s" is a file like any other', (path) =>
+  expect([isSecretFile(path), isBlockedPath(path)]).toEqual([false, false]),
+);
+
+it.each([
+  [' .git\\config ', true],
+  ['Vendor/lib/a.php', true],
+  ['node_modules/x/index.php', true],
+  ['node_modules', true],
+  ['vendors/a.php', false],
+])('%s holds none, and is left out: %s', (path, isLeftOut) =>
+  expect([isSecretFile(path), isBlockedPath(path)]).toEqual([false, isLeftOut]),
+);

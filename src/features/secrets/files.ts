@@ -1,0 +1,54 @@
+/** Which files hold secrets, by their names: they never leave the machine. What of other texts does is in `texts.ts`. */
+
+/** Files that are written to be shared, without real values: `.env.example`, `secrets.sample.yml`. */
+const TEMPLATE = /(?:^|[._-])(?:example|sample|template|dist|tmpl|tpl)(?:\.|$)/;
+
+/** `.env`, `.env.local`, `prod.env`, `.envrc`. */
+const ENVIRONMENT = /^\.env(?:rc|\..*)?$|.\.env$/;
+
+/** Private keys, and what keeps them. `example.com.key` is no template. */
+const KEYS =
+  /\.(?:pem|key|p8|p12|pfx|pkcs12|jks|keystore|ppk|kdbx|ovpn)$|^id_(?:rsa|dsa|ecdsa|ed25519)(?!.*\.pub$)/;
+
+/** Files that mostly hold data, so that their name says what data it is. A `secrets.ts` is a source like any other. */
+const DATA = '(?:json|ya?ml|toml|ini|cfg|conf|config|properties|plist|xml|csv|txt|enc)';
+
+const LOGINS: readonly RegExp[] = [
+  new RegExp(`(?:^|[._-])(?:credentials?|secrets?|passwords)(?:\\.[\\w-]+)*\\.${DATA}$`),
+  /^(?:credentials|kubeconfig|pgpass\.conf|[._]netrc)$|^client_secret.*\.json$|service[-_]?account.*\.json$/,
+  /^\.(?:npmrc|pypirc|pgpass|my\.cnf|mylogin\.cnf|htpasswd|dockercfg|s3cfg|boto|git-credentials|vault[-_].*)$/,
+  /firebase-adminsdk.*\.json$|\.tfvars(?:\.json)?$|\.tfstate(?:\.backup)?$/,
+];
+
+/** By folder: all of it, and a program's own logins. */
+const SECRET_PLACES = /(?:^|\/)(?:\.env|\.ssh|\.gnupg|\.kube)(?:\/|$)|(?:^|\/)\.docker\/config\.json$/;
+
+/** In lower case, with "/" between the parts and without the ":line:column" that diagnostics put after it. */
+const comparable = (path: string): string =>
+  path
+    .replaceAll('\\', '/')
+    .trim()
+    .replace(/(?::\d+){1,2}$/, '')
+    .toLowerCase();
+
+const nameIn = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
+
+/** Whether the path names an environment file that may hold secrets. */
+export function isSensitiveEnvPath(path: string): boolean {
+  const name = nameIn(comparable(path));
+  return ENVIRONMENT.test(name) && !TEMPLATE.test(name);
+}
+
+/** Whether the file holds secrets, as far as its name tells. */
+export function isSecretFile(path: string): boolean {
+  const place = comparable(path);
+  const name = nameIn(place);
+  if (SECRET_PLACES.test(place) || KEYS.test(name) || isSensitiveEnvPath(place)) return true;
+  return !TEMPLATE.test(name) && LOGINS.some((names) => names.test(name));
+}
+
+/** What others have written, and git's own data: no secrets, but nothing that anybody asks about either. */
+const LEFT_OUT = /(?:^|\/)(?:\.git|node_modules|vendor)(?:\/|$)/;
+
+/** Whether a file never leaves the machine. Paths inside the workspace are given relative to it. */
+export const isBlockedPath = (path: string): boolean => isSecretFile(path) || LEFT_OUT.test(comparable(path));
