@@ -1,5 +1,6 @@
 /** The host's start-up, top to bottom: configuration, the page's server, the host itself, then the window. */
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
@@ -38,6 +39,8 @@ const config = loadConfig({ appFolder, commandFolder: command && dirname(command
 // A configuration file names it for this process alone: a project may read a variable of that name.
 if (APP_URL === undefined) delete process.env.APP_URL;
 const credentials = takeCredentials();
+// Started from a terminal this would be a project, where systems look for programs too.
+if (existsSync(homedir())) process.chdir(homedir());
 const folder = userDataFolder();
 const server = await startPageServer(join(appFolder, 'dist', 'page'), folder);
 const host = openHost({

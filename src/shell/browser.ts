@@ -1,8 +1,6 @@
 /** The browser engine that draws the windows: finding it on this machine and starting it. */
 import { spawn } from 'node:child_process';
 import {
-  accessSync,
-  constants,
   existsSync,
   mkdirSync,
   readFileSync,
@@ -12,10 +10,11 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isJsonObject, type JsonObject, parseJson, recordOf } from '../json.ts';
+import { findProgram, isProgram } from '../search-path.ts';
 import { openPipe, type Pipe } from './pipe.ts';
 
 const LINUX = [
@@ -39,25 +38,15 @@ const WINDOWS = [
 
 /** The program that can draw the windows, or nothing where there is none. */
 export function findBrowser(): string | undefined {
-  const { PATH = '', ProgramFiles, LOCALAPPDATA } = process.env;
-  const inFolders = (names: string[], folders: (string | undefined)[]) =>
-    names.flatMap((name) => folders.flatMap((folder) => (folder ? join(folder, name) : [])));
+  const { ProgramFiles, LOCALAPPDATA } = process.env;
+  const folders = [ProgramFiles, process.env['ProgramFiles(x86)'], LOCALAPPDATA];
   const candidates =
     process.platform === 'darwin'
       ? MACOS
       : process.platform === 'win32'
-        ? inFolders(WINDOWS, [ProgramFiles, process.env['ProgramFiles(x86)'], LOCALAPPDATA])
-        : inFolders(LINUX, PATH.split(delimiter));
+        ? WINDOWS.flatMap((name) => folders.flatMap((folder) => (folder ? join(folder, name) : [])))
+        : LINUX.flatMap((name) => findProgram(name, process.env) ?? []);
   return candidates.find(isProgram);
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 /** What a window shows until its page has painted: the ground of the splash. */

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
+import { programPath } from '../search-path.ts';
 
 const APP_FOLDER = 'Quorvia';
 
@@ -53,7 +54,7 @@ function linuxDocuments(config: string): string | undefined {
 function windowsDocuments(): string | undefined {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders';
   try {
-    const text = execFileSync('reg', ['query', key, '/v', 'Personal'], {
+    const text = execFileSync(programPath('reg'), ['query', key, '/v', 'Personal'], {
       encoding: 'utf8',
       windowsHide: true,
     });

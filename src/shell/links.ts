@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { programPath } from '../search-path.ts';
 import { dataFolder } from './folders.ts';
 
 const SCHEME = 'kuv-ide';
@@ -46,7 +47,7 @@ async function registerOnLinux(command: readonly string[], icon: string | undefi
   if (readText(file) === entry) return;
   mkdirSync(folder, { recursive: true });
   writeFileSync(file, entry);
-  await run('xdg-mime', ['default', name, `x-scheme-handler/${SCHEME}`]);
+  await run(programPath('xdg-mime'), ['default', name, `x-scheme-handler/${SCHEME}`]);
 }
 
 const escaped = (value: string) => value.replaceAll('\\', '\\\\');
@@ -59,7 +60,7 @@ function quoted(argument: string): string {
 async function registerOnWindows(command: readonly string[]): Promise<void> {
   const key = `HKCU\\Software\\Classes\\${SCHEME}`;
   const add = (path: string, ...value: string[]) =>
-    run('reg', ['add', path, ...value, '/f'], { windowsHide: true });
+    run(programPath('reg'), ['add', path, ...value, '/f'], { windowsHide: true });
   await add(key, '/ve', '/d', 'URL:Quorvia');
   await add(key, '/v', 'URL Protocol', '/d', '');
   await add(

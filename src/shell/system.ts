@@ -1,6 +1,7 @@
 /** Handing things to the system's other programs: addresses, files and the clipboard. */
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
+import { findProgram, programPath } from '../search-path.ts';
 
 /**
  * Opens an address or a path with the program that the system has for it. On Linux a program that is started
@@ -11,7 +12,9 @@ export async function openWithSystem(target: string): Promise<void> {
     const { default: open } = await import('open');
     return void (await open(target));
   }
-  const child = spawn('xdg-open', [target], { detached: true, stdio: 'ignore' });
+  const program = findProgram('xdg-open', process.env);
+  if (!program) throw new Error(whatToDo(target));
+  const child = spawn(program, [target], { detached: true, stdio: 'ignore' });
   child.unref();
   await new Promise<void>((resolve, reject) => {
     const patience = setTimeout(resolve, 3_000);
@@ -33,10 +36,13 @@ const whatToDo = (target: string): string => {
 };
 
 export async function showInFolder(path: string): Promise<void> {
-  if (process.platform === 'darwin') spawn('open', ['-R', path], { stdio: 'ignore' });
+  if (process.platform === 'darwin') spawn(programPath('open'), ['-R', path], { stdio: 'ignore' });
   // The file manager takes its argument as one word with the quotes inside.
   else if (process.platform === 'win32') {
-    spawn('explorer.exe', [`/select,"${path}"`], { stdio: 'ignore', windowsVerbatimArguments: true });
+    spawn(programPath('explorer.exe'), [`/select,"${path}"`], {
+      stdio: 'ignore',
+      windowsVerbatimArguments: true,
+    });
   } else await openWithSystem(dirname(path));
 }
 

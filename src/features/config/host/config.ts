@@ -4,7 +4,7 @@
  * The result is one frozen record that is passed to whoever needs it; nothing else reads the environment.
  */
 import { readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { DEFAULT_CONFIG } from '../../messages/messages.ts';
 
 type Environment = Record<string, string | undefined>;
@@ -94,7 +94,7 @@ export function loadConfig(sources: ConfigSources) {
 
     windows: Object.freeze({
       /** Path of the browser engine that draws them; `none` asks for the workbench in an ordinary browser. */
-      browser: text('KUV_IDE_BROWSER'),
+      browser: text('KUV_IDE_BROWSER').replace(/^(?!none$).+/, (path) => resolve(path)),
       browserArguments: text('KUV_IDE_BROWSER_ARGS').split(/\s+/).filter(Boolean),
       splash: !isOn('KUV_IDE_NO_SPLASH'),
       developerTools: isOn('KUV_IDE_OPEN_DEVTOOLS'),

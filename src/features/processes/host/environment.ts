@@ -3,8 +3,8 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { userInfo } from 'node:os';
 import { delimiter } from 'node:path';
+import { enrichShellPathEnv } from '../../../search-path.ts';
 import { signalGroup } from './groups.ts';
-import { enrichShellPathEnv } from './search-path.ts';
 
 export type Environment = Record<string, string | undefined>;
 

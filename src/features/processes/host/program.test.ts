@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -65,6 +65,28 @@ test('what cannot be started says why', async () => {
   const { code, failure } = await runProgram(['no-such-program', 'x'], { folder });
   expect([code, failure?.code]).toEqual([null, 'ENOENT']);
   expect((await runProgram(['node', 'a\0b'], { folder })).failure).toBeDefined();
+});
+
+test.skipIf(process.platform === 'win32')('what lies in the folder does not start by its name', async () => {
+  const own = join(folder, 'own');
+  mkdirSync(join(own, 'bin'), { recursive: true });
+  for (const name of ['a-tool', 'bin/a-tool']) {
+    writeFileSync(join(own, name), '#!/bin/sh\necho started\n');
+    chmodSync(join(own, name), 0o755);
+  }
+  const path = process.env.PATH!;
+  for (const PATH of [`.:${path}`, `:${path}`, `${path}:`, `bin:./bin:${path}`, '.']) {
+    const options = { folder: own, env: { PATH } };
+    expect((await runProgram(['a-tool'], options)).failure?.code).toBe('ENOENT');
+    expect((await startInTerminal(['a-tool'], options).ended).failure?.code).toBe('ENOENT');
+    // Neither for what it starts in turn.
+    expect((await runProgram('a-tool', options)).code).toBe(127);
+    expect((await runProgram(['sh', '-c', 'a-tool'], options)).code).toBe(127);
+    expect((await runProgram(['./a-tool'], options)).stdout).toBe('started\n');
+  }
+  expect((await runProgram(['a-tool'], { folder, env: { PATH: join(own, 'bin') } })).stdout).toBe(
+    'started\n',
+  );
 });
 
 test('a program waits while its listener is behind', async () => {

@@ -1,6 +1,6 @@
 /**
- * The one way to run a program. It finds what the person's own shell finds, and ends with its owner and with all
- * that it has started:
+ * The one way to run a program. It finds what the person's own shell finds, never what merely lies in the open folder
+ * (`src/search-path.ts`), and ends with its owner and with all that it has started:
  *
  *     const { code, stdout } = await runProgram(['git', 'status', '--short'], { folder });
  *     const server = startProgram('npm run dev', { folder, owner: window, onOutput: show });
@@ -8,6 +8,7 @@
  * `startInTerminal` (`terminal.ts`) gives it a terminal of its own.
  */
 import spawn from 'cross-spawn';
+import { programPath, withoutCurrentFolder } from '../../../search-path.ts';
 import type { Environment } from './environment.ts';
 import { endGroup, PATIENCE_MS, signalGroup } from './groups.ts';
 import {
@@ -64,11 +65,12 @@ function open(
   { folder, input }: ProgramOptions,
   { onOutput, onEnd }: Listener,
 ): Running {
-  const [program, ...args] = typeof command === 'string' ? [command] : command;
+  const [program, ...args] =
+    typeof command === 'string' ? [command] : [programPath(command[0], env), ...command.slice(1)];
   const child = spawn(program, args, {
     shell: typeof command === 'string',
     cwd: folder,
-    env,
+    env: withoutCurrentFolder(env),
     // Some programs take an open but silent input for what they are to work on.
     stdio: [input === '' ? 'ignore' : 'pipe', 'pipe', 'pipe'],
     windowsHide: true,
@@ -91,7 +93,10 @@ function open(
 
   const kill = () => {
     if (process.platform !== 'win32') signalGroup(pid!, 'SIGKILL');
-    else spawn('taskkill', ['/pid', String(pid), '/T', '/F'], { stdio: 'ignore', windowsHide: true });
+    else {
+      const end = ['/pid', String(pid), '/T', '/F'];
+      spawn(programPath('taskkill'), end, { stdio: 'ignore', windowsHide: true });
+    }
   };
   return {
     write: (data) => void (stdin?.writable && stdin.write(data)),

@@ -3,6 +3,7 @@ import { closeSync, constants, openSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
 import type { IPty } from '@lydell/node-pty';
+import { programPath } from '../../../search-path.ts';
 import { endGroup } from './groups.ts';
 import { type LifeOptions, type Program, supervise } from './life.ts';
 import { listProcesses, type Process } from './list.ts';
@@ -96,7 +97,11 @@ export function startInTerminal(
 ): TerminalProgram {
   const { program: life, started } = supervise((env, { onOutput, onEnd }) => {
     const size = { name: 'xterm-256color', ...SIZE };
-    const pty = loadPty().spawn(program, args, { ...size, cwd: options.folder, env }) as Pty;
+    const pty = loadPty().spawn(programPath(program, env), args, {
+      ...size,
+      cwd: options.folder,
+      env,
+    }) as Pty;
     pty.onData((text) => onOutput(text, 'stdout'));
     // As shells count the signal that ended a program.
     pty.onExit(({ exitCode, signal }) => onEnd(signal ? 128 + signal : (exitCode ?? 0)));

@@ -1,0 +1,113 @@
+/**
+ * Where programs are found: in the folders of the search path, never in the folder that somebody has opened. Systems
+ * look there too, Windows before all else, and what lies there may come from a stranger.
+ */
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join, posix, win32 } from 'node:path';
+
+type Environment = Readonly<Record<string, string | undefined>>;
+
+/** A copy of the environment whose search path begins with the usual folders of Node.js that it lacks. */
+export function enrichShellPathEnv(env: Environment = process.env): Record<string, string | undefined> {
+  const name = process.platform === 'win32' && 'Path' in env ? 'Path' : 'PATH';
+  const known = (env[name] ?? '').split(delimiter).filter(Boolean);
+  const lower = new Set(known.map((folder) => folder.toLowerCase()));
+  const missing = usualFolders(env).filter(
+    (folder) => !lower.has(folder.toLowerCase()) && existsSync(folder),
+  );
+  return missing.length ? { ...env, [name]: [...missing, ...known].join(delimiter) } : { ...env };
+}
+
+function usualFolders(env: Environment): string[] {
+  const home = homedir();
+  if (process.platform !== 'win32')
+    return ['/usr/local/bin', '/opt/homebrew/bin', join(home, '.local', 'bin')];
+  return [
+    join(env.ProgramFiles || 'C:\\Program Files', 'nodejs'),
+    join(env['ProgramFiles(x86)'] || 'C:\\Program Files (x86)', 'nodejs'),
+    ...(env.LOCALAPPDATA ? [join(env.LOCALAPPDATA, 'Programs', 'nodejs')] : []),
+    join(home, 'AppData', 'Roaming', 'npm'),
+  ];
+}
+
+export interface System {
+  readonly platform: string;
+  readonly isProgram: (path: string) => boolean;
+}
+
+const HERE: System = { platform: process.platform, isProgram };
+
+export function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * The whole path of a program, or nothing where the search path has none. Who names a folder with it, as in `./run.sh`,
+ * means that very file.
+ */
+export function findProgram(name: string, env: Environment, system: System = HERE): string | undefined {
+  const isWindows = system.platform === 'win32';
+  if ((isWindows ? /[\\/:]/ : /\//).test(name)) return name;
+  if (!name) return undefined;
+  const { join } = isWindows ? win32 : posix;
+  const names = isWindows ? namesOnWindows(name, env) : [name];
+  for (const folder of foldersOf(env, system.platform)) {
+    const found = names.map((each) => join(folder, each)).find(system.isProgram);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+/** There the ending says what is a program. */
+function namesOnWindows(name: string, env: Environment): string[] {
+  const endings = (variable(env, 'PATHEXT') || '.COM;.EXE;.BAT;.CMD').split(';').filter(Boolean);
+  const isWhole = endings.some((ending) => name.toLowerCase().endsWith(ending.toLowerCase()));
+  return [...(isWhole ? [name] : []), ...endings.map((ending) => name + ending)];
+}
+
+/** Without those that mean the current folder or start from it, as "", "." and "node_modules/.bin" do. */
+function foldersOf(env: Environment, platform: string): string[] {
+  const path = searchPathIn(env, platform);
+  if (platform !== 'win32') {
+    const folders = path.split(':').filter(posix.isAbsolute);
+    return folders.length ? folders : ['/usr/bin', '/bin'];
+  }
+  // Quotes keep a semicolon together.
+  const entries = path.match(/(?:"[^"]*"|[^;"])+/g) ?? [];
+  return entries.map((entry) => entry.replaceAll('"', '').trim()).filter(win32.isAbsolute);
+}
+
+const searchPathIn = (env: Environment, platform: string): string =>
+  platform === 'win32' ? variable(env, 'PATH') : (env.PATH ?? '');
+
+/** On Windows letter case does not matter. */
+function variable(env: Environment, name: string): string {
+  const own = Object.keys(env).find((each) => each.toUpperCase() === name);
+  return (own && env[own]) || '';
+}
+
+const found = new Map<string, string>();
+
+/** The same for starting it, found once for each search path; fails as the system does where there is none. */
+export function programPath(name: string, env: Environment = process.env): string {
+  const key = `${name}\0${searchPathIn(env, process.platform)}`;
+  const known = found.get(key);
+  if (known && existsSync(known)) return known;
+  const path = findProgram(name, env);
+  if (!path) throw Object.assign(new Error(`${name} was not found`), { code: 'ENOENT' });
+  if (path !== name) found.set(key, path);
+  return path;
+}
+
+/** The environment for a program that looks up others itself: it does not find them in the current folder either. */
+export function withoutCurrentFolder(env: Environment, platform = process.platform): Environment {
+  return platform === 'win32'
+    ? { ...env, NoDefaultCurrentDirectoryInExePath: '1' }
+    : { ...env, PATH: foldersOf(env, platform).join(':') };
+}
