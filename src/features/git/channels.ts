@@ -121,6 +121,19 @@ interface MayWantSignIn {
   readonly signInAt?: string;
 }
 
+/** What a repository brings along for git to start or to follow. */
+export interface GitProgram {
+  /** In plain words. */
+  readonly purpose: string;
+  /** A hook's file, or a setting with its whole value. */
+  readonly what: string;
+}
+
+/** On a refusal: the person has to allow these first. `id` stands for what they have been shown. */
+export interface MayAsk {
+  readonly asks?: { readonly folder: string; readonly id: string; readonly programs: readonly GitProgram[] };
+}
+
 type OneFile = Pick<GitChangedFile, 'filePath' | 'oldPath'>;
 
 export const gitChannels = {
@@ -137,6 +150,9 @@ export const gitChannels = {
   gitSetAuthor: request<{ name: string; email: string }>('ide:git-set-author', 'or empty'),
   getGitHistory: request<void, { commits: GitCommit[] }>('ide:get-git-history'),
   gitCommitContext: request<void, GitCommitContext>('ide:git-commit-context'),
+
+  /** From now on git works in this repository as in a terminal. */
+  gitAllowPrograms: request<{ folder: string; id: string }>('ide:git-allow-programs', 'or empty'),
 
   getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
   gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),

@@ -12,7 +12,8 @@ import {
   suggestRepoFolderName,
   withoutCredentials,
 } from '../remote-url.ts';
-import { git } from './git.ts';
+import { knowAsOwn } from './consent.ts';
+import { begin } from './git.ts';
 import { ASKS_NOBODY } from './remotes.ts';
 import { bringSubmodules } from './submodules.ts';
 import type { Tokens } from './tokens.ts';
@@ -43,14 +44,18 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     const tell = (message: string) => bridge.push(window, gitChannels.onCloneProgress, { message });
     const env = { ...ASKS_NOBODY, ...(await tokens.environmentFor(url)) };
     const folder = resolve(parent);
-    await git(['clone', '--progress', '--', url, folderPath], { folder, env, onOutput: linesOf(tell) }).catch(
-      (error) => {
-        if (user && password) tokens.forget(url);
-        explain(error);
-      },
-    );
+    await begin(['clone', '--progress', '--', url, folderPath], {
+      folder,
+      env,
+      onOutput: linesOf(tell),
+    }).catch((error) => {
+      if (user && password) tokens.forget(url);
+      explain(error);
+    });
+    await knowAsOwn(folderPath);
     // One that cannot be had keeps nobody from the rest.
     await bringSubmodules(folderPath, env).catch((error: Error) => tell(error.message));
+    await knowAsOwn(folderPath);
     void telemetry.track('workspace.cloned', { via: 'clone-repo', repo: url });
     // Whoever has gone on to another folder meanwhile stays there.
     const isOpen = activeWorkspace() === before;

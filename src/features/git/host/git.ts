@@ -7,6 +7,7 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { withoutCredentials } from '../remote-url.ts';
+import { requireConsent } from './consent.ts';
 
 interface GitOptions {
   /** Default: the open folder. */
@@ -33,7 +34,13 @@ export const openFolder = (): string => {
   return activeWorkspace();
 };
 
-export const git = async (args: readonly string[], options?: GitOptions): Promise<string> =>
+export async function git(args: readonly string[], options: GitOptions = {}): Promise<string> {
+  await requireConsent(options.folder ?? openFolder());
+  return begin(args, options);
+}
+
+/** Makes a repository: nothing that a folder brings along has a say in that. */
+export const begin = async (args: readonly string[], options?: GitOptions): Promise<string> =>
   (await run(args, options)).text;
 
 export const read = async (args: readonly string[]): Promise<string> =>

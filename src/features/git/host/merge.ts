@@ -91,7 +91,7 @@ async function settle(path: string, way: ResolveStrategy): Promise<void> {
 /** Tells a merge that waits for the person from one that could not begin. */
 export async function refuseWithConflicts(error: unknown): Promise<never> {
   const { conflicts } = await repository();
-  if (!(error instanceof Refusal)) throw error;
+  if (!(error instanceof Refusal) || 'asks' in error.fields) throw error;
   const isConflict = conflicts.length || /conflict|automatic merge failed/i.test(error.message);
   throw isConflict ? new Refusal(error.message, { conflict: true, conflicts }) : error;
 }

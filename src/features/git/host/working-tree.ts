@@ -7,7 +7,8 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { type GitTexts, gitChannels } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
-import { exactly, git, isNoRepository, openFolder, read, readAny } from './git.ts';
+import { knowAsOwn } from './consent.ts';
+import { begin, exactly, git, isNoRepository, openFolder, read, readAny } from './git.ts';
 
 /** Written for commits where nobody has told git who they are. */
 const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
@@ -119,7 +120,9 @@ async function initialise() {
   if (await readAny(['rev-parse', '--is-inside-work-tree'])) {
     return { already: true, message: 'Already a Git repository' };
   }
-  await git(['init']);
+  const isNew = !existsSync(join(openFolder(), '.git'));
+  await begin(['init']);
+  if (isNew) await knowAsOwn(openFolder());
   for (const field of ['email', 'name'] as const) {
     if (!(await readAny(['config', '--get', `user.${field}`]))) {
       await git(['config', `user.${field}`, NOBODY[field]]);

@@ -9,13 +9,14 @@ import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import type { GitChangedFile } from '../channels.ts';
+import type { GitChangedFile, MayAsk } from '../channels.ts';
+import { askToAllow } from './allow.tsx';
 import { changedFiles, lookAgain, repository } from './state.ts';
 
 /** Why the last step failed, in git's own words; they are often too long for the status line. */
 export const problem = signal('');
 
-interface Answer {
+interface Answer extends MayAsk {
   readonly ok: boolean;
   readonly message?: string;
   readonly conflict?: boolean;
@@ -41,6 +42,7 @@ export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>
   problem.value = '';
   if (step.doing) showStatus(step.doing, 0);
   const answer = await ask().finally(() => (underWay = ''));
+  if (answer.asks && (await askToAllow(answer.asks))) return act(step, ask);
   if (answer.hasNoAuthor && (await askAuthor())) return act(step, ask);
   if (answer.signInAt && (await askSignIn(answer.signInAt))) return act(step, ask);
   if (answer.ok) {

@@ -1,0 +1,55 @@
+/**
+ * What the person has said to the programs that a repository brings along. It is kept outside the folder. A yes holds for
+ * good; a no is not kept, so that their next step asks again.
+ */
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { type GitProgram, gitChannels } from '../channels.ts';
+import { placeOf, programsOf } from './programs.ts';
+
+interface Answer {
+  readonly isAllowed?: boolean;
+  /** What stood there when git made the repository here: the person's own programs have put it there. */
+  readonly own?: string;
+}
+
+let fileOf = (_folder: string): string => '';
+
+export function registerConsent(bridge: Bridge, userData: UserData): void {
+  fileOf = (folder) => join(userData.workspaceFolder(folder), 'git-consent.json');
+  bridge.handle(gitChannels.gitAllowPrograms, async ({ folder, id }) => {
+    const place = await placeOf(folder);
+    if (!place || idOf(await programsOf(place)) !== id) {
+      throw new Refusal('The repository names other programs by now. Try again to see them.');
+    }
+    writeJsonFile(fileOf(place.folder), { isAllowed: true } satisfies Answer);
+    return {};
+  });
+}
+
+/** Fails, with all that the person has to know for their answer, where they have not allowed what would start. */
+export async function requireConsent(folder: string): Promise<void> {
+  const place = await placeOf(folder);
+  const { isAllowed, own }: Answer = place ? readJsonFile<Answer>(fileOf(place.folder), {}) : {};
+  if (!place || isAllowed) return;
+  const programs = await programsOf(place);
+  const id = idOf(programs);
+  if (!programs.length || id === own) return;
+  throw new Refusal(
+    'Nothing was done: this repository brings programs or settings for git that you have not allowed. The next step asks again.',
+    { asks: { folder: place.folder, id, programs } },
+  );
+}
+
+/** For a repository that git has just made here. */
+export async function knowAsOwn(folder: string): Promise<void> {
+  const place = await placeOf(folder);
+  const programs = place ? await programsOf(place) : [];
+  if (programs.length) writeJsonFile(fileOf(place!.folder), { own: idOf(programs) } satisfies Answer);
+}
+
+const idOf = (programs: readonly GitProgram[]): string =>
+  createHash('sha256').update(JSON.stringify(programs)).digest('hex');

@@ -1,0 +1,51 @@
+/** Asks once for a repository whether git may start and follow what it brings along. */
+import './allow.css';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { report } from '../../status/page/status.ts';
+import { basename } from '../../workspace/paths.ts';
+import type { GitProgram, MayAsk } from '../channels.ts';
+
+export async function askToAllow({ folder, id, programs }: NonNullable<MayAsk['asks']>): Promise<boolean> {
+  const isAllowed = await confirm({
+    title: 'Let Git use what this folder brings along?',
+    message: (
+      <div class="git-allow">
+        <p>
+          Git would start these programs and follow these settings. They came with “{basename(folder)}”, not
+          from you:
+        </p>
+        <Brought programs={programs} />
+        <p>
+          Allow them if you trust where the folder is from. Git then works in it as in a terminal, and this is
+          not asked again.
+        </p>
+      </div>
+    ),
+    confirmLabel: 'Allow',
+    cancelLabel: 'Not now',
+    // It comes while git is at work: no key that is meant for something else answers it.
+    unasked: true,
+  });
+  return isAllowed && report(await desktopIDE.gitAllowPrograms({ folder, id }), { failed: 'Not allowed' });
+}
+
+function Brought({ programs }: { readonly programs: readonly GitProgram[] }) {
+  const purposes = [...new Set(programs.map(({ purpose }) => purpose))];
+  return (
+    <dl tabIndex={0} aria-label="Programs and settings" data-selectable>
+      {purposes.map((purpose) => (
+        <div key={purpose}>
+          <dt>{purpose}</dt>
+          {programs
+            .filter((program) => program.purpose === purpose)
+            .map(({ what }) => (
+              <dd key={what}>
+                <code>{what}</code>
+              </dd>
+            ))}
+        </div>
+      ))}
+    </dl>
+  );
+}
