@@ -12,13 +12,13 @@ export async function askToAllow({ folder, id, programs }: NonNullable<MayAsk['a
     message: (
       <div class="git-allow">
         <p>
-          Git would start these programs and follow these settings. They came with “{basename(folder)}”, not
-          from you:
+          Git would start these programs and follow these settings. “{basename(folder)}” names them, not your
+          own Git configuration:
         </p>
         <Brought programs={programs} />
         <p>
-          Allow them if you trust where the folder is from. Git then works in it as in a terminal, and this is
-          not asked again.
+          Allow them if they are yours, or if you trust where the folder is from. Git then works in it as in a
+          terminal, and this is not asked again.
         </p>
       </div>
     ),
