@@ -75,6 +75,7 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
   const server = createServer((request, response) => {
     const site = sites.get(request.headers.host ?? '');
     if (site) return site(request, response);
+    response.setHeader('cross-origin-resource-policy', 'same-origin');
     const path = pathOf(request);
     if (request.headers.host === SPLASH_HOST) sendFile(pageFolder, '/splash.html', response);
     else if (!isOwnHost(request.headers.host, port)) refuse(response, 421);

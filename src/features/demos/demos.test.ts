@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { get } from 'node:http';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { filesOf, slugs } from '../../../scripts/pack-demos.js';
@@ -53,6 +55,11 @@ describe.each(slugs())('the project of %s', (slug) => {
     const project = await startProject(slug);
     const page = await fetch(new URL(new URL(addressOf(demo)).pathname, project.url));
     expect([page.status, await page.text()]).toEqual([200, textOf(`public/${demo.page}`)]);
+    // So another website asks, under its own name or under one that leads here.
+    for (const headers of [{ origin: 'http://elsewhere.example' }, { host: 'elsewhere.example' }]) {
+      const [{ statusCode }] = await once(get(project.url, { headers }), 'response');
+      expect(statusCode).toBe(403);
+    }
   });
 
   test('starts anew when its data cannot be read, and keeps what was there', async () => {

@@ -471,6 +471,8 @@ async function answer(request, response) {
 }
 
 const server = createServer((request, response) => {
+  // Any website may name a file of this machine as its own script or picture.
+  response.setHeader('Cross-Origin-Resource-Policy', 'same-origin');
   answer(request, response).catch(() => {
     if (!response.headersSent) response.writeHead(500);
     response.end();

@@ -14,6 +14,9 @@ const DAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri'];
 const STATUSES = ['pending', 'upcoming', 'overdue', 'submitted'];
 
 const app = express();
+
+// @include own-pages.js
+
 app.use(express.json());
 app.use(
   express.static(path.join(__dirname, 'public'), {

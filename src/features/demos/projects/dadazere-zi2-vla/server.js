@@ -10,6 +10,9 @@ const { cell } = require('./database/seed');
 const PORT = Number(process.env.PORT) || 3855;
 
 const app = express();
+
+// @include own-pages.js
+
 app.use(express.json());
 app.use(express.static(path.join(__dirname, 'public')));
 

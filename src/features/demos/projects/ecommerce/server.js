@@ -31,6 +31,9 @@ function openGateway() {
 }
 
 const app = express();
+
+// @include own-pages.js
+
 app.use(express.json());
 fs.mkdirSync(UPLOADS, { recursive: true });
 app.use(

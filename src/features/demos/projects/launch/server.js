@@ -11,6 +11,9 @@ const COUNTDOWN_START = Number(process.env.COUNTDOWN_START_SEC) || 60;
 const PUBLIC = path.join(__dirname, 'public');
 
 const app = express();
+
+// @include own-pages.js
+
 app.use(express.json());
 app.use(
   express.static(PUBLIC, {

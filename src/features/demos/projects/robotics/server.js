@@ -13,6 +13,9 @@ const TICK_MS = 2000;
 const STOP_TICKS = 15;
 
 const app = express();
+
+// @include own-pages.js
+
 app.use(express.static(path.join(__dirname, 'public')));
 
 // @include stream.js

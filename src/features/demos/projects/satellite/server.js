@@ -13,6 +13,9 @@ const TICK_MS = 2000;
 const PUBLIC = path.join(__dirname, 'public');
 
 const app = express();
+
+// @include own-pages.js
+
 app.use(express.json());
 app.use(express.static(PUBLIC));
 

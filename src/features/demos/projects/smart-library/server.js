@@ -11,6 +11,9 @@ const EVENT_INTERVAL_SEC = Number(process.env.EVENT_INTERVAL_SEC || 50);
 const TICK_MS = 2000;
 
 const app = express();
+
+// @include own-pages.js
+
 app.use(express.static(path.join(__dirname, 'public')));
 
 // @include stream.js
