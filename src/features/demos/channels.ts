@@ -30,6 +30,13 @@ export const demoChannels = {
     InFolder & { pack?: string },
     { pack: string; destDir: string; copied: readonly string[] }
   >('ide:copy-guided-demo-assets', 'or empty'),
+  /** The commands that `startGuidedDemoServer` would run in a folder that neither the host has written nor the person has allowed. */
+  findUnknownDemoStarts: request<InFolder, { commands: readonly string[] }>(
+    'ide:find-unknown-demo-starts',
+    'or empty',
+  ),
+  /** The person has seen these commands and lets them run there, for good. */
+  allowDemoStarts: request<InFolder>('ide:allow-demo-starts', 'or empty'),
   /** `npm install`, `npm ci` or `node database/seed.js`; it ends when the request is called off. */
   runGuidedDemoShell: request<InFolder & { command?: string }, ShellResult>(
     'ide:run-guided-demo-shell',

@@ -1,8 +1,9 @@
-/** The two commands that get a demo's project ready, and in words why one of them failed. */
+/** The commands that get a demo's project ready and run it, and in words why one of the first two failed. */
 import type { ShellResult } from '../agent/protocol.ts';
 
 export const INSTALL = 'npm install';
 export const SEED = 'node database/seed.js';
+export const SERVE = 'node server.js';
 
 const FALLBACKS = {
   [INSTALL]: 'npm install failed. Install Node.js from nodejs.org, then run npm install in the demo folder.',

@@ -4,20 +4,33 @@ import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { packedFiles } from '../../../packed.ts';
-import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
+import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import type { WrittenProject } from '../channels.ts';
 import { type Demo, demoNamed, demoOfPackage } from '../demos.ts';
+import { INSTALL, SEED, SERVE } from '../setup.ts';
 
 /** In a workspace's private folder: the hash of each file as it was written there. */
 const WRITTEN = 'demo-files.json';
+/** There too: that the person lets start what somebody else has written. */
+const ALLOWED = 'demo-allowed.json';
+
+/** What starts in a project, by the file that says what it does. */
+const STARTS = { 'package.json': INSTALL, 'database/seed.js': SEED, 'server.js': SERVE };
 const hashOf = (content: Uint8Array) => createHash('sha256').update(content).digest('hex');
 
 export function openProjects(userData: UserData) {
+  const placeOf = (folder: string, name: string) => join(userData.workspaceFolder(folder), name);
+  const hashesOf = (folder: string) => readJsonFile<Record<string, string>>(placeOf(folder, WRITTEN), {});
+  /** Anybody can give a folder a demo's name. */
+  const isOwn = (folder: string) => {
+    const hashes = hashesOf(folder);
+    return Object.keys(STARTS).every((path) => Object.hasOwn(hashes, path));
+  };
+
   /** Only the files that `isWanted`. */
   function write(demo: Demo, folder: string, isWanted: (path: string) => boolean = () => true): string[] {
-    const record = join(userData.workspaceFolder(folder), WRITTEN);
-    const hashes: Record<string, string> = existsSync(record) ? JSON.parse(readFileSync(record, 'utf8')) : {};
+    const hashes = hashesOf(folder);
     const written: string[] = [];
     try {
       for (const { path, text, base64 } of packedFiles(demo.slug)) {
@@ -34,7 +47,7 @@ export function openProjects(userData: UserData) {
         hashes[path] = hash;
       }
     } finally {
-      atomicWriteUtf8FileSync(record, JSON.stringify(hashes));
+      writeJsonFile(placeOf(folder, WRITTEN), hashes);
     }
     return written;
   }
@@ -49,8 +62,17 @@ export function openProjects(userData: UserData) {
 
   return {
     sync,
-    /** Does nothing in a folder that is none of a demo. */
+    /** What would start in a folder that the person has to be asked about first. */
+    unknownStarts(folder: string): string[] {
+      if (isOwn(folder) || existsSync(placeOf(folder, ALLOWED))) return [];
+      return Object.entries(STARTS).flatMap(([path, command]) =>
+        existsSync(join(folder, path)) ? command : [],
+      );
+    },
+    allow: (folder: string): void => writeJsonFile(placeOf(folder, ALLOWED), true),
+    /** Does nothing in a folder that was not written here. */
     restore(folder: string): void {
+      if (!isOwn(folder)) return;
       const manifest = join(folder, 'package.json');
       const demo = existsSync(manifest) && demoOfPackage(readFileSync(manifest, 'utf8'));
       if (demo) write(demo, folder);

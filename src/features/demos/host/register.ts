@@ -62,6 +62,20 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
     'Could not copy demo assets.',
   );
 
+  handle(demoChannels.findUnknownDemoStarts, (where) => ({
+    commands: projects.unknownStarts(folderOf(where)),
+  }));
+
+  handle(demoChannels.allowDemoStarts, (where) => {
+    projects.allow(folderOf(where));
+    return {};
+  });
+
+  const refuseUnknown = (folder: string) => {
+    if (projects.unknownStarts(folder).length === 0) return;
+    throw new Refusal('This project was not written here, and nobody has allowed it to start.');
+  };
+
   // ---- one step after another: two installations in one folder would spoil each other
 
   const steps = oneByOne();
@@ -81,6 +95,7 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
       throw new Refusal('Command not allowed for guided demo.');
     }
     const folder = folderOf(where);
+    refuseUnknown(folder);
     return inTurn(signal, () => run(command, folder, signal));
   });
 
@@ -106,6 +121,7 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
   });
 
   async function getReady(folder: string, signal: AbortSignal): Promise<void> {
+    refuseUnknown(folder);
     projects.restore(folder);
     if (!existsSync(join(folder, 'server.js'))) throw new Refusal('server.js not found in workspace.');
     const need = async (command: typeof INSTALL | typeof SEED) => {

@@ -1,6 +1,8 @@
 /** Brings the project of a demo up in the live preview, also long after the demo has ended. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { saveForProgram } from '../../editor/page/saving.ts';
+import { DISPLAY_NAME } from '../../messages/messages.ts';
 import type { KnownProject } from '../../preview/page/preview.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
@@ -9,10 +11,30 @@ import { addressOf, type Demo, demoOfPackage } from '../demos.ts';
 export async function findProject(folder: string): Promise<KnownProject | undefined> {
   const manifest = await desktopIDE.readFile(`${folder}/package.json`);
   const demo = manifest.ok && demoOfPackage(manifest.content);
-  if (!demo) return undefined;
+  if (!demo || !(await mayStart(demo, folder))) return undefined;
   // It would lie over the preview, or leave it little room.
   setAssistantPanelOpen(false);
   return { starting: demo.starting, start: () => start(demo, folder) };
+}
+
+/** Until this folder is opened by another page. */
+const refused = new Set<string>();
+
+/** The name alone makes no demo: what somebody else has written starts only once the person has seen it named. */
+async function mayStart({ title }: Demo, cwd: string): Promise<boolean> {
+  if (refused.has(cwd)) return false;
+  const { commands = [] } = await desktopIDE.findUnknownDemoStarts({ cwd });
+  if (commands.length === 0) return true;
+  const isAllowed = await confirm({
+    title: 'Start this project?',
+    message: `It has the name of the ${title}, but ${DISPLAY_NAME} did not create it here. Live Preview would run in this folder:\n\n${commands.join('\n')}\n\nThese programs can do all that you can. Start them only if you trust who wrote them.`,
+    confirmLabel: 'Start',
+    cancelLabel: "Don't start",
+    unasked: true,
+  });
+  if (isAllowed) await desktopIDE.allowDemoStarts({ cwd });
+  else refused.add(cwd);
+  return isAllowed;
 }
 
 async function start(demo: Demo, cwd: string): Promise<string> {
