@@ -1,6 +1,7 @@
 /** Features that nobody needs to see the window: they load once it is on its way. */
 import { registerAgent } from './features/agent/host/register.ts';
 import { registerChanges } from './features/changes/host/register.ts';
+import { registerAgentFiles } from './features/context/host/agent-files.ts';
 import { registerDatasets } from './features/datasets/host/register.ts';
 import { registerDebug } from './features/debug/host/register.ts';
 import { registerDemos } from './features/demos/host/register.ts';
@@ -26,6 +27,7 @@ import { registerTerminals } from './features/terminal/host/shells.ts';
 import { registerUpdates } from './features/updates/host/register.ts';
 
 const FEATURES = [
+  registerAgentFiles,
   registerChanges,
   registerDatasets,
   registerDebug,

@@ -3,6 +3,7 @@ import { accountChannels } from '../features/account/channels.ts';
 import { agentChannels } from '../features/agent/channels.ts';
 import { changesChannels } from '../features/changes/channels.ts';
 import { chatChannels } from '../features/chat/channels.ts';
+import { contextChannels } from '../features/context/channels.ts';
 import { datasetChannels } from '../features/datasets/channels.ts';
 import { debugChannels } from '../features/debug/channels.ts';
 import { demoChannels } from '../features/demos/channels.ts';
@@ -42,6 +43,7 @@ export const table = {
   ...agentChannels,
   ...changesChannels,
   ...chatChannels,
+  ...contextChannels,
   ...datasetChannels,
   ...debugChannels,
   ...demoChannels,

@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { auditReport, createAudit, noteBlockedPath, sanitizeContext, scrubText } from './redact.ts';
+import { auditReport, createAudit, noteKeptBack, sanitizeContext, scrubText } from './redact.ts';
 
 const VENDOR_KEY = `sk-${'a1B2'.repeat(6)}`;
 const OTHER_VENDOR_KEY = `AIza${'x'.repeat(34)}-`;
@@ -72,7 +72,7 @@ describe('the context of a request', () => {
     expect(context).toEqual(before);
   });
 
-  it('names no blocked file and counts each once', () => {
+  it('names no blocked file, and notes each that would have gone along', () => {
     const audit = createAudit();
     const clean = sanitizeContext(
       {
@@ -89,7 +89,7 @@ describe('the context of a request', () => {
       workspace_tree: ['src', 'me@home.com'],
       rag_chunks: [],
     });
-    expect(audit.blockedPaths.sort()).toEqual(['.env', 'tls/site.key']);
+    expect([...audit.keptBack.keys()].sort()).toEqual(['.env', 'tls/site.key']);
   });
 
   it('keeps within the limits for files and images', () => {
@@ -105,12 +105,16 @@ describe('the context of a request', () => {
   });
 });
 
-it('reports what was kept back in one line', () => {
+it('says which files were not sent, and why', () => {
   const audit = createAudit();
-  expect(auditReport(audit)).toBeNull();
-  for (let index = 1; index <= 8; index += 1) noteBlockedPath(audit, `keys\\${index}.pem`);
+  expect(auditReport(audit)).toBe('');
+  noteKeptBack(audit, 'notes.md', 'outside');
+  for (const path of ['keys\\1.pem', 'keys/1.pem', 'vendor/a.php', 'fine.ts']) noteKeptBack(audit, path);
   scrubText('password: hunter22', audit);
-  expect(auditReport(audit)?.text).toBe(
-    'Security sanitizer: blocked 8 sensitive files (1.pem, 2.pem, 3.pem, …); redacted 1 secret/PII token.',
+  expect(auditReport(audit)).toBe(
+    'Not sent: notes.md (leads out of this folder), keys/1.pem (may hold secrets), ' +
+      'vendor/a.php (belongs to a package or to Git). Secrets or e-mail addresses were hidden in 1 place.',
   );
+  for (let index = 1; index <= 8; index += 1) noteKeptBack(audit, `keys/${index}.pem`);
+  expect(auditReport(audit)).toContain(' and 4 others.');
 });

@@ -9,18 +9,27 @@ import { sendableImages } from '../composer/images.ts';
 import { isBlockedPath, isSecretFile } from '../secrets/files.ts';
 
 export const AI_MAX_CONTEXT_FILES = 32;
-const MAX_NAMED_PATHS = 6;
+const MOST_NAMED = 6;
 
 export const SECRET_MARK = '[REDACTED]';
 export const API_KEY_MARK = '[REDACTED_API_KEY]';
 export const EMAIL_MARK = '[REDACTED_EMAIL]';
 
+/** Why a file stays on the machine, as the run's log says it. */
+const REASONS = {
+  outside: 'leads out of this folder',
+  secrets: 'may hold secrets',
+  'not own': 'belongs to a package or to Git',
+};
+export type KeptBack = keyof typeof REASONS;
+
+export const sayKeptBack = (name: string, why: KeptBack): string =>
+  `${name} ${REASONS[why]}: it is never sent to the AI`;
+
 /** What was kept back from one request. */
 export interface RedactionAudit {
-  blockedPathsSet: Set<string>;
-  /** The first few of them, for display. */
-  blockedPaths: string[];
-  blockedCount: number;
+  /** Files that would have gone along, each with its reason. */
+  readonly keptBack: Map<string, KeptBack>;
   secretRedactions: number;
   apiKeyRedactions: number;
   emailRedactions: number;
@@ -30,9 +39,7 @@ export interface RedactionAudit {
 type Counter = 'secretRedactions' | 'apiKeyRedactions' | 'emailRedactions';
 
 export const createAudit = (): RedactionAudit => ({
-  blockedPathsSet: new Set(),
-  blockedPaths: [],
-  blockedCount: 0,
+  keptBack: new Map(),
   secretRedactions: 0,
   apiKeyRedactions: 0,
   emailRedactions: 0,
@@ -41,13 +48,15 @@ export const createAudit = (): RedactionAudit => ({
 
 const normalizePath = (path: string): string => path.replaceAll('\\', '/').trim();
 
-/** Notes a file that was held back for its secrets; what merely nobody asks about is not worth a word. */
-export function noteBlockedPath(audit: RedactionAudit | undefined, path: string): void {
-  const blocked = normalizePath(path);
-  if (!audit || !isSecretFile(blocked) || audit.blockedPathsSet.has(blocked)) return;
-  audit.blockedPathsSet.add(blocked);
-  audit.blockedCount += 1;
-  if (audit.blockedPaths.length < MAX_NAMED_PATHS) audit.blockedPaths.push(blocked);
+/** Undefined for a file that may leave the machine, as far as its path tells. */
+export function whyBlocked(path: string): KeptBack | undefined {
+  if (isSecretFile(path)) return 'secrets';
+  return isBlockedPath(path) ? 'not own' : undefined;
+}
+
+export function noteKeptBack(audit: RedactionAudit | undefined, path: string, why = whyBlocked(path)): void {
+  const name = normalizePath(path);
+  if (name && why) audit?.keptBack.set(name, why);
 }
 
 function count(audit: RedactionAudit | undefined, counter: Counter): void {
@@ -125,7 +134,7 @@ function sanitizeFileRecord<F extends { path?: string; content?: string }>(
   if (!isJsonObject(file)) return null;
   const path = typeof file.path === 'string' ? file.path.trim() : '';
   if (!path || isBlockedPath(path)) {
-    noteBlockedPath(audit, path);
+    noteKeptBack(audit, path);
     return null;
   }
   const content = typeof file.content === 'string' ? file.content : '';
@@ -158,7 +167,10 @@ export function sanitizeContext<C extends object>(context: C, audit?: RedactionA
     clean.active_file = file && { ...file, language: (raw.active_file as Json).language || 'plaintext' };
   }
   if (Array.isArray(raw.workspace_tree)) {
-    clean.workspace_tree = raw.workspace_tree.filter((path) => !isBlockedAndNoted(path, audit));
+    // These are names alone: nobody misses one.
+    clean.workspace_tree = raw.workspace_tree.filter(
+      (path) => typeof path !== 'string' || !isBlockedPath(path),
+    );
   }
   if (Array.isArray(raw.attached_images)) {
     clean.attached_images = sendableImages(raw.attached_images);
@@ -178,7 +190,7 @@ function sendableFiles(files: readonly unknown[], audit?: RedactionAudit): FileT
 
 function isBlockedAndNoted(path: unknown, audit?: RedactionAudit): boolean {
   if (typeof path !== 'string' || !isBlockedPath(path)) return false;
-  noteBlockedPath(audit, path);
+  noteKeptBack(audit, path);
   return true;
 }
 
@@ -214,22 +226,20 @@ function scrubDeep(value: unknown, audit?: RedactionAudit): unknown {
 const isSecretVariable = ({ name, value }: Json): boolean =>
   typeof name === 'string' && KEY_NAME.test(name) && typeof value === 'string' && value.length >= 4;
 
-/** One line for the run's status log, and a signature that changes when there is something new to tell. */
-export function auditReport(audit: RedactionAudit): { signature: string; text: string } | null {
-  const { blockedCount, blockedPaths, totalRedactions } = audit;
-  if (blockedCount === 0 && totalRedactions === 0) return null;
-  const parts: string[] = [];
-  if (blockedCount > 0) {
-    const names = blockedPaths.slice(0, 3).map((path) => path.slice(path.lastIndexOf('/') + 1));
-    const sample = names.length > 0 ? ` (${names.join(', ')}${blockedPaths.length > 3 ? ', …' : ''})` : '';
-    parts.push(`blocked ${counted(blockedCount, 'sensitive file')}${sample}`);
-  }
-  if (totalRedactions > 0) {
-    parts.push(`redacted ${counted(totalRedactions, 'secret/PII token')}`);
-  }
-  const counts = [blockedCount, audit.secretRedactions, audit.apiKeyRedactions, audit.emailRedactions];
-  return {
-    signature: [...counts, blockedPaths.join(',')].join('|'),
-    text: `Security sanitizer: ${parts.join('; ')}.`,
-  };
+/** What a person reads in the run's log: which files were not sent and why, and what was hidden in the others. */
+export function auditReport(
+  { keptBack, totalRedactions }: RedactionAudit,
+  isNews: (what: string, why?: KeptBack) => boolean = () => true,
+): string {
+  const files = [...keptBack].filter(([path, why]) => isNews(path, why));
+  const named = files.slice(0, MOST_NAMED).map(([path, why]) => `${path} (${REASONS[why]})`);
+  const others = files.length - named.length;
+  const hidden = `Secrets or e-mail addresses were hidden in ${counted(totalRedactions, 'place')}.`;
+  return [
+    files.length > 0 &&
+      `Not sent: ${named.join(', ')}${others > 0 ? ` and ${counted(others, 'other')}` : ''}.`,
+    totalRedactions > 0 && isNews(hidden) && hidden,
+  ]
+    .filter(Boolean)
+    .join(' ');
 }

@@ -1,5 +1,6 @@
 /** What the page may ask about the folder's memories. */
 import { request } from '../../bridge/channel.ts';
+import type { KeptBack } from '../context/redact.ts';
 import type { Memory } from './memory.ts';
 
 interface Memories {
@@ -11,8 +12,12 @@ interface Memories {
 const lane = { lane: 'memories' };
 
 export const memoriesChannels = {
-  /** `path` is the file's, relative to the folder. */
-  memoriesList: request<void, Memories & { path: string }>('ide:memories-list', 'nothing', lane),
+  /** `path` is the file's, relative to the folder. `keptBack`, on a refusal: why it is not read. */
+  memoriesList: request<void, Memories & { path: string; keptBack?: KeptBack }>(
+    'ide:memories-list',
+    'nothing',
+    lane,
+  ),
   memoriesAdd: request<{ text: string; source?: string }, Memories & { memory: Memory; duplicate?: true }>(
     'ide:memories-add',
     'or empty',

@@ -1,5 +1,6 @@
 /** Tells which faults a turn has brought into files: those that stood there before are none of its business. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { sendable } from '../../context/page/sendable.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
@@ -10,11 +11,14 @@ import type { Run } from './run.ts';
 const MOST_FILES = 24;
 
 /** What the editor marks in files, and what the languages' own programs say of them as they stand on disk. */
-async function faultsIn(paths: readonly string[]): Promise<LintDiagnostic[]> {
-  const files = paths.slice(0, MOST_FILES);
-  const marked = collectWorkspaceLintDiagnostics(files.flatMap((path) => documentAt(path) ?? []));
-  const places = files.map((path) => relativePath(folder.peek(), path));
-  const { diagnostics = [] } = await desktopIDE.lintFiles({ paths: places });
+async function faultsIn(changed: readonly string[]): Promise<LintDiagnostic[]> {
+  const files = changed.slice(0, MOST_FILES);
+  const open = await sendable(files.flatMap((path) => documentAt(path) ?? []));
+  const marked = collectWorkspaceLintDiagnostics(open);
+  // What the programs say quotes the file.
+  const mayBeQuoted = await Promise.all(files.map((path) => desktopIDE.readForAgent({ path })));
+  const paths = files.filter((_, at) => mayBeQuoted[at]!.ok).map((path) => relativePath(folder.peek(), path));
+  const { diagnostics = [] } = await desktopIDE.lintFiles({ paths });
   const isMarked = ({ path, line }: LintDiagnostic) =>
     marked.some((mark) => mark.path === path && mark.line === line && mark.severity === 'error');
   return [...marked, ...diagnostics.filter((one) => !isMarked(one))];

@@ -1,14 +1,21 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
-import { bubblesBefore } from '../../chat/page/chats.ts';
+import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
-import { auditReport, sanitizeContext } from '../../context/redact.ts';
+import {
+  auditReport,
+  createAudit,
+  type KeptBack,
+  type RedactionAudit,
+  sanitizeContext,
+} from '../../context/redact.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { promptWantsWebSearch } from '../../prompt/needs.ts';
 import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
+import { basename } from '../../workspace/paths.ts';
 import type { Tree } from '../../workspace/tree.ts';
 import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from '../ask-output.ts';
 import { messageFor } from '../message.ts';
@@ -32,8 +39,6 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
     return minimalContext(run);
   });
   if (webSearch.peek()) context.web_search_autoconfirm = true;
-  const keptBack = auditReport(run.audit);
-  if (keptBack) run.note(keptBack.text, 'done');
   return { message, context, history, agent: model.peek() };
 }
 
@@ -55,15 +60,36 @@ const hasFile = (tree: Tree, name: RegExp): boolean =>
   tree.some((node) => (node.isDirectory ? hasFile(node.children ?? [], name) : name.test(node.name)));
 
 /** `signal` fires when nobody waits for it any more. */
-export const contextFor = (run: Run, signal = run.ended): Promise<AiContextPayload> =>
-  isAskQavRunPrompt(run.prompt)
-    ? contextOfOutput(run, signal)
-    : buildContext(run.prompt, contextRunOf(run, signal));
+export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
+  const about = contextRunOf(run, signal);
+  const build = isAskQavRunPrompt(run.prompt) ? contextOfOutput(run, about) : buildContext(run.prompt, about);
+  const context = await build;
+  noteKeptBack(run, about.audit);
+  return context;
+}
+
+/** What each chat has been told already: the same at every turn helps nobody. */
+const told = new WeakMap<object, Set<string>>();
+
+/** The run's log says what was not sent, each time where the prompt itself names it. */
+function noteKeptBack(run: Run, audit: RedactionAudit): void {
+  const chat = chatOf(run.turn) ?? run;
+  const known = told.get(chat) ?? new Set();
+  told.set(chat, known);
+  const isNews = (what: string, why?: KeptBack) => {
+    const isNamed = run.prompt.toLowerCase().includes(basename(what).toLowerCase());
+    const isNew = !run.keptBack.has(what) && (isNamed || (!known.has(what) && why !== 'not own'));
+    if (isNew) for (const all of [known, run.keptBack]) all.add(what);
+    return isNew;
+  };
+  const report = auditReport(audit, isNews);
+  if (report) run.note(report, 'done');
+}
 
 const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   mode: run.mode,
   images: run.images,
-  audit: run.audit,
+  audit: createAudit(),
   signal,
   wanted: [...run.missingFiles],
   note: (message) => run.note(message, 'done'),
@@ -81,9 +107,9 @@ const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({
 const MOST_OF_TARGET = 20_000;
 
 /** A prompt about some output holds that output; all it needs besides is the program, and why it failed. */
-async function contextOfOutput(run: Run, signal: AbortSignal): Promise<AiContextPayload> {
-  const { prompt, mode, audit } = run;
-  const draft = startDraft(prompt, contextRunOf(run, signal));
+async function contextOfOutput(run: Run, about: ContextRun): Promise<AiContextPayload> {
+  const { prompt, mode } = run;
+  const draft = startDraft(prompt, about);
   Object.assign(draft.context, minimalContext(run));
   const target = /^target:(.*)$/im.exec(prompt)?.[1]?.trim() || currentDocument.peek()?.path;
   if (target) await draft.addFiles([target], MOST_OF_TARGET);
@@ -91,5 +117,5 @@ async function contextOfOutput(run: Run, signal: AbortSignal): Promise<AiContext
     await draft.ask('debug session');
     draft.context.task_type = 'edit';
   }
-  return sanitizeContext(draft.context, audit);
+  return sanitizeContext(draft.context, about.audit);
 }

@@ -11,7 +11,6 @@ import { addNotes, changedPathsOf, deedsOf, startAgain, startTurn, type Turn } f
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
-import { createAudit } from '../../context/redact.ts';
 import { selectedText } from '../../editor/page/editors.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
@@ -76,8 +75,8 @@ export class Run {
   readonly made = new Set<string>();
   /** What was wrong with files before the agent changed them, by path; for its follow-ups too. */
   readonly faultsBefore = new Map<string, readonly LintDiagnostic[]>();
-  /** What was kept back from its request. */
-  readonly audit = createAudit();
+  /** What its log has said of what was not sent. */
+  readonly keptBack = new Set<string>();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
   folder = folder.peek();
 

@@ -6,13 +6,11 @@ import type * as Monaco from 'monaco-editor/editor.js';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { isRunning } from '../../agent/page/run.ts';
+import { whyNotSent } from '../../context/page/sendable.ts';
 import { scrubText } from '../../context/redact.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
-import { isBlockedPath } from '../../secrets/files.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
 import {
   buildNextSuggestPrompt,
   closedAlready,
@@ -71,9 +69,10 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
   const offset = model.getOffsetAt(position);
   if (known(model, offset) === undefined) {
     const prompt = promptAt(model, offset);
-    if (!prompt) return false;
-    showStatus('Ghost suggest…');
     const place = keyOf(model, offset);
+    const document = documentOf(model);
+    if (!prompt || !document || (await whyNotSent(document))) return false;
+    showStatus('Ghost suggest…');
     const answer = await ask(prompt).catch(() => ({ ok: false, text: '' }));
     if (!answer) return true;
     const text = extractCodeBlock(answer.text ?? '');
@@ -91,12 +90,11 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
   return true;
 }
 
-/** Undefined where there is too little to go by, and for what never leaves the machine. */
+/** Undefined where there is too little to go by. */
 function promptAt(model: Model, offset: number): string | undefined {
   const language = model.getLanguageId();
   const document = documentOf(model);
   if (!document || !PACKS.has(language)) return undefined;
-  if (isBlockedPath(relativePath(folder.peek(), document.path))) return undefined;
   const [before, after] = [textAt(model, offset - AROUND, offset), textAt(model, offset, offset + AROUND)];
   if (before.trim().length < LEAST_BEFORE) return undefined;
   const clean = { before: scrubText(before), after: scrubText(after) };

@@ -9,6 +9,8 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { fileChannels } from '../../workspace/channels.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { registerFiles } from '../../workspace/host/file-handlers.ts';
+import { contextChannels } from '../channels.ts';
+import { registerAgentFiles } from '../host/agent-files.ts';
 import { createAudit } from '../redact.ts';
 import type { ContextRun } from './context.ts';
 
@@ -25,7 +27,7 @@ vi.mock('../../../bridge/page/bridge.ts', () => ({
           return { ok: true, ...((await host.handlers.get(method)!(payload, {})) as object) };
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
-          return { ok: false, message: error.message };
+          return { ok: false, message: error.message, ...error.fields };
         }
       },
     },
@@ -41,15 +43,17 @@ vi.mock('../../editor/page/editors.ts', () => ({
 let folder = '';
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'context-')));
 afterAll(() => rmSync(home, { recursive: true, force: true }));
-const methods = new Map(Object.entries(fileChannels).map(([method, { name }]) => [name, method]));
-registerFiles({
-  bridge: {
-    handle: (channel: RequestChannel<unknown, object>, handler: never) =>
-      host.handlers.set(methods.get(channel.name)!, handler),
-    listen() {},
-    pushToAll() {},
-  } as unknown as Bridge,
-});
+const methods = new Map(
+  Object.entries({ ...fileChannels, ...contextChannels }).map(([method, { name }]) => [name, method]),
+);
+const bridge = {
+  handle: (channel: RequestChannel<unknown, object>, handler: never) =>
+    host.handlers.set(methods.get(channel.name)!, handler),
+  listen() {},
+  pushToAll() {},
+} as unknown as Bridge;
+registerFiles({ bridge });
+registerAgentFiles({ bridge });
 
 host.handlers.set('getActiveWorkspace', () => ({ workspace: folder }));
 host.handlers.set('getUnsavedTexts', () => ({ drafts: {} }));
@@ -108,7 +112,8 @@ test('the agent sees open files with their unsaved text, each once, and never a 
     task_type: 'edit',
     composer_mentions: ['@a.js,', '@b.js', '@.env'],
   });
-  expect(run.audit).toMatchObject({ blockedPaths: ['.env', 'server.pem'], secretRedactions: 1 });
+  expect([...run.audit.keptBack.keys()]).toEqual(['.env']);
+  expect(run.audit.secretRedactions).toBe(1);
 });
 
 test('small talk takes no files along, a task the likeliest ones', async () => {

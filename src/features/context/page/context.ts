@@ -13,6 +13,7 @@ import { type AiContextPayload, type ContextRun, type Draft, startDraft } from '
 import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, askForWeb, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
+import { sendable } from './sendable.ts';
 import { likelyFiles, withSiblings } from './targets.ts';
 
 export type { AiContextPayload, ContextRun } from './draft.ts';
@@ -31,11 +32,11 @@ export async function buildContext(prompt: string, run: ContextRun): Promise<AiC
   const { context } = draft;
   const isTask = !readWish(prompt).isSmallTalk;
   draft.askAhead(['tools', ...searchesFor(prompt, isTask)]);
-  addEditor(draft);
+  await addEditor(draft);
   addFrame(draft);
   await draft.addFiles(withSiblings(run.wanted), undefined, MOST_MISSED);
 
-  const rules = await loadProjectRules(folder.peek()).catch(() => '');
+  const rules = await loadProjectRules(folder.peek(), run.audit).catch(() => '');
   if (rules) context.project_rules = rules;
   await addMentions(draft);
   await draft.ask('memories');
@@ -72,6 +73,8 @@ async function addProblems(draft: Draft): Promise<void> {
   const { context, run } = draft;
   await draft.ask('lint fixes');
   if (context.lint_diagnostics || (run.mode !== 'agent' && run.mode !== 'debug')) return;
-  const problems = collectWorkspaceLintDiagnostics(documentsInView().slice(0, MOST_TABS_CHECKED));
+  const problems = collectWorkspaceLintDiagnostics(
+    await sendable(documentsInView().slice(0, MOST_TABS_CHECKED)),
+  );
   if (problems.length) context.lint_diagnostics = problems;
 }

@@ -1,11 +1,11 @@
 /** The context of one request while it grows. */
 import type { AttachedImage } from '../../composer/images.ts';
-import { textOf } from '../../editor/page/documents.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { type FileText, noteBlockedPath, type RedactionAudit } from '../redact.ts';
+import { type FileText, noteKeptBack, type RedactionAudit } from '../redact.ts';
+import { textToSend } from './sendable.ts';
 import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
 
 /** What the context needs to know of the run that it is built for. */
@@ -69,7 +69,7 @@ export function startDraft(prompt: string, run: ContextRun): Draft {
 
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);
-    if (isBlockedPath(name)) noteBlockedPath(run.audit, name);
+    if (isBlockedPath(name)) noteKeptBack(run.audit, name);
     else return !context.files.some((file) => file.path === name);
     return false;
   };
@@ -81,7 +81,9 @@ export function startDraft(prompt: string, run: ContextRun): Draft {
     async addFiles(paths, limit = MOST_OF_FILE, most = paths.length) {
       if (run.signal.aborted) return;
       const missing = [...new Set(paths)].filter(isMissing).slice(0, most);
-      const texts = await Promise.all(missing.map((path) => textOf(path, limit).catch(() => undefined)));
+      const texts = await Promise.all(
+        missing.map((path) => textToSend(path, limit, run.audit).catch(() => undefined)),
+      );
       for (const [at, path] of missing.entries()) {
         const content = texts[at];
         if (content !== undefined) context.files.push({ path: relativePath(folder.peek(), path), content });

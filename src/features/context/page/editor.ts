@@ -10,10 +10,10 @@ import {
 import type { CodeEditor } from '../../editor/page/editors.ts';
 import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
-import { isBlockedPath } from '../../secrets/files.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { Draft } from './draft.ts';
+import { sendable, whyNotSent } from './sendable.ts';
 
 const MOST_OPEN_FILES = 8;
 const MOST_OF_OPEN_FILE = 50_000;
@@ -23,11 +23,12 @@ const MOST_RANGES = 6;
 
 const nameOf = ({ path }: OpenDocument): string => relativePath(folder.peek(), path);
 
-export function addEditor({ context }: Draft): void {
-  for (const document of documents.peek().slice(0, MOST_OPEN_FILES)) {
+export async function addEditor({ context, run }: Draft): Promise<void> {
+  for (const document of await sendable(documents.peek().slice(0, MOST_OPEN_FILES), run.audit)) {
     context.files.push({ path: nameOf(document), content: document.read().slice(0, MOST_OF_OPEN_FILE) });
   }
-  const active = currentDocument.peek();
+  const current = currentDocument.peek();
+  const [active] = await sendable(current ? [current] : [], run.audit);
   context.active_file = active
     ? {
         path: nameOf(active),
@@ -36,7 +37,7 @@ export function addEditor({ context }: Draft): void {
       }
     : null;
   const editor = resolveFocusedMonacoEditor();
-  context.current_selection = editor ? selectionIn(editor) : null;
+  context.current_selection = editor ? await selectionIn(editor) : null;
   const ranges = editor?.getVisibleRanges().slice(0, MOST_RANGES) ?? [];
   context.visible_ranges = ranges.length
     ? ranges.map((range) => ({
@@ -49,11 +50,11 @@ export function addEditor({ context }: Draft): void {
 }
 
 /** Null without a file, and in a file whose text never leaves the machine. */
-function selectionIn(editor: CodeEditor) {
+async function selectionIn(editor: CodeEditor) {
   const model = editor.getModel();
   const selection = editor.getSelection();
   const document = documentOf(model);
-  if (!model || !selection || !document || isBlockedPath(nameOf(document))) return null;
+  if (!model || !selection || !document || (await whyNotSent(document))) return null;
   return {
     start_line: selection.startLineNumber,
     start_col: selection.startColumn,
@@ -64,9 +65,9 @@ function selectionIn(editor: CodeEditor) {
 }
 
 /** The selection that the prompt speaks of: where the person works, also in the split editor. */
-export function addMentionedSelection({ context }: Draft): void {
+export async function addMentionedSelection({ context }: Draft): Promise<void> {
   const editor = resolveFocusedMonacoEditor();
-  const selection = editor && selectionIn(editor);
+  const selection = editor && (await selectionIn(editor));
   if (selection?.text.trim()) context.current_selection = { ...selection, mentioned: true };
   else context.selection_mention_note = 'User mentioned @selection but no text is selected in the editor.';
 }

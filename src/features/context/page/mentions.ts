@@ -16,6 +16,7 @@ import { flattenFileTree } from '../../workspace/tree.ts';
 import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
 import type { Draft } from './draft.ts';
 import { addMentionedSelection } from './editor.ts';
+import { sendable } from './sendable.ts';
 import type { ContextPlace } from './sources.ts';
 import { placeOf, targetOf } from './targets.ts';
 
@@ -50,10 +51,10 @@ export async function addMentions(draft: Draft): Promise<void> {
     context.codebase_mention = true;
     await draft.ask('@codebase');
   }
-  if (has('selection')) addMentionedSelection(draft);
+  if (has('selection')) await addMentionedSelection(draft);
   if (has('git')) await draft.ask('@git');
   if (has('docs') || folders.some((path) => path.toLowerCase() === 'docs')) await addDocs(draft);
-  if (has('problems')) addProblems(draft);
+  if (has('problems')) await addProblems(draft);
   if (has('folder') && !folders.length) {
     const listing = getFolderCandidates(workspaceFolders.peek(), folder.peek());
     context.mentioned_folders = [
@@ -114,8 +115,9 @@ async function addDocs(draft: Draft): Promise<void> {
   await draft.addFiles(pathsOf(texts), 20_000, AI_MAX_CONTEXT_FILES);
 }
 
-function addProblems({ context }: Draft): void {
-  const marked = collectWorkspaceLintDiagnostics(documents.peek().slice(0, MOST_TABS_CHECKED));
+async function addProblems({ context }: Draft): Promise<void> {
+  const checked = await sendable(documents.peek().slice(0, MOST_TABS_CHECKED));
+  const marked = collectWorkspaceLintDiagnostics(checked);
   const problems = marked.length ? marked : diagnostics.peek().slice(0, MOST_REPORTS).map(asProblem);
   context.problems_mention = true;
   context.lint_diagnostics = problems;

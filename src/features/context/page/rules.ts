@@ -1,45 +1,38 @@
 /** Standing instructions that the user keeps in the project; they go with every request to the agent. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { textOf } from '../../editor/page/documents.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import type { RedactionAudit } from '../redact.ts';
+import { textToSend } from './sendable.ts';
 
 /** In this order. One that ends in "/rules" may be a folder of rule files. */
 const RULE_CANDIDATES = ['.qav/rules.md', '.qav/rules', 'AGENTS.md', '.cursorrules', '.cursor/rules'];
 const RULE_FILE = /\.(?:md|mdc|txt|rules)$/i;
 const RULES_MAX_CHARS = 12_000;
-const RULES_CACHE_MS = 5_000;
-
-let cache = { folder: '', text: '', at: 0 };
 
 /** One section for each rule file; empty when the project has none. */
-export async function loadProjectRules(folder: string): Promise<string> {
+export async function loadProjectRules(folder: string, audit: RedactionAudit): Promise<string> {
   if (!folder) return '';
-  const at = Date.now();
-  if (cache.folder === folder && at - cache.at < RULES_CACHE_MS) return cache.text;
-
   let text = '';
   for (const name of RULE_CANDIDATES) {
     const path = joinWorkspacePath(folder, name);
-    const section = await readRules(name, path);
-    const found = section || (name.endsWith('/rules') ? await readRulesFolder(name, path) : '');
+    const section = await readRules(name, path, audit);
+    const found = section || (name.endsWith('/rules') ? await readRulesFolder(name, path, audit) : '');
     text = [text, found].filter(Boolean).join('\n\n');
     if (text.length >= RULES_MAX_CHARS) break;
   }
-  if (text.length > RULES_MAX_CHARS) text = `${text.slice(0, RULES_MAX_CHARS)}\n\n… (rules truncated)`;
-  cache = { folder, text, at };
-  return text;
+  return text.length > RULES_MAX_CHARS ? `${text.slice(0, RULES_MAX_CHARS)}\n\n… (rules truncated)` : text;
 }
 
-async function readRules(name: string, path: string): Promise<string> {
-  const text = (await textOf(path))?.trim();
+async function readRules(name: string, path: string, audit: RedactionAudit): Promise<string> {
+  const text = (await textToSend(path, RULES_MAX_CHARS + 1, audit))?.trim();
   return text ? `# Project rules (${name})\n${text}` : '';
 }
 
-async function readRulesFolder(name: string, path: string): Promise<string> {
+async function readRulesFolder(name: string, path: string, audit: RedactionAudit): Promise<string> {
   const answer = await desktopIDE.listFolder(path);
   const files = answer.ok ? answer.entries : [];
   const sections = files
     .filter((file) => !file.isDirectory && RULE_FILE.test(file.name))
-    .map((file) => readRules(`${name}/${file.name}`, file.fullPath));
+    .map((file) => readRules(`${name}/${file.name}`, file.fullPath, audit));
   return (await Promise.all(sections)).filter(Boolean).join('\n\n');
 }

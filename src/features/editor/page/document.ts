@@ -25,6 +25,8 @@ export interface FileOnDisk {
   readonly mark: string;
   readonly hash: string;
   readonly mtimeMs: number;
+  /** Where it really lies, as far as the host has said. */
+  readonly realPath?: string;
 }
 
 /** Above this many characters, a text as long as the saved one is compared only when typing pauses. */
@@ -134,6 +136,7 @@ export class OpenDocument {
   /** Takes over what is on disk now, text and baseline. */
   takeFromDisk(file: FileOnDisk): void {
     this.mark = file.mark;
+    this.realPath = file.realPath ?? this.realPath;
     if (file.text !== this.read()) this.#put(file.text);
     this.markSaved(this.snapshot(), file);
     this.#edits.value++;

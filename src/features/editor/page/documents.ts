@@ -137,9 +137,7 @@ interface NoFile {
   readonly isMissing: boolean;
 }
 
-type FileNow = FileOnDisk & { readonly realPath?: string };
-
-export async function readFromDisk(path: string): Promise<FileNow | NoFile> {
+export async function readFromDisk(path: string): Promise<FileOnDisk | NoFile> {
   const answer = await desktopIDE.readFile(path);
   if (!answer.ok) return { message: answer.message, isMissing: answer.missing === true };
   const { content, hash, mtimeMs, resolvedPath } = answer;
@@ -148,7 +146,7 @@ export async function readFromDisk(path: string): Promise<FileNow | NoFile> {
 
 function addDocument(
   requested: string,
-  file: FileNow | NoFile,
+  file: FileOnDisk | NoFile,
   draft: EditorDraftEntry | undefined,
   displayName = '',
 ): OpenDocument {
@@ -174,7 +172,7 @@ export function giveTab(document: OpenDocument): void {
 }
 
 /** While the file reads as it did when the draft was begun, the draft is simply the newer text. */
-function takeUp(document: OpenDocument, draft: EditorDraftEntry, file: FileNow | NoFile): void {
+function takeUp(document: OpenDocument, draft: EditorDraftEntry, file: FileOnDisk | NoFile): void {
   document.eol ||= draft.eol ?? '';
   document.replace(draft.value);
   // the host has it

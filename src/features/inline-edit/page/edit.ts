@@ -7,12 +7,10 @@ import type * as Monaco from 'monaco-editor/editor.js';
 import { type Ask, createAsk } from '../../ask/page/ask.ts';
 import { alignedDiff } from '../../changes/aligned-diff.ts';
 import { restoreRedacted } from '../../changes/restore-redacted.ts';
+import { type KeptBack, sayKeptBack } from '../../context/redact.ts';
 import { type CodeEditor, type Editors, editors } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
-import { isBlockedPath } from '../../secrets/files.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
 import { buildInlinePrompt, MOST_SELECTED, surroundingsOf } from '../prompt.ts';
 import { extractInlineReplacement, fitReplacement, newLineAfter } from '../replacement.ts';
 
@@ -29,15 +27,17 @@ const LF = 1;
 export type InlineEdit = ReturnType<typeof createEdit>;
 
 /** Says why where there can be none. */
-export function createInlineEdit(editor: CodeEditor | null, typed: string): InlineEdit | undefined {
+export function createInlineEdit(
+  editor: CodeEditor | null,
+  typed: string,
+  keptBack?: KeptBack,
+): InlineEdit | undefined {
   const model = editor?.getModel();
   const document = documentOf(model ?? null);
   const selection = editor?.getSelection();
   if (!editor || !model || !document) return refuse('Open a file in the editor first');
   if (!selection) return refuse('Editor not ready');
-  if (isBlockedPath(relativePath(folder.peek(), document.path))) {
-    return refuse(`${document.name} may hold secrets: it is never sent to the AI`);
-  }
+  if (keptBack) return refuse(sayKeptBack(document.name, keptBack));
   if (model.getValueLengthInRange(selection, LF) > MOST_SELECTED) return refuse(TOO_LONG);
 
   const { startLineNumber: start, endLineNumber: end } = selection;

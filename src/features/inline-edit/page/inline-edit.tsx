@@ -2,6 +2,7 @@
 import './inline-edit.css';
 import { render } from 'preact';
 import { AskBar } from '../../ask/page/ask-bar.tsx';
+import type { KeptBack } from '../../context/redact.ts';
 import { type CodeEditor, editors } from '../../editor/page/editors.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { createInlineEdit, type InlineEdit } from './edit.ts';
@@ -24,9 +25,9 @@ const NOTHING_ELSE_OPEN = [
 /** Ends the edit that is open. */
 let endLast = () => {};
 
-/** `typed` is what the person has written while this loaded. */
-export function openInlineEdit(editor: CodeEditor | null, typed = ''): void {
-  const edit = createInlineEdit(editor, typed);
+/** `typed` is what the person has written while this loaded; `keptBack` says why the text may not be sent. */
+export function openInlineEdit(editor: CodeEditor | null, typed: string, keptBack?: KeptBack): void {
+  const edit = createInlineEdit(editor, typed, keptBack);
   if (!edit) return editor?.focus();
   endLast();
 

@@ -1,6 +1,8 @@
 /** Ctrl+K in an editor: changes the selected text, or writes at the cursor, as one line of words says. */
 import { holdKeys } from '../../../ui/early-keys.ts';
+import { whyNotSent } from '../../context/page/sendable.ts';
 import { resolveFocusedMonacoEditor, showText } from '../../editor/page/editors.ts';
+import { documentOf } from '../../editor/page/models.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { isInlineEditOpen } from '../../workbench/page/keymap.ts';
 
@@ -14,9 +16,11 @@ export function installInlineEdit(): void {
       showText();
       const release = holdKeys('Inline edit');
       const loading = import('./inline-edit.tsx');
-      await loading.catch(() => {});
+      const file = documentOf(editor?.getModel() ?? null);
+      const judged = file && whyNotSent(file);
+      await Promise.allSettled([loading, judged]);
       const { text } = release();
-      (await loading).openInlineEdit(editor, text.replaceAll('\n', ' '));
+      (await loading).openInlineEdit(editor, text.replaceAll('\n', ' '), await judged);
     },
   });
 }

@@ -2,10 +2,11 @@
  * Keeps the folder's memories in `.qav/memories.json`, where they travel with the project. People edit it by hand: a
  * file that cannot be read is set aside before another takes its place.
  */
-import { existsSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject, type JsonObject, parseJson } from '../../../json.ts';
+import { readForAgent, requireForAgent } from '../../context/host/agent-files.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -15,6 +16,7 @@ import { type Memory, QAV_MEMORY_TEXT_MAX } from '../memory.ts';
 const PATH = '.qav/memories.json';
 const QAV_MEMORIES_MAX = 80;
 const LONGEST_SOURCE = 40;
+const LONGEST_FILE = 5_000_000;
 
 export function registerMemories({ bridge }: { readonly bridge: Bridge }): void {
   const { handle } = bridge;
@@ -53,11 +55,13 @@ function openFile(): string {
 
 function readQavMemoriesDoc(): { memories: readonly Memory[]; isDamaged: boolean } {
   const path = openFile();
+  if (!existsSync(path)) return { memories: [], isDamaged: false };
+  requireForAgent(path);
   let file: unknown;
   try {
-    file = parseJson(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''));
-  } catch (error) {
-    return { memories: [], isDamaged: (error as NodeJS.ErrnoException).code !== 'ENOENT' };
+    file = parseJson(readForAgent(path, LONGEST_FILE).replace(/^\uFEFF/, ''));
+  } catch {
+    return { memories: [], isDamaged: true };
   }
   if (!isJsonObject(file) || !Array.isArray(file.memories ?? [])) return { memories: [], isDamaged: true };
   const entries = ((file.memories ?? []) as unknown[]).filter(isJsonObject);

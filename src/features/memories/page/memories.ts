@@ -2,6 +2,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
+import { noteKeptBack } from '../../context/redact.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { extractRememberFactFromPrompt, type Memory } from '../memory.ts';
 
@@ -37,7 +38,9 @@ export async function sayThereAreNone(): Promise<ContextAddition | undefined> {
 
 /** What the prompt itself asks to remember goes with the next one. */
 export async function memoriesFor({ prompt, run }: ContextQuestion): Promise<ContextAddition | undefined> {
-  const { memories = [] } = await loadMemories();
+  const answer = await loadMemories();
+  if (!answer.ok && answer.keptBack) noteKeptBack(run.audit, '.qav/memories.json', answer.keptBack);
+  const { memories = [] } = answer;
   void remember(prompt, run.noteStep).catch(() => {});
   return memories.length ? { fields: { qav_memories: memories.slice(0, MOST_SENT) } } : undefined;
 }

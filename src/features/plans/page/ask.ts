@@ -89,7 +89,7 @@ async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Pro
     showStatus(`Composer: ${count} — review diff before apply.`);
   }
   const keptBack = auditReport(audit);
-  if (keptBack) notes.push(keptBack.text.replace(/\.$/, ''));
+  if (keptBack) notes.push(keptBack.replace(/\.$/, ''));
   const made = { message, summary, actions };
   const plan = { ...made, turn: addPlanTurn(made, { notes, chat }) };
   // It now stands in the chat.

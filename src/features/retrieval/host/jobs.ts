@@ -5,8 +5,8 @@
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { scrubText } from '../../context/redact.ts';
-import { readBytes, textIn } from '../../search/host/reading.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
+import { readBytes, textIn } from '../../workspace/host/reading.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
 import type { CodebaseBundle, RagHit, RagSearchResult } from '../channels.ts';
 import { likelyChunks } from './beyond.ts';

@@ -1,8 +1,8 @@
 /** The long work of search and replace, each a loop over many files. It runs in threads of its own (`threads.ts`). */
 import { basename } from 'node:path';
+import { isOtherTextWith, readBytes, textIn } from '../../workspace/host/reading.ts';
 import type { FileLeft, ProjectSearchHit, ReplacePreviewFile } from '../channels.ts';
 import { countOf, linesWith, MOST_HITS } from '../matching.ts';
-import { isOtherTextWith, readBytes, textIn } from './reading.ts';
 
 export interface Job {
   readonly paths: readonly string[];

@@ -11,11 +11,11 @@ import { entryThere } from '../../changes/host/replaced-files.ts';
 import { takeBack } from '../../changes/host/take-back.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
+import { textIn } from '../../workspace/host/reading.ts';
 import { hashOf, refusalFor, writeTextFile } from '../../workspace/host/text.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { FileLeft, ReplaceProgress, ReplaceResult, RestoreResult } from '../channels.ts';
 import { countOf } from '../matching.ts';
-import { textIn } from './reading.ts';
 
 /** How often, in ms, it is told how far the work is. */
 const PACE = 100;

@@ -3,10 +3,10 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { currentRun } from '../../agent/page/run.ts';
 import { send } from '../../agent/page/send.ts';
 import { activeChat, addTurn, newChat } from '../../chat/page/chats.ts';
+import { textToSend } from '../../context/page/sendable.ts';
 import { scrubText } from '../../context/redact.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
-import { activeDocument, textOf } from '../../editor/page/documents.ts';
-import { isBlockedPath } from '../../secrets/files.ts';
+import { activeDocument } from '../../editor/page/documents.ts';
 import { type IotLogSnapshot, VIRTUAL_DEVICE } from '../../serial/channels.ts';
 import { highlightIotLogsFromAiResponse } from '../../serial/page/monitor.ts';
 import { iotIncludeInAiContext, iotMonitorConnected } from '../../serial/page/state.ts';
@@ -112,7 +112,6 @@ function looksLikeFirmware(path: string): boolean {
 
 /** Empty for a file that cannot be read, holds nothing or never leaves the machine. */
 async function sectionOf(path: string, most: number): Promise<string> {
-  if (isBlockedPath(relativePath(folder.peek(), path))) return '';
-  const text = await textOf(path, most + MARGIN);
+  const text = await textToSend(path, most + MARGIN);
   return text?.trim() ? `### ${path}\n${scrubText(text).slice(0, most)}` : '';
 }

@@ -1,9 +1,8 @@
 /** The prompt that asks the agent to fix an error in a terminal, with the files that the output names. */
+import { textToSend } from '../../context/page/sendable.ts';
 import { scrubText } from '../../context/redact.ts';
-import { activeDocument, textOf } from '../../editor/page/documents.ts';
-import { isBlockedPath } from '../../secrets/files.ts';
+import { activeDocument } from '../../editor/page/documents.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
 import { extractLikelyFilePathsFromText, linesOnScreen } from '../shell-errors.ts';
 
 const MOST_OUTPUT = 4000;
@@ -50,7 +49,6 @@ export async function buildTerminalErrorAgentPrompt({ terminal, output }: Failed
 
 /** Empty for a file that cannot be read, holds nothing or never leaves the machine. */
 async function sectionOf(path: string): Promise<string> {
-  if (isBlockedPath(relativePath(folder.peek(), path))) return '';
-  const text = await textOf(path, MOST_OF_FILE + MARGIN);
+  const text = await textToSend(path, MOST_OF_FILE + MARGIN);
   return text ? `### ${path}\n${scrubText(text).slice(0, MOST_OF_FILE)}` : '';
 }

@@ -1,0 +1,45 @@
+/**
+ * Reads files with the agent's rights. The text of a file that is to leave the machine comes from here: a folder that was
+ * cloned or unpacked may hold links to whatever lies beside it.
+ */
+import { basename, relative } from 'node:path';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
+import { readBytes } from '../../workspace/host/reading.ts';
+import { decodeUtf8 } from '../../workspace/host/utf8.ts';
+import { contextChannels } from '../channels.ts';
+import { sayKeptBack, whyBlocked } from '../redact.ts';
+
+export function registerAgentFiles({ bridge }: { readonly bridge: Bridge }): void {
+  bridge.handle(contextChannels.readForAgent, ({ path, most = 0 }) => {
+    requireForAgent(path);
+    return { content: most > 0 ? readForAgent(path, most) : '' };
+  });
+}
+
+/** Where a file really lies; refuses one outside the open folder, and one whose place there is none for the agent. */
+export function requireForAgent(path: string): string {
+  if (!activeWorkspace()) throw new Refusal('Open a folder first');
+  const folder = normalizeGuardPath(activeWorkspace());
+  const real = destinationOf(path);
+  const keptBack = isWithin(folder, real) ? whyBlocked(relative(folder, real)) : 'outside';
+  if (keptBack) throw new Refusal(`${sayKeptBack(basename(path), keptBack)}.`, { keptBack });
+  return real;
+}
+
+/** The longest character, in bytes for each unit of a text. */
+const MOST_BYTES = 3;
+
+/** The beginning of a text file, with at least `most` characters where there are so many. Waits for no pipe or device. */
+export function readForAgent(path: string, most: number): string {
+  const real = requireForAgent(path);
+  const bytes = readBytes(real, most * MOST_BYTES);
+  const text = bytes && decodeUtf8(bytes, { isCut: bytes.length === most * MOST_BYTES });
+  // A folder above the file may have become a link meanwhile.
+  if (text === undefined || requireForAgent(path) !== real) {
+    throw new Refusal(`${basename(path)} cannot be read.`);
+  }
+  return text;
+}

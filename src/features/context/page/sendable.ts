@@ -1,0 +1,60 @@
+/**
+ * The one way by which the text of a file gets into what leaves the machine. The host judges it by where it really lies,
+ * also where the person has opened it: through a link they see its text, and have shown it to nobody.
+ */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { fileText } from '../../editor/file-text.ts';
+import { documentAt, type OpenDocument, unsavedElsewhere } from '../../editor/page/documents.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
+import { type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
+
+const nameOf = (path: string): string => relativePath(folder.peek(), path);
+
+/**
+ * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
+ * cannot be read or has to stay here; the audit notes why.
+ */
+export async function textToSend(
+  path: string,
+  limit: number,
+  audit?: RedactionAudit,
+): Promise<string | undefined> {
+  const open = documentAt(path);
+  if (open) return (await sendable([open], audit)).length ? open.read().slice(0, limit) : undefined;
+  const file = await desktopIDE.readForAgent({ path, most: limit });
+  const keptBack = whyBlocked(nameOf(path)) ?? (file.ok ? undefined : file.keptBack);
+  if (keptBack) {
+    if (isWithin(folder.peek(), path)) noteKeptBack(audit, nameOf(path), keptBack);
+    return undefined;
+  }
+  const draft = await unsavedElsewhere(path);
+  return (draft?.value ?? (file.ok ? fileText(file.content).text : undefined))?.slice(0, limit);
+}
+
+/** Those of the documents whose text may be sent. */
+export async function sendable(
+  documents: readonly OpenDocument[],
+  audit?: RedactionAudit,
+): Promise<OpenDocument[]> {
+  const reasons = await Promise.all(documents.map(whyNotSent));
+  for (const [at, why] of reasons.entries()) if (why) noteKeptBack(audit, nameOf(documents[at]!.path), why);
+  return documents.filter((_, at) => !reasons[at]);
+}
+
+export async function whyNotSent({
+  isUntitled,
+  path,
+  realPath,
+}: OpenDocument): Promise<KeptBack | undefined> {
+  const byName = isUntitled ? undefined : whyBlocked(nameOf(path));
+  if (isUntitled || byName) return byName;
+  const isLink = realPath !== '' && !isSamePath(path, realPath);
+  // The person has saved it elsewhere themselves.
+  if (!isWithin(folder.peek(), path) && !isLink) return undefined;
+  // The text on show may come from where a link has led before.
+  const answers = await Promise.all(
+    [path, ...(isLink ? [realPath] : [])].map((each) => desktopIDE.readForAgent({ path: each })),
+  );
+  return answers.flatMap((answer) => (answer.ok ? [] : (answer.keptBack ?? 'outside')))[0];
+}
