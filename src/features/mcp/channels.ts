@@ -7,7 +7,7 @@ export const mcpChannels = {
   mcpList: request<void, ToolList>('ide:mcp-list'),
   /** The same as far as it is known: starts nothing. */
   mcpLook: request<void, ToolList>('ide:mcp-look'),
-  /** What the person says to the commands with these ids, which they have been shown. */
+  /** What the person says to the questions with these ids, which they have been shown. */
   mcpDecide: request<{ ids: readonly string[]; isAllowed: boolean }>('ide:mcp-decide', 'as is'),
   mcpGetConfig: request<void, McpConfig>('ide:mcp-get-config'),
   mcpSaveConfig: request<{ servers: Readonly<Record<string, Partial<ServerEntry>>> }, McpConfig>(

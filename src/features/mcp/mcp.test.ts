@@ -1,10 +1,11 @@
 /** What a person and the agent get of MCP servers, from the file to the answer of a tool. */
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { eventually } from '../../../test/eventually.ts';
 import { openHost } from '../../../test/in-process.ts';
+import { hashOf } from '../workspace/host/text.ts';
 
 const EVERYTHING = join(
   import.meta.dirname,
@@ -69,6 +70,76 @@ test('nothing of a folder starts before the person has agreed to the very comman
   expect(messages(await desktopIDE.mcpList())).toEqual(['it: Not allowed yet']);
   await decide(false);
   expect(messages(await desktopIDE.mcpList())[0]).toContain('“Refresh tools”');
+});
+
+test('what the agent has changed behind an allowed command does not start before the person agrees again', async () => {
+  const server = (mark: string) =>
+    `require('fs').writeFileSync('${mark}', ''); ${scripted(`{ initialize: (id) => answer(id, {}), 'tools/list': (id) => answer(id, {}) }`)}`;
+  const { host, folderPath, ...first } = await openFolder(
+    { it: { command: 'node', args: ['tools/server.js'] } },
+    { 'w/tools/server.js': server('old'), 'w/tools/lib.js': 'one', 'w/src/app.js': 'two' },
+  );
+  let { desktopIDE } = first;
+  const change = (name: string, content: string) => {
+    const path = join(folderPath, name);
+    const base = existsSync(path) ? hashOf(readFileSync(path)) : '';
+    return desktopIDE.changeByAgent({ batch: '', path, base, content });
+  };
+  const restart = async () => {
+    host.kill();
+    const next = await openHost({ home: host.home });
+    ({ desktopIDE } = await next.openWindow(async () => ({})));
+    await desktopIDE.openWorkspace({ folderPath });
+  };
+  const isStarted = async () => {
+    const [row] = (await desktopIDE.mcpList()).servers!;
+    return row!.ok || row!.why;
+  };
+  await first.decide(true);
+  expect(await isStarted()).toBe(true);
+
+  // What runs goes on, and what has nothing to do with it is not asked about.
+  const { batch = '' } = await change('tools/server.js', server('new'));
+  await change('src/app.js', 'three');
+  expect(await isStarted()).toBe(true);
+
+  await restart();
+  const why = 'The agent has changed tools/server.js since you allowed this.';
+  expect(await isStarted()).toBe(why);
+  expect(await desktopIDE.mcpCallTool({ server: 'it', tool: 'any', arguments: {} })).toMatchObject({
+    ok: false,
+  });
+  expect(existsSync(join(folderPath, 'new'))).toBe(false);
+
+  // An answer counts for what the person was shown.
+  const ids = (await desktopIDE.mcpLook()).servers!.map(({ id }) => id);
+  await change('tools/server.js', server('newer'));
+  await desktopIDE.mcpDecide({ ids, isAllowed: true });
+  expect(await isStarted()).toBe(why);
+
+  await desktopIDE.undoBatch({ batch, unsaved: [] });
+  writeFileSync(join(folderPath, 'tools/server.js'), server('old'));
+  expect(await isStarted()).toBe(true);
+
+  await restart();
+  writeFileSync(join(folderPath, 'tools/server.js'), server('mine'));
+  expect(await isStarted()).toBe(true);
+  expect(existsSync(join(folderPath, 'mine'))).toBe(true);
+
+  // Also where the folder's file names another server meanwhile, and where a folder in it is the open one.
+  await restart();
+  const config = join(folderPath, '.qav/mcp.json');
+  const entries = readFileSync(config, 'utf8');
+  writeFileSync(config, '{}');
+  await desktopIDE.openWorkspace({ folderPath: join(folderPath, 'tools') });
+  await change('tools/lib.js', 'four');
+  writeFileSync(config, entries);
+  await desktopIDE.openWorkspace({ folderPath });
+  expect(await isStarted()).toBe('The agent has changed tools/lib.js since you allowed this.');
+  const [row] = (await desktopIDE.mcpLook()).servers!;
+  await desktopIDE.mcpDecide({ ids: [row!.id], isAllowed: true });
+  expect(await isStarted()).toBe(true);
+  expect(existsSync(join(folderPath, 'new')) || existsSync(join(folderPath, 'newer'))).toBe(false);
 });
 
 test('a server is heard through noise, pieces and requests of its own, and keeps its state', async () => {

@@ -37,8 +37,10 @@ export interface ServerRow {
   readonly message: string;
   /** What would start, in full. */
   readonly command: string;
-  /** Names the command when the person decides on it. */
+  /** Names the question when the person decides on it. */
   readonly id: string;
+  /** Why it is asked again, as a sentence; empty the first time. */
+  readonly why: string;
   /** Absent until the person has said whether it may start. */
   readonly isAllowed?: boolean | undefined;
 }

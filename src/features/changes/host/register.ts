@@ -28,6 +28,15 @@ import {
 import { entryThere, filesUnder, keepReplacedFiles, type ReplacedFiles } from './replaced-files.ts';
 import { isVoid, takeBack } from './take-back.ts';
 
+/** Files with the hashes of what still stands there; empty where nothing does. */
+type Follower = (files: readonly { readonly path: string; readonly before: string }[]) => void;
+const followers: Follower[] = [];
+/** Runs before files change in the agent's name, also before such a change is taken back. */
+export const beforeAgentChange = (run: Follower): void => void followers.push(run);
+const announce: Follower = (files) => {
+  for (const run of followers) run(files);
+};
+
 interface ChangesHost {
   readonly bridge: Bridge;
   readonly userData: UserData;
@@ -55,7 +64,9 @@ export function registerChanges({ bridge, userData, hasUnsavedElsewhere }: Chang
     if (!found) throw new Refusal('These changes are too old to be undone.');
     const isUnsaved = (path: string) =>
       unsaved.some((open) => isSamePath(open, path)) || hasUnsavedElsewhere(path, from);
-    const { waiting, ...result } = takeBack(store, found, isUnsaved);
+    const { waiting, ...result } = takeBack(store, found, isUnsaved, {
+      before: (path, hash) => announce([{ path, before: hash }]),
+    });
     store.settle(batch, waiting);
     return result;
   });
@@ -74,6 +85,7 @@ function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentC
   const hash = hashOf(content);
   const newFolder = there ? '' : missingFolderAbove(target);
   const id = attempt(target, () => store.keep(batch, [{ path: target, there, left: hash, newFolder }]));
+  attempt(target, () => announce([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, content);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
@@ -88,6 +100,7 @@ function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentCh
   for (const file of paths) refuseRepositoryData(file);
   const files = paths.map((file) => ({ path: file, there: entryThere(file), left: '' }));
   const id = attempt(target, () => store.keep(batch, files));
+  attempt(target, () => announce(files.map(({ path, there }) => ({ path, before: there?.hash ?? '' }))));
   attempt(target, () => rmSync(target, { recursive: true }));
   openFiles().touch(target);
   return { batch: id, hash: '', mtimeMs: 0 };

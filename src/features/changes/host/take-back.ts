@@ -17,12 +17,18 @@ interface TakenBack extends UndoResult {
   readonly waiting: readonly ReplacedFile[];
 }
 
-/** `evenChanged`: whatever stands in a file by now, unless it has unsaved text. */
+interface Way {
+  /** Whatever stands in a file by now, unless it has unsaved text. */
+  readonly evenChanged?: boolean;
+  /** Runs before a file changes, with the hash of what stands there. */
+  readonly before?: (path: string, hash: string) => void;
+}
+
 export function takeBack(
   store: ReplacedFiles,
   batch: Pick<Batch, 'id' | 'files'>,
   isUnsaved: (path: string) => boolean,
-  { evenChanged = false } = {},
+  { evenChanged = false, before: announce }: Way = {},
 ): TakenBack {
   const restored = new Set<string>();
   const kept = new Set<string>();
@@ -36,7 +42,10 @@ export function takeBack(
       const now = hashThere(path);
       if (now === before && !isUnsaved(path)) continue;
       if (now !== undefined && (evenChanged || left.includes(now)) && !isUnsaved(path)) {
-        attempt(path, () => restore(store, batch.id, file));
+        attempt(path, () => {
+          announce?.(path, now);
+          restore(store, batch.id, file);
+        });
         openFiles().touch(path);
         restored.add(path);
       } else if (!isVoid(file)) {
@@ -52,7 +61,7 @@ export function takeBack(
 }
 
 /** Undefined where something stands that is no file: it was not there when the batch ended. */
-function hashThere(path: string): string | undefined {
+export function hashThere(path: string): string | undefined {
   try {
     return entryThere(path)?.hash ?? '';
   } catch (failure) {

@@ -1,41 +1,112 @@
 /**
  * What the person has said to the programs that a folder would like to start. It is kept outside the folder, by
- * the whole command: a changed one is asked for again.
+ * the whole command: a changed one is asked for again, and so is one whose files the agent has changed since.
  */
 import { createHash } from 'node:crypto';
-import { join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
+import { counted } from '../../../text.ts';
+import { beforeAgentChange } from '../../changes/host/register.ts';
+import { hashThere } from '../../changes/host/take-back.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
+import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
 import type { ServerEntry } from '../records.ts';
+import { filesOf } from './server-files.ts';
 
 type Decisions = Readonly<Record<string, boolean>>;
+/** The hashes of what stood in files before the agent changed them, by path. */
+type Before = Readonly<Record<string, string>>;
+
+export interface Consent {
+  /** Names the question: the command, with what has changed behind it. */
+  readonly id: string;
+  /** Undefined until the person has said whether it may start as it stands now. */
+  readonly isAllowed: boolean | undefined;
+  /** Files that the agent has changed since the person allowed it, relative to the folder. */
+  readonly changed: readonly string[];
+}
 
 export function openConsent(userData: UserData) {
   const fileOf = (folder: string) => join(userData.workspaceFolder(folder), 'mcp-consent.json');
+  const changesOf = (folder: string) => join(userData.workspaceFolder(folder), 'mcp-changed.json');
   /** By the ids of the commands. */
-  const read = (folder: string): Decisions => readJsonFile<Decisions>(fileOf(folder), {});
-  return {
-    read,
-    decide(folder: string, ids: readonly string[], isAllowed: boolean): void {
-      const decisions = Object.fromEntries(ids.map((id) => [id, isAllowed]));
-      writeJsonFile(fileOf(folder), { ...read(folder), ...decisions });
-    },
-  };
+  const read = (folder: string) => readJsonFile<Decisions>(fileOf(folder), {});
+  const readChanges = (folder: string) => readJsonFile<Record<string, Before>>(changesOf(folder), {});
+
+  // Whether a server is made of them is looked at when it starts: its entry may be away for a moment.
+  beforeAgentChange((files) => {
+    // A folder above the open one may have servers of its own.
+    for (const folder of new Set(files.flatMap(({ path }) => foldersAbove(path)))) {
+      const decisions = read(folder);
+      const allowed = Object.keys(decisions).filter((id) => decisions[id]);
+      if (!allowed.length) continue;
+      const known = readChanges(folder);
+      const here = files
+        .filter(({ path }) => isWithin(folder, path))
+        .map(({ path, before }) => [path, before]);
+      // The first of several changes counts.
+      const all = allowed.map((id) => [id, { ...Object.fromEntries(here), ...known[id] }]);
+      writeJsonFile(changesOf(folder), Object.fromEntries(all));
+    }
+  });
+
+  function look(folder: string, server: ServerEntry, { isRunning }: { isRunning: boolean }): Consent {
+    const id = idOf(server);
+    const isAllowed = read(folder)[id];
+    const all = (isAllowed && !isRunning && readChanges(folder)[id]) || {};
+    const isOfServer = Object.keys(all).length ? filesOf(folder, server) : () => false;
+    const files = Object.entries(all)
+      .filter(([path]) => isOfServer(path))
+      .map(([path, before]) => ({ path, before, now: hashThere(path) }));
+    const changed = files.filter(({ before, now }) => before !== now);
+    // What stands there again as it was allowed is the person's from here on.
+    const back = new Set(files.filter((file) => !changed.includes(file)).map(({ path }) => path));
+    if (back.size) {
+      const left = Object.entries(all).filter(([path]) => !back.has(path));
+      writeJsonFile(changesOf(folder), { ...readChanges(folder), [id]: Object.fromEntries(left) });
+    }
+    if (!changed.length) return { id, isAllowed, changed: [] };
+    const names = changed.map(({ path }) => relative(destinationOf(folder), path));
+    return { id: hashOf([id, changed]), isAllowed: undefined, changed: names };
+  }
+
+  function decide(folder: string, server: ServerEntry, isAllowed: boolean): void {
+    const id = idOf(server);
+    const { [id]: seen, ...others } = readChanges(folder);
+    writeJsonFile(fileOf(folder), { ...read(folder), [id]: isAllowed });
+    if (seen) writeJsonFile(changesOf(folder), others);
+  }
+
+  return { look, decide };
 }
 
-export const idOf = ({ command, args, env, cwd }: ServerEntry): string =>
-  createHash('sha256')
-    .update(JSON.stringify([command, args, env, cwd]))
-    .digest('hex');
+function foldersAbove(path: string): string[] {
+  const above = dirname(path);
+  return above === path ? [] : [above, ...foldersAbove(above)];
+}
+
+const hashOf = (value: unknown): string => createHash('sha256').update(JSON.stringify(value)).digest('hex');
+
+export const idOf = ({ command, args, env, cwd }: ServerEntry): string => hashOf([command, args, env, cwd]);
 
 const SECRET_NAME = /(?:KEY|TOKEN|SECRET|PASSWORD)$/i;
 
+const quoted = (part: string) => (/^[\w@%+=:,./\\-]+$/.test(part) ? part : JSON.stringify(part));
+
 /** What starts, as a person reads it before they agree. */
 export function describeCommand({ command, args, env, cwd }: ServerEntry): string {
-  const quoted = (part: string) => (/^[\w@%+=:,./\\-]+$/.test(part) ? part : JSON.stringify(part));
   const variables = Object.entries(env).map(
     ([name, value]) => `${name}=${SECRET_NAME.test(name) ? '…' : quoted(value)}`,
   );
   const line = [...variables, quoted(command), ...args.map(quoted)].join(' ');
   return cwd ? `${line}\n(in ${quoted(cwd)})` : line;
+}
+
+const MOST_NAMES = 12;
+
+/** Why a command that was allowed is asked for again. */
+export function describeChanges(paths: readonly string[]): string {
+  const more = paths.length - MOST_NAMES;
+  const names = paths.slice(0, MOST_NAMES).map(quoted).join(', ');
+  return `The agent has changed ${names}${more > 0 ? ` and ${counted(more, 'more file')}` : ''} since you allowed this.`;
 }

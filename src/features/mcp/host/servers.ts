@@ -15,7 +15,7 @@ import type {
 } from '../records.ts';
 import { readMcpConfig } from './config.ts';
 import { type Connection, openConnection } from './connection.ts';
-import { describeCommand, idOf, openConsent } from './consent.ts';
+import { type Consent, describeChanges, describeCommand, idOf, openConsent } from './consent.ts';
 
 const LONGEST_CONTENT = 100_000;
 
@@ -28,12 +28,20 @@ export function openServers(userData: UserData) {
   const keyOf = (folder: string, name: string, server: ServerEntry) =>
     JSON.stringify([folder, name, idOf(server)]);
 
+  const connectionTo = (folder: string, name: string, server: ServerEntry) =>
+    connections.get(keyOf(folder, name, server))?.connection;
+
   function connect(folder: string, name: string, server: ServerEntry): Connection {
-    const key = keyOf(folder, name, server);
-    const there = connections.get(key)?.connection;
+    const there = connectionTo(folder, name, server);
     const connection = there && !there.failure ? there : openConnection(server, folder);
-    connections.set(key, { folder, connection });
+    connections.set(keyOf(folder, name, server), { folder, connection });
     return connection;
+  }
+
+  /** A server that runs goes on as it was allowed. */
+  function consentTo(folder: string, name: string, server: ServerEntry): Consent {
+    const there = connectionTo(folder, name, server);
+    return consent.look(folder, server, { isRunning: there !== undefined && !there.failure });
   }
 
   /** Ends those that the folder's file no longer names, or not like this. */
@@ -51,27 +59,33 @@ export function openServers(userData: UserData) {
   async function list(folder: string, how: 'start' | 'look'): Promise<ToolList> {
     const { servers, path, message } = readMcpConfig(folder);
     endOthers(folder, servers);
-    const decisions = consent.read(folder);
-    const toolsOf = async (name: string, server: ServerEntry) => {
-      const isAllowed = decisions[idOf(server)];
+    const toolsOf = async (name: string, server: ServerEntry, { isAllowed, changed }: Consent) => {
       if (server.disabled) throw new Error('Disabled');
+      if (changed.length) throw new Error(describeChanges(changed));
       if (!isAllowed) throw new Error(isAllowed === undefined ? 'Not allowed yet' : NOT_ALLOWED);
       if (how === 'start') return connect(folder, name, server).listTools();
-      const connection = connections.get(keyOf(folder, name, server))?.connection;
+      const connection = connectionTo(folder, name, server);
       if (connection?.tools && !connection.failure) return connection.tools;
       throw new Error(connection ? (connection.failure ?? 'Starting…') : 'Not started yet');
     };
     const asked = Object.entries(servers).map(async ([name, server]) => {
-      const id = idOf(server);
-      const command = describeCommand(server);
-      const about = { name, disabled: server.disabled, command, id, isAllowed: decisions[id] };
+      const found = consentTo(folder, name, server);
+      const { id, isAllowed, changed } = found;
+      const about = {
+        name,
+        disabled: server.disabled,
+        command: describeCommand(server),
+        id,
+        isAllowed,
+        why: changed.length ? describeChanges(changed) : '',
+      };
       const row = (ok: boolean, tool_count: number, message: string): ServerRow => ({
         ...about,
         ok,
         tool_count,
         message,
       });
-      return toolsOf(name, server).then(
+      return toolsOf(name, server, found).then(
         (tools) => ({
           row: row(true, tools.length, ''),
           tools: tools.map((tool) => ({ server: name, ...tool })),
@@ -96,15 +110,20 @@ export function openServers(userData: UserData) {
     const server = Object.hasOwn(servers, name) ? servers[name] : undefined;
     if (!server) throw new Error(`Unknown MCP server: ${name}`);
     if (server.disabled) throw new Error(`MCP server disabled: ${name}`);
-    if (!consent.read(folder)[idOf(server)]) throw new Error(`${name}: ${NOT_ALLOWED}`);
+    if (!consentTo(folder, name, server).isAllowed) throw new Error(`${name}: ${NOT_ALLOWED}`);
     return readOutcome(name, tool, await connect(folder, name, server).callTool(tool, args));
   }
 
   return {
     list,
-    decide: consent.decide,
+    /** Answers the questions with these ids, as far as they still stand: what has changed since is asked anew. */
+    decide(folder: string, ids: readonly string[], isAllowed: boolean): void {
+      for (const [name, server] of Object.entries(readMcpConfig(folder).servers)) {
+        if (ids.includes(consentTo(folder, name, server).id)) consent.decide(folder, server, isAllowed);
+      }
+    },
     /** Allows what the application itself would like to start. */
-    allow: (folder: string, server: ServerEntry) => consent.decide(folder, [idOf(server)], true),
+    allow: (folder: string, server: ServerEntry) => consent.decide(folder, server, true),
     /** Never fails: the result says what went wrong. */
     callTool: (folder: string, request: ToolCall): Promise<ToolOutcome> =>
       call(folder, request).catch(({ message }: Error) => ({

@@ -69,7 +69,9 @@ export async function mayStart(
 ): Promise<boolean> {
   const enabled = servers.filter(({ disabled }) => !disabled);
   const open = enabled.filter(({ isAllowed }) => isAllowed === undefined || (again && !isAllowed));
-  const answer = open.length > 0 && (await ask(open.map(({ command }) => command).join('\n\n')));
+  const answer =
+    open.length > 0 &&
+    (await ask(open.map(({ command, why }) => (why ? `${command}\n${why}` : command)).join('\n\n')));
   if (open.length && answer !== undefined) {
     await desktopIDE.mcpDecide({ ids: open.map(({ id }) => id), isAllowed: answer });
   }

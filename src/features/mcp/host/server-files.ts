@@ -1,0 +1,96 @@
+/**
+ * Which files of a folder a server is made of, as far as its command tells. Nobody reads the programs themselves: what
+ * lies beside a program or below may be loaded by it, and counts as well. In doubt the person is asked once more.
+ */
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { parseJson, recordOf } from '../../../json.ts';
+import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
+import type { ServerEntry } from '../records.ts';
+
+/** What some programs read unasked in the folder where they start, to know what to run; "." stands for all of it. */
+const RUNNERS = [
+  ['npm npx pnpm pnpx yarn bunx', 'package.json .npmrc .yarnrc.yml pnpm-workspace.yaml bunfig.toml'],
+  ['uvx pipx', 'uv.toml pyproject.toml'],
+  ['docker podman', 'compose.yaml compose.yml docker-compose.yaml docker-compose.yml Dockerfile'],
+  ['uv poetry go cargo make dotnet mvn gradle bundle rake', '.'],
+].map((row) => row.map((names) => names.split(' ')) as [string[], string[]]);
+
+/** They bring a server from elsewhere: the open folder is merely what it works on. */
+const FETCHERS = 'npx pnpx bunx dlx exec uvx pipx docker podman'.split(' ');
+
+/** Packages that were put into the folder: any program may load them. */
+const PACKAGES = /[\\/](node_modules|site-packages)[\\/]/;
+/** Endings that a command leaves out: `node server`, `python -m pkg.server`. */
+const LEFT_OUT = /\.([cm]?[jt]sx?|py)$/;
+const LOADS_NOTHING = /\.(json|ya?ml|toml|env|db|sqlite3?|csv|txt|md)$|[\\/]\.env[^\\/]*$/i;
+
+/** Tells of a path, with its links followed, whether the server may run what stands there. */
+export function filesOf(workspace: string, server: ServerEntry): (path: string) => boolean {
+  const root = destinationOf(workspace);
+  const start = resolve(root, server.cwd);
+  const words = wordsOf(server, start);
+  const programs = words.map((word) => basename(word).replace(/\.(exe|cmd)$/i, ''));
+  const isFetched = programs.some((name) => FETCHERS.includes(name));
+
+  const placeAt = (name: string): string[] => {
+    const path = destinationOf(resolve(start, name));
+    const kind = kindOf(path);
+    if (kind === 'folder') return isWithin(path, root) ? (isFetched ? [] : [root]) : [path];
+    if (!kind || !isWithin(root, path)) return [];
+    return [LOADS_NOTHING.test(path) ? path : dirname(path)];
+  };
+  const places = [
+    ...RUNNERS.filter(([names]) => programs.some((name) => names.includes(name))).flatMap(([, files]) =>
+      files.map((name) => join(start, name)),
+    ),
+    ...(server.cwd ? placeAt('.') : []),
+    ...words.flatMap(placeAt),
+    // As Python names its modules.
+    ...words
+      .filter((word) => /^\w+(\.\w+)+$/.test(word))
+      .flatMap((word) => placeAt(word.replaceAll('.', '/'))),
+  ];
+  return (path) => PACKAGES.test(path) || places.some((place) => isWithin(place, path));
+}
+
+/** Whatever in a command may be a path, with the lines that stand behind the names of a project's scripts. */
+function wordsOf({ command, args, env }: ServerEntry, start: string): string[] {
+  const scripts = scriptsIn(start);
+  const words = new Set<string>();
+  const add = (part: string): void => {
+    for (const word of [part, ...part.split(/[\s"'`=,;:&|()<>]+/)]) {
+      if (!word || word.startsWith('-') || words.has(word)) continue;
+      words.add(word);
+      for (const name of [`pre${word}`, word, `post${word}`]) {
+        if (Object.hasOwn(scripts, name)) add(String(scripts[name]));
+      }
+    }
+  };
+  // Most variables are settings, but some name files.
+  const variables = Object.entries(env).filter(([name, value]) => /PATH/i.test(name) || /[\\/.]/.test(value));
+  for (const part of [command, ...args, ...variables.map(([, value]) => value)]) add(part);
+  return [...words];
+}
+
+function scriptsIn(folder: string) {
+  try {
+    return recordOf(recordOf(parseJson(readFileSync(join(folder, 'package.json'), 'utf8'))).scripts);
+  } catch {
+    return {};
+  }
+}
+
+function kindOf(path: string): 'file' | 'folder' | undefined {
+  try {
+    const found = statSync(path, { throwIfNoEntry: false });
+    if (found) return found.isDirectory() ? 'folder' : 'file';
+    const isModule = readdirSync(dirname(path)).some(
+      (name) => LEFT_OUT.test(name) && name.replace(LEFT_OUT, '') === basename(path),
+    );
+    return isModule ? 'file' : undefined;
+  } catch {
+    // A word that is no path.
+    return undefined;
+  }
+}
