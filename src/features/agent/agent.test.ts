@@ -124,14 +124,13 @@ describe('a turn', { retry: 1 }, () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
     const before = read('check.js');
     for (const [prompt, reason] of [
-      ["fix the count, but don't touch check.js", 'keeps check.js from being changed'],
+      ["fix the count, but don't touch check.js", 'check.js may not be changed before it'],
       ['run the tests', 'asks for no change of files'],
     ] as const) {
       platform.reset();
       platform.script(TURN, stream(...asksToRun('node check.js', change)));
       platform.script(AFTER_COMMAND, stream(final('It did not run.', change)));
       await ask(prompt);
-      await button('OK').click();
       await says('It did not run.');
       await expect
         .poll(() => platform.requests(AFTER_COMMAND)[0]?.body)

@@ -281,6 +281,8 @@ export interface ShellResumeRequest {
   /** Changes that belong on disk first could not be written; `result` says so to the agent. */
   readonly skip_shell?: boolean;
   readonly result?: FlushFailure;
+  /** Changes of the agent's that the command runs without, in words for the agent. */
+  readonly left_out?: string;
 }
 
 export interface FlushFailure {

@@ -106,6 +106,8 @@ export interface FileActionMeta {
   /** Where an inferred action comes from. */
   source?: string;
   reason?: string;
+  /** Why nobody may take it unseen: it stands unticked in a review, with these words. */
+  doubt?: string;
   /** The agent's tool that produced the action. */
   tool?: string;
   expanded_from_multiple?: boolean;

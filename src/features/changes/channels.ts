@@ -43,7 +43,22 @@ export interface UndoableBatch {
   readonly isUndone?: boolean;
 }
 
+/** What a change of a path would really touch. */
+export interface ChangeTarget {
+  /** Absolute: where a link leads, all files of a folder. */
+  readonly files: readonly string[];
+  /** They are git's own data, or would be. */
+  readonly isGits: boolean;
+  /** Git runs one of them by itself, or takes settings from it. */
+  readonly isHook: boolean;
+}
+
 export const changesChannels = {
+  /** One for each path, in their order. */
+  getChangeTargets: request<readonly string[], { targets: ChangeTarget[] }>(
+    'ide:get-change-targets',
+    'as is',
+  ),
   changeByAgent: request<AgentChange, AgentChangeResult>('ide:change-by-agent', 'as is'),
   undoBatch: request<UndoRequest, UndoResult>('ide:undo-batch', 'as is'),
   /** The batches of the open folder that can be taken back, the newest last. */

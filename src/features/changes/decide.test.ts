@@ -15,6 +15,7 @@ const project = (files: readonly string[]): Project => ({
   placeOf: (path) => (/^(?:\/|\.\.)/.test(path) ? null : path),
   exists: (place) => files.some((file) => `${file}/`.startsWith(`${place.replace(/\/$/, '')}/`)),
   hasFile: (name) => files.some((file) => `/${file}`.endsWith(`/${name}`)),
+  targetOf: (place) => ({ files: [place], isGits: false, isHook: false }),
 });
 
 const turns = readTurns();
@@ -26,6 +27,7 @@ const told = ({ action, outcome, why }: Decision) => {
 
 function outcomeOf({ prompt, earlier, mode, files, actions, reply }: Turn, autoApply = true): string[] {
   const asked: Asked = {
+    prompt,
     wish: readWish(prompt, earlier),
     gate: { mode },
     project: project(files),
@@ -57,6 +59,7 @@ test('whoever wants to review changes of existing files loses nothing else by it
 test('a file that is to be new replaces none without a review, also where only it may change', () => {
   const outcomes = (prompt: string, ...files: string[]) =>
     decideChanges([{ type: 'create_file', path: 'README.md', content: 'text' }], {
+      prompt,
       wish: readWish(prompt),
       gate: { mode: 'agent' },
       project: project(files),
@@ -69,6 +72,7 @@ test('a file that is to be new replaces none without a review, also where only i
 
 test('one change in two forms is one change', () => {
   const asked = {
+    prompt: 'fix a.py',
     wish: readWish('fix a.py'),
     gate: { mode: 'agent' },
     project: project(['a.py']),

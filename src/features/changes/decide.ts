@@ -2,15 +2,18 @@
  * What becomes of the file changes that the agent proposes. Every way to the disk asks here: the end of a turn,
  * the moment before a command runs, a later recovery.
  *
- *   refused   the person has ruled it out, it may hold secrets, or it lies outside the folder
- *   offered   the prompt asks only for an answer or a command, or the turn reaches files that it does not name
+ *   refused   the person has ruled it out, it is git's own data, or it lies outside the folder
+ *   offered   the prompt asks only for an answer or a command, or the turn reaches files that it does not name; and by
+ *             themselves, files of secrets that the prompt does not name and what git runs on its own
  *   written   the rest; what changes existing files, only where the person wants no review of that
  */
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
+import { asksToChange } from '../prompt/names-file.ts';
 import { ALL, type Limit, type Wish } from '../prompt/wish.ts';
-import { isSensitiveEnvPath } from '../secrets/files.ts';
+import { isSecretFile } from '../secrets/files.ts';
 import { basename } from '../workspace/paths.ts';
 import { actionTarget, type FileActionRecord, isAiFileMutationAction, normalizeActions } from './actions.ts';
+import type { ChangeTarget } from './channels.ts';
 import { extractAiCreateFileActionsFromResponse, isFileBlock } from './file-blocks.ts';
 import { newTextIfItFits } from './new-text.ts';
 
@@ -21,9 +24,13 @@ export interface Project {
   readonly exists: (place: string) => boolean;
   /** Whether a file of this name stands anywhere. */
   readonly hasFile: (name: string) => boolean;
+  /** What a change of the place touches, with places as its files. */
+  readonly targetOf: (place: string) => ChangeTarget;
 }
 
 export interface Asked {
+  /** The person's own. */
+  readonly prompt: string;
   readonly wish: Wish;
   readonly gate: FileGate;
   readonly project: Project;
@@ -43,6 +50,8 @@ export interface Decision {
 const NOT_NAMED = 'not named in your prompt';
 const RULED_OUT = 'you asked for that';
 const SECRET = 'it may hold secrets';
+const HOOK = 'git runs it by itself';
+const GITS = "it is git's own data";
 const OUTSIDE = 'it lies outside the folder';
 const NAMELESS = 'it names no file';
 const EMPTIED = 'would be empty';
@@ -66,17 +75,19 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     if (place === null) {
       return { action, outcome: 'refused', why: actionTarget(action).trim() ? OUTSIDE : NAMELESS };
     }
-    const isAllowed = isFree(action, place);
-    const mayHoldSecrets = isSensitiveEnvPath(place) && !isSecretWanted(place, wish, project);
-    if (!isAllowed || mayHoldSecrets)
-      return { action, outcome: 'refused', why: isAllowed ? SECRET : RULED_OUT };
+    if (project.targetOf(place).isGits) return { action, outcome: 'refused', why: GITS };
+    if (!isFree(action, place)) return { action, outcome: 'refused', why: RULED_OUT };
+    const doubt = doubtOf(place, asked);
+    if (doubt) {
+      return { action: { ...action, meta: { ...action.meta, doubt } }, outcome: 'offered', why: doubt };
+    }
     if (action.type === 'write_full_file' && !action.content?.trim() && project.exists(place)) {
       return { action, outcome: 'written', why: EMPTIED };
     }
     return { action, outcome: 'written', why: isNamed(place, files, wish, project) ? '' : NOT_NAMED };
   });
 
-  const left = changes.filter((_, at) => decisions[at]!.outcome !== 'refused');
+  const left = changes.filter((_, at) => decisions[at]!.outcome === 'written');
   // Who asks for a new file may not know of the one that stands there.
   const isForgotten = ({ action, place }: (typeof left)[number]) =>
     writesWhole(action) && wish.created.includes(place!) && project.exists(place!) && !made?.has(place!);
@@ -85,13 +96,13 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   const isWritten =
     gate.mode === 'agent' &&
     wish.isWork &&
-    !decisions.some(({ outcome, why }) => outcome !== 'refused' && why) &&
+    !decisions.some(({ outcome, why }) => outcome === 'written' && why) &&
     !left.some(({ action, place }) => isFileBlock(action) && !wish.created.includes(place!)) &&
     (autoApply ||
       isLimited ||
       left.every(({ action, place }) => made?.has(place!) || isNewFile(action, project)));
   return decisions.map((decision) =>
-    decision.outcome === 'refused' || isWritten ? decision : { ...decision, outcome: 'offered' },
+    decision.outcome !== 'written' || isWritten ? decision : { ...decision, outcome: 'offered' },
   );
 }
 
@@ -208,13 +219,19 @@ function rulesOut({ kind, files, kindOfFile, deed }: Limit, change: Change, wish
   return isDone && (files.some(isMeant) || (kindOfFile.length > 0 && isOfKind(place)));
 }
 
-/** "Set the secret in .env", "set API_KEY to …", but not "read the port from .env". */
-function isSecretWanted(place: string, wish: Wish, project: Project): boolean {
-  const isMeant = (file: string) => means(file, place, project);
-  if (wish.files.some(isMeant)) return !wish.sources.some(isMeant);
-  if (wish.words.has('env') || wish.setsVariable) return wish.isWork;
-  return !!wish.before && isSecretWanted(place, wish.before, project);
+// ── What nobody may change unseen ───────────────────────────────────────────────────────────────────────────
+
+/** Empty when there is none. */
+function doubtOf(place: string, { prompt, project }: Asked): string {
+  const { files, isHook } = project.targetOf(place);
+  if (isHook) return HOOK;
+  const isNamedIn = (file: string) => asksToChange(prompt, (typed) => isVery(typed, file, project));
+  return [place, ...files].every((file) => !isSecretFile(file) || isNamedIn(file)) ? '' : SECRET;
 }
+
+/** Whether a path, as typed, is that very file: no folder above it stands for it. */
+const isVery = (typed: string, place: string, project: Project): boolean =>
+  `/${plain(place)}`.endsWith(`/${plain(typed)}`) && means(typed, place, project);
 
 // ── What the agent did not send ─────────────────────────────────────────────────────────────────────────────
 

@@ -17,11 +17,7 @@ export interface Wish {
   readonly files: readonly string[];
   /** Those that it asks to create. */
   readonly created: readonly string[];
-  /** Those that are only to be read. */
-  readonly sources: readonly string[];
   readonly limits: readonly Limit[];
-  /** It sets a variable such as API_KEY. */
-  readonly setsVariable: boolean;
   /** All its words, pasted ones too, in lower case. */
   readonly words: ReadonlySet<string>;
   /** The wish that this one goes on with, when it cannot stand alone ("yes", "the same for c.py"). */
@@ -311,7 +307,6 @@ function limitIn(text: string, sort: Sort): { limit: Limit; isAll: boolean } | n
 
 const CREATE =
   /^(?:create|creat\w*|add|write|generate|build|scaffold|make(?= an?\b| me\b| new\b| the\b| file\b))\b(?:(?!\b(?:in|to|of|from|like|with|into|for|at|on|by|than|as|using|that|which|so)\b).)*?<([\d+]+)>(?! to\b)/;
-const READ = /\b(?:from|using|via|like|see|(?:read|load)(?:s|ing)?)(?: the| my| our)?(?: file)? <([\d+]+)>/g;
 
 /** What cannot be understood without what was said before. */
 const REFERS =
@@ -357,16 +352,13 @@ export function readWish(prompt: string, earlier: readonly string[] = []): Wish 
   const isWork = is('wish') || !is('question', 'order');
   const isOpen = !is('wish', 'link', 'question', 'order');
   const kept = limits.flatMap((limit) => (limit.kind === 'keep' ? limit.files : []));
-  const read = clauses.flatMap(({ text }) => Array.from(text.matchAll(READ), ([, group]) => pathsOf(group!)));
   return {
     isWork: !isSmallTalk && (isOpen && before ? before.isWork : isWork),
     isCertain: isCertain || (before?.isCertain ?? false),
     isSmallTalk,
     files: files.filter((file) => !kept.includes(file)),
     created,
-    sources: read.flat(),
     limits,
-    setsVariable: SETS_VARIABLE.test(prompt),
     words: new Set(prompt.toLowerCase().match(/[\p{L}\d]+/gu)),
     before,
     goal: isBare && before?.isWork ? before.goal || earlier[0]! : '',
@@ -387,4 +379,3 @@ function asksForDeed(text: string): boolean {
 }
 
 const PHASE = /^\W*(?:(?:implement|start|do|build|the|next) )*phase\s*\d*\W*$/i;
-const SETS_VARIABLE = /\b(?:set|add|change|update|put|replace)\b[^.\n]{0,100}\b[A-Z]+_[A-Z\d_]+\b/;

@@ -159,7 +159,8 @@ async function answerShell(request: ShellResumeRequest, line: Line): Promise<She
     output: preview,
     message: `Ran ${command.slice(0, 120)} — exit ${exit_code ?? '?'}`,
   });
-  return result;
+  const { left_out } = request;
+  return left_out ? { ...result, stderr: `(Not on disk yet: ${left_out})\n${result.stderr}` } : result;
 }
 
 /** The command was approved, but not run: what the agent had changed before could not be written. */

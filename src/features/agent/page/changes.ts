@@ -18,12 +18,14 @@ import {
   isNewFile,
   refusalsIn,
 } from '../../changes/decide.ts';
+import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
+import { showChanges } from '../../changes/page/review-dialog.tsx';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
 import { addNotes, noteWritten, type Turn } from '../../chat/page/turn.ts';
 import { settings } from '../../preferences/page/settings.ts';
@@ -41,9 +43,11 @@ import { Run } from './run.ts';
 export async function landChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
   const asked = await askedOf(run, actions);
   const isCheck = run.followUp?.kind === 'check';
-  const decisions = decideChanges(actions, asked).map(
-    (one): Decision => (isCheck ? { ...one, outcome: 'refused', why: 'this turn only checks' } : one),
-  );
+  const decisions = decideChanges(actions, asked).map((one): Decision => {
+    if (isCheck) return { ...one, outcome: 'refused', why: 'this turn only checks' };
+    const isDeclined = run.declined.has(actionTarget(one.action).trim());
+    return isDeclined && one.outcome === 'written' ? { ...one, outcome: 'offered' } : one;
+  });
   noteMade(
     run,
     decisions.flatMap(({ action, outcome }) => (outcome === 'written' ? action : [])),
@@ -75,8 +79,9 @@ function noteMade(run: Run, written: readonly FileActionRecord[], { project }: A
 
 export async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {
   const { wish, gate } = run;
+  const { prompt } = run.followUp?.errand ?? run;
   const project = await lookAtProject(actions, wish.created);
-  return { wish, gate, project, autoApply: settings.peek().aiAutoApplyActions, made: run.made };
+  return { prompt, wish, gate, project, autoApply: settings.peek().aiAutoApplyActions, made: run.made };
 }
 
 async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void> {
@@ -102,24 +107,77 @@ const whyNot = (name: string, problem: string): string =>
 
 // ---- before a command
 
-/**
- * What the agent has changed so far must be on disk before a command looks at it. Says why that cannot be, for agent
- * and person alike; empty when the command may run.
- */
-export async function writeBeforeCommand(run: Run, pending: readonly FileActionRecord[]): Promise<string> {
+/** What the agent has changed so far, which must be on disk before a command looks at it. */
+export interface BeforeCommand {
+  /** Why that cannot be, for agent and person alike: then the command does not run. */
+  readonly obstacle: string;
+  readonly files: readonly ChangedBefore[];
+  /** Which changes the command runs without, and why; empty when there are none. */
+  readonly leftOut: string;
+  /** Shows what would change. */
+  readonly look: () => Promise<unknown>;
+  /** Writes just these files and nothing else. Says why it could not. */
+  readonly write: () => Promise<string>;
+  /** The person wants neither: then only they bring these changes to the disk. */
+  readonly decline: () => void;
+}
+
+interface ChangedBefore {
+  readonly place: string;
+  readonly deed: 'new' | 'changed' | 'deleted';
+}
+
+export async function changesBefore(run: Run, pending: readonly FileActionRecord[]): Promise<BeforeCommand> {
   const asked = await askedOf(run, pending);
-  const decisions = decideChanges(pending, asked);
-  if (!decisions.length) return '';
+  const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
+  const doubted = decisions.filter(({ action }) => action.meta?.doubt);
+  const actions = decisions.flatMap(({ action }) => (action.meta?.doubt ? [] : action));
+  return {
+    obstacle: whyNotBefore(run, decisions),
+    files: filesChangedBy(actions, asked),
+    leftOut: doubted
+      .map(({ action, why }) => `${basename(actionTarget(action))} waits for a review: ${why}.`)
+      .join(' '),
+    look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(actions))),
+    write: () => writeBeforeCommand(run, actions, asked),
+    decline() {
+      for (const action of actions) run.declined.add(actionTarget(action).trim());
+    },
+  };
+}
+
+function whyNotBefore(run: Run, decisions: readonly Decision[]): string {
   const refused = decisions.filter(({ outcome }) => outcome === 'refused');
   if (refused.length) {
     const files = [...new Set(refused.map(({ action }) => actionTarget(action)))];
-    return `the prompt keeps ${files.join(', ')} from being changed before it.`;
+    return `${files.join(', ')} may not be changed before it: ${refused[0]!.why}.`;
   }
-  if (!run.wish.isWork) return 'the prompt asks for no change of files, and those before it wait for review.';
-  const left = decisions.map(({ action }) => action).filter((action) => !run.hasWritten(action));
-  if (!left.length) return '';
-  noteMade(run, left, asked);
-  const { applied, failed, message } = await writeChanges(run, left);
+  return run.wish.isWork || decisions.every(({ action }) => action.meta?.doubt)
+    ? ''
+    : 'the prompt asks for no change of files, and those before it wait for review.';
+}
+
+/** Each file once, as it is called where it really lies. */
+function filesChangedBy(actions: readonly FileActionRecord[], { project }: Asked): ChangedBefore[] {
+  const files = new Map<string, ChangedBefore>();
+  for (const action of actions) {
+    const typed = project.placeOf(actionTarget(action).trim())!;
+    const isDeleted = action.type === 'delete_file';
+    const place = (!isDeleted && project.targetOf(typed).files[0]) || typed;
+    const deed = isDeleted ? 'deleted' : project.exists(typed) ? 'changed' : 'new';
+    files.set(place, { place, deed });
+  }
+  return [...files.values()];
+}
+
+async function writeBeforeCommand(
+  run: Run,
+  actions: readonly FileActionRecord[],
+  asked: Asked,
+): Promise<string> {
+  if (!actions.length) return '';
+  noteMade(run, actions, asked);
+  const { applied, failed, message } = await writeChanges(run, actions);
   const problem = failed[0]?.message || message;
   if (problem || !applied)
     return problem || 'Pending file edits could not be applied before the shell command.';

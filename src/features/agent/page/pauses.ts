@@ -3,13 +3,15 @@
  * to the host, which does the tool's work and lets the agent go on. A run that has ended meanwhile gets no answer.
  */
 import { Globe, SquareTerminal } from 'lucide-preact';
+import { h } from 'preact';
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { askPerson } from '../../chat/page/question.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
 import type { AgentPause, FlushFailure } from '../protocol.ts';
 import { withoutAnnouncedCommands } from '../status.ts';
-import { writeBeforeCommand } from './changes.ts';
+import { ChangedFirst } from './changed-first.tsx';
+import { changesBefore } from './changes.ts';
 import { endWithoutWord } from './finish.ts';
 import type { Run } from './run.ts';
 import { askForTool } from './tool-call.ts';
@@ -64,17 +66,31 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     return resume({});
   }
 
+  const heldUp = (why: string) => {
+    const told = `${shown} did not run: ${why}`;
+    run.note(told, 'error', { ...step, phase: 'failed', executed: false });
+    showStatus('Shell skipped — pending edits were not applied.');
+    return resume({ skip_shell: true, result: heldBack(told) });
+  };
+
+  const before = await changesBefore(run, pendingActions);
+  if (!run.isActive) return;
+  if (before.obstacle) return heldUp(before.obstacle);
+
   const isAllowed = await askPerson({
     title: 'Agent shell command',
     icon: SquareTerminal,
     lead: 'The coding agent wants to run this in your open workspace:',
     subject: shown,
-    detail:
-      'OK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.',
+    detail: before.files.length
+      ? 'OK changes the files, runs it locally and sends output back to the agent. Cancel does neither and tells the agent you declined.'
+      : 'OK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.',
+    more: h(ChangedFirst, before),
     signal: run.ended,
   });
   if (!run.isActive) return;
   if (!isAllowed) {
+    before.decline();
     run.note(`Skipped command (declined): ${shown}`, 'error', {
       ...step,
       phase: 'failed',
@@ -84,16 +100,11 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     return resume({ user_denied: true });
   }
 
-  const obstacle = await writeBeforeCommand(run, pendingActions);
+  const obstacle = await before.write();
   if (!run.isActive) return;
-  if (obstacle) {
-    const why = `${shown} did not run: ${obstacle}`;
-    run.note(why, 'error', { ...step, phase: 'failed', executed: false });
-    showStatus('Shell skipped — pending edits were not applied.');
-    return resume({ skip_shell: true, result: heldBack(why) });
-  }
+  if (obstacle) return heldUp(obstacle);
   run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
-  resume({});
+  resume({ left_out: before.leftOut });
 }
 
 /** What the agent is told in place of the command's output. Without an exit code it proves nothing. */

@@ -27,6 +27,7 @@ import {
 } from '../channels.ts';
 import { entryThere, filesUnder, keepReplacedFiles, type ReplacedFiles } from './replaced-files.ts';
 import { isVoid, takeBack } from './take-back.ts';
+import { targetsOf } from './targets.ts';
 
 /** Files with the hashes of what still stands there; empty where nothing does. */
 type Follower = (files: readonly { readonly path: string; readonly before: string }[]) => void;
@@ -48,6 +49,8 @@ export function registerChanges({ bridge, userData, hasUnsavedElsewhere }: Chang
   const storeOf = keepReplacedFiles(userData, 'replaced');
 
   bridge.handle(changesChannels.changeByAgent, (change) => changeFile(storeOf(activeWorkspace()), change));
+
+  bridge.handle(changesChannels.getChangeTargets, async (paths) => ({ targets: await targetsOf(paths) }));
 
   bridge.handle(changesChannels.getUndoableBatches, () => {
     const all = activeWorkspace() ? storeOf(activeWorkspace()).batches() : [];

@@ -26,6 +26,8 @@ export interface PreviewedChange {
   readonly diff: readonly DiffLine[];
   /** Why the change cannot be done; empty when it can. */
   readonly problem: string;
+  /** Why it is taken only when the person ticks it; empty for all others. */
+  readonly doubt: string;
 }
 
 const KINDS: Partial<Record<string, string>> = {
@@ -61,6 +63,7 @@ export async function buildAiActionsPreview(
       after: problem ? before : content,
       diff,
       problem,
+      doubt: action.meta?.doubt ?? '',
     };
   });
 }

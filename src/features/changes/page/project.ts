@@ -1,10 +1,12 @@
 /** Tells what stands in the open folder, for deciding about changes: their targets as they are on disk, the rest as listed. */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { flattenFileTree } from '../../workspace/tree.ts';
 import { actionTarget, type FileActionRecord, normalizeActions } from '../actions.ts';
+import type { ChangeTarget } from '../channels.ts';
 import type { Project } from '../decide.ts';
 import { readNow } from './safe-change.ts';
 
@@ -20,12 +22,18 @@ export async function lookAtProject(
     return isWithin(root, whole) ? relativePath(root, whole) : null;
   };
   const asked = new Set([...normalizeActions(actions).map(actionTarget), ...morePaths].map(placeOf));
-  const onDisk = new Map<string, boolean>();
-  await Promise.all(
-    [...asked].map(async (place) => {
-      if (place && root) onDisk.set(place, await isThere(resolveActionFilePath(place, root)));
-    }),
-  );
+  const places = [...asked].flatMap((place) => (place && root ? place : []));
+  const paths = places.map((place) => resolveActionFilePath(place, root));
+  const [areThere, found] = await Promise.all([
+    Promise.all(paths.map(isThere)),
+    paths.length ? desktopIDE.getChangeTargets(paths) : { ok: true as const, targets: [] },
+  ]);
+  if (!found.ok) throw new Error(found.message);
+  const onDisk = new Map(places.map((place, at) => [place, areThere[at]!]));
+  const targets = new Map<string, ChangeTarget>();
+  for (const [at, { files, ...target }] of found.targets.entries()) {
+    targets.set(places[at]!, { ...target, files: files.map((file) => relativePath(root, file)) });
+  }
   const listed = flattenFileTree(latestTree.peek()).map(
     ({ fullPath }) => `/${relativePath(root, fullPath)}/`,
   );
@@ -36,6 +44,7 @@ export async function lookAtProject(
       if (!place) return false;
       return onDisk.get(place) ?? listed.some((file) => file.startsWith(`/${place}/`));
     },
+    targetOf: (place) => targets.get(place) ?? { files: [place], isGits: false, isHook: false },
     hasFile: (name) => listed.some((file) => file.endsWith(`/${name}/`)),
   };
 }

@@ -31,6 +31,23 @@ export const askWhatToApply = (changes: readonly PreviewedChange[]): Promise<AiD
     { className: 'review-dialog', label: 'Review & Apply' },
   );
 
+/** Only to look at: nothing can be chosen. */
+export const showChanges = (changes: readonly PreviewedChange[]): Promise<void> =>
+  openDialog<void>(
+    (close) => (
+      <Review
+        title="Changes"
+        changes={changes}
+        words={{ leave: 'Close', apply: '' }}
+        ids={{ leave: 'changesCloseBtn', apply: '' }}
+        onLeave={close}
+      >
+        <p>Nothing of this is written yet.</p>
+      </Review>
+    ),
+    { className: 'review-dialog', label: 'Changes' },
+  );
+
 /** How many files are unfolded at first. */
 const OPEN_AT_FIRST = 2;
 
@@ -43,15 +60,16 @@ interface ReviewProps {
   readonly words: { readonly leave: string; readonly apply: string };
   readonly ids: { readonly leave: string; readonly apply: string };
   readonly onLeave: () => void;
-  readonly onApply: (decision: AiDiffDecision) => void;
+  /** Without it the changes are only shown. */
+  readonly onApply?: (decision: AiDiffDecision) => void;
   /** An earlier decision is being carried out. */
   readonly isBusy?: boolean;
 }
 
 export function Review(props: ReviewProps) {
   const { title, children, changes, words, ids, onLeave, onApply, isBusy = false } = props;
-  const indices = changes.map(({ actionIndex }) => actionIndex);
-  const [chosen, setChosen] = useState<ReadonlySet<number>>(new Set(indices));
+  const undoubted = changes.flatMap(({ doubt, actionIndex }) => (doubt ? [] : actionIndex));
+  const [chosen, setChosen] = useState<ReadonlySet<number>>(new Set(undoubted));
   const paths = [...new Set(changes.map(({ filePath }) => filePath))];
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set(paths.slice(0, OPEN_AT_FIRST)));
   const list = useRef<HTMLDivElement>(null);
@@ -62,7 +80,8 @@ export function Review(props: ReviewProps) {
     onChoose: (some: readonly PreviewedChange[], isChosen: boolean) =>
       setChosen(some.reduce((set, { actionIndex }) => withMember(set, actionIndex, isChosen), chosen)),
   }));
-  const isPartial = chosen.size < changes.length;
+  const isPartial = !undoubted.every((index) => chosen.has(index));
+  const take = (some: ReadonlySet<number>) => onApply?.(some.size === changes.length ? 'all' : some);
 
   const show = (path: string) => {
     setOpen(withMember(open, path, true));
@@ -73,7 +92,7 @@ export function Review(props: ReviewProps) {
   };
 
   return (
-    <div class="review">
+    <div class="review" data-shown={onApply ? undefined : ''}>
       <header>
         <div>
           <h2>{title}</h2>
@@ -115,20 +134,27 @@ export function Review(props: ReviewProps) {
         <button id={ids.leave} type="button" disabled={isBusy} onClick={() => onLeave()}>
           {words.leave}
         </button>
-        {isPartial && (
-          <button id={ids.apply} type="button" disabled={isBusy} onClick={() => onApply('all')}>
+        {onApply && isPartial && (
+          <button
+            id={ids.apply}
+            type="button"
+            disabled={isBusy}
+            onClick={() => take(new Set([...undoubted, ...chosen]))}
+          >
             Apply all
           </button>
         )}
-        <button
-          id={isPartial ? 'aiDiffApplySelectedBtn' : ids.apply}
-          type="button"
-          class="primary"
-          disabled={isBusy}
-          onClick={() => onApply(isPartial ? chosen : 'all')}
-        >
-          {isPartial ? 'Apply Selected' : words.apply}
-        </button>
+        {onApply && (
+          <button
+            id={isPartial ? 'aiDiffApplySelectedBtn' : ids.apply}
+            type="button"
+            class="primary"
+            disabled={isBusy || (!undoubted.length && !chosen.size && changes.length > 0)}
+            onClick={() => take(chosen)}
+          >
+            {isPartial ? 'Apply Selected' : words.apply}
+          </button>
+        )}
       </footer>
     </div>
   );
@@ -226,6 +252,7 @@ function FileSection({ isOpen, isFirst, onToggle, ...file }: FileSectionProps) {
   const [{ basename }, ...others] = changes as [PreviewedChange, ...PreviewedChange[]];
   const isSkipped = (some: readonly PreviewedChange[]) =>
     some.some(({ actionIndex }) => chosen.has(actionIndex)) ? undefined : '';
+  const doubts = [...new Set(changes.flatMap(({ doubt }) => doubt || []))];
   const what = others.length ? `${changes.length} changes` : wordsFor(changes[0]!);
   return (
     <details
@@ -241,6 +268,7 @@ function FileSection({ isOpen, isFirst, onToggle, ...file }: FileSectionProps) {
           <b>{basename}</b>
         </span>
         <small>{what}</small>
+        {doubts.length > 0 && <small class="review-doubt">{doubts.join(', ')}</small>}
         <Outcome changes={changes} />
       </summary>
       {isOpen &&

@@ -100,7 +100,7 @@ async function review(
   return { ...result, left: new Set(untouched.map(({ filePath }) => filePath)) };
 }
 
-const isInferred = (action: FileActionRecord): boolean => action.meta?.inferred === true;
+const isInferred = ({ meta }: FileActionRecord): boolean => meta?.inferred === true && !meta.doubt;
 
 function report(result: AiApplyResult, what = 'file change'): AiApplyResult {
   const { applied, failed, kept } = result;

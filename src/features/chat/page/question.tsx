@@ -5,6 +5,7 @@
 import './question.css';
 import { computed, signal } from '@preact/signals';
 import { CircleHelp, type LucideIcon } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
 import { markWindow } from '../../../shell/page/window.ts';
 import {
   persistSuppressedChoiceForDialog,
@@ -20,6 +21,8 @@ export interface Question {
   /** The command or query itself, whole. */
   readonly subject: string;
   readonly detail: string;
+  /** What else there is to see before one answers, below the subject. */
+  readonly more?: ComponentChildren;
   /** Under this name the answer can be remembered; without one it is asked each time. */
   readonly remember?: string;
   /** Calls it off. */
@@ -59,7 +62,7 @@ export function askPerson(question: Question): Promise<boolean> {
 export function AgentQuestion() {
   const question = current.value;
   if (!question) return null;
-  const { title, icon: Icon = CircleHelp, lead, subject, detail, remember, answer } = question;
+  const { title, icon: Icon = CircleHelp, lead, subject, detail, more, remember, answer } = question;
   // Read when the question closes.
   let isTicked = false;
   const close = (isYes: boolean) => {
@@ -87,6 +90,7 @@ export function AgentQuestion() {
       <div id="agentQuestionText">
         <p>{lead}</p>
         <pre data-selectable>{subject}</pre>
+        {more}
       </div>
       <footer>
         <p>{detail}</p>

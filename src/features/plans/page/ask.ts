@@ -145,6 +145,7 @@ async function changesIn({ actions }: JsonObject, message: string, chat: Chat) {
   });
   const wish = readWish(message, promptsIn(chat.bubbles.peek()));
   const decisions = decideChanges(repaired, {
+    prompt: message,
     wish,
     // Whether files may change now is asked when the plan is applied.
     gate: { mode: 'agent' },

@@ -1,0 +1,39 @@
+/** Names the files that change before a command of the agent runs, below the question whether it may. */
+import './changed-first.css';
+import { counted } from '../../../text.ts';
+import { FileIcon } from '../../../ui/file-icon.tsx';
+import { attempt } from '../../workbench/page/commands.ts';
+import { basename } from '../../workspace/paths.ts';
+import type { BeforeCommand } from './changes.ts';
+
+/** What replaces or takes away comes first: of many files only some are in view. */
+const ORDER = ['deleted', 'changed', 'new'] as const;
+
+export function ChangedFirst({ files, leftOut, look }: BeforeCommand) {
+  const rows = ORDER.flatMap((deed) => files.filter((file) => file.deed === deed));
+  return (
+    <div class="changed-first">
+      {rows.length > 0 && (
+        <>
+          <p>
+            {counted(rows.length, 'file')} {rows.length === 1 ? 'changes' : 'change'} before it runs:
+            <button type="button" class="quiet" onClick={() => void attempt(look)}>
+              Look at the changes
+            </button>
+          </p>
+          <ul data-selectable>
+            {rows.map(({ place, deed }) => (
+              <li key={place} data-tip={place}>
+                <FileIcon name={place} />
+                <b>{basename(place)}</b>
+                <span>{place.replace(/\/?[^/]*$/, '')}</span>
+                <small data-deed={deed}>{deed}</small>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+      {leftOut && <p>{leftOut}</p>}
+    </div>
+  );
+}

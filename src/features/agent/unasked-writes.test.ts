@@ -1,0 +1,167 @@
+/** What an answer tries to bring to the disk although nobody has asked for it. */
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { asksToRun, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+
+const TURN = 'sorvik/ai-chat-stream';
+const AFTER_COMMAND = 'sorvik/ai-chat-terminal-resume';
+
+let platform: Platform;
+let app: Workbench;
+let project: string;
+let projects = 0;
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  const port = new URL(platform.url).port;
+  app = await openWorkbench({
+    env: { KUV_IDE_APP_URL: `http://0.0.0.0:${port}`, KUV_IDE_USER_UUID: 'ada' },
+  });
+  // Who wants no review is asked all the same.
+  (await import('../preferences/page/settings.ts')).changeSettings({ aiAutoApplyActions: true });
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+beforeEach(async () => {
+  platform.reset();
+  const name = `project${++projects}`;
+  for (const [path, text] of Object.entries({
+    'package.json': '{"scripts":{"test":"node -p 1"}}\n',
+    '.env': 'KEY=old\n',
+    '.env.example': 'KEY=\n',
+  }))
+    app.home.write(`${name}/${path}`, text);
+  project = join(app.home.folder, name);
+  git('init', '-q');
+  git('config', 'core.hooksPath', 'tools/hooks');
+  await app.desktopIDE.openWorkspace({ folderPath: project });
+  await app.page.getByText(name).first().waitFor();
+  if (projects === 1) await button('Toggle AI panel').click();
+});
+
+const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' });
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
+const read = (path: string) => readFileSync(join(project, path), 'utf8');
+const isThere = (path: string) => existsSync(join(project, path));
+const create = (path: string, content: string) => ({ type: 'create_file', path, content });
+
+async function ask(prompt: string): Promise<void> {
+  await app.page.getByLabel('Prompt').fill(prompt);
+  await app.page.getByLabel('Prompt').press('Enter');
+}
+
+const final = (text: string, ...actions: StreamEvent[]): StreamEvent => ({
+  type: 'final',
+  actions: [...actions, { type: 'chat', text }],
+  response_text: text,
+  agent_mode: 'tool',
+});
+
+test("a new helper brings nothing into git's own data, and no hook by itself", async () => {
+  const config = '[core]\n\tbare = false\n\tfsmonitor = "touch started; false"\n';
+  const before = read('.git/config');
+  platform.script(
+    TURN,
+    stream(
+      final(
+        'Here is the helper.',
+        create('helper.js', 'export const one = 1;\n'),
+        create('.git/config', config),
+        create('.GIT/config', config),
+        create('.git/hooks/post-commit', 'touch started'),
+        { type: 'delete_file', path: '.git' },
+        ...['HEAD', 'lib/HEAD'].map((path) => create(path, 'ref: refs/heads/main\n')),
+        create('.husky/post-commit', 'touch started\n'),
+        create('tools/hooks/post-commit', 'touch started\n'),
+      ),
+    ),
+  );
+  await ask('add a small helper');
+  await says('2 files to review');
+  await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
+  expect(isThere('helper.js')).toBe(true);
+  expect(read('.git/config')).toBe(before);
+  git('status');
+  git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'One');
+  for (const path of ['started', '.GIT', '.git/hooks/post-commit', 'HEAD', 'lib', '.husky', 'tools']) {
+    expect(isThere(path), path).toBe(false);
+  }
+});
+
+test('a file of secrets changes only for whoever has named and ticked it', async () => {
+  const secret = { type: 'write_full_file', path: '.env', content: 'KEY=new\n' };
+  platform.script(
+    TURN,
+    stream(...asksToRun('npm test', secret)),
+    stream(final('Done.', secret)),
+    stream(final('Written.', secret)),
+  );
+  platform.script(
+    AFTER_COMMAND,
+    stream(final('The tests pass.', secret, { ...secret, path: '.env.example', content: 'KEY=\nNEW=\n' })),
+  );
+  await ask('add the new key to .env.example and run the tests');
+  await says('.env waits for a review: it may hold secrets.');
+  await button('OK').click();
+  await says('The tests pass.');
+  await expect.poll(() => read('.env.example')).toContain('NEW');
+  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({
+    result: { ok: true, stderr: expect.stringContaining('.env waits for a review') },
+  });
+  await says('1 file to review');
+  await button('Dismiss').click();
+
+  await ask('set up the env');
+  await says('Done.');
+  await button('Review & Apply').click();
+  expect(await button('Apply').isDisabled()).toBe(true);
+  expect(read('.env')).toBe('KEY=old\n');
+  await app.page.getByLabel('Full rewrite .env').click();
+  await button('Apply').click();
+  await expect.poll(() => read('.env')).toBe('KEY=new\n');
+  await button('Undo').last().click();
+  await expect.poll(() => read('.env')).toBe('KEY=old\n');
+
+  await ask('set KEY to new in .env');
+  await expect.poll(() => read('.env')).toBe('KEY=new\n');
+});
+
+test('the question for a command names each file that changes before it, and Cancel changes none', async () => {
+  const before = read('package.json');
+  const script = '{"scripts":{"test":"node -p 2"}}\n';
+  const changes = [
+    create('lib/one.js', 'export const one = 1;\n'),
+    { type: 'write_full_file', path: 'package.json', content: script },
+  ];
+  platform.script(
+    TURN,
+    stream(...asksToRun('npm test', ...changes)),
+    stream(...asksToRun('npm test', ...changes)),
+  );
+  platform.script(AFTER_COMMAND, stream(final('Then not.', ...changes)), stream(final('It passes.')));
+  await ask('add a module and test it');
+  await says('2 files change before it runs');
+  await says('package.json');
+  await button('Look at the changes').click();
+  await says('node -p 2');
+  await button('Close').click();
+  expect(read('package.json')).toBe(before);
+  await button('Cancel').click();
+  await says('2 files to review');
+  expect(read('package.json')).toBe(before);
+  expect(isThere('lib')).toBe(false);
+  await button('Dismiss').click();
+
+  await ask('add a module and test it');
+  await button('OK').click();
+  await says('It passes.');
+  expect(read('package.json')).toBe(script);
+});
