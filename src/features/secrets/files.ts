@@ -34,7 +34,7 @@ const comparable = (path: string): string =>
 const nameIn = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
 
 /** Whether the path names an environment file that may hold secrets. */
-export function isSensitiveEnvPath(path: string): boolean {
+function isSensitiveEnvPath(path: string): boolean {
   const name = nameIn(comparable(path));
   return ENVIRONMENT.test(name) && !TEMPLATE.test(name);
 }
