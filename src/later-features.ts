@@ -7,6 +7,7 @@ import { registerDebug } from './features/debug/host/register.ts';
 import { registerDemos } from './features/demos/host/register.ts';
 import { registerEdge } from './features/edge/host/register.ts';
 import { registerGit } from './features/git/host/register.ts';
+import { startedByGit } from './features/git/host/started.ts';
 import { registerHealth } from './features/health/host/health.ts';
 import { registerInspection } from './features/inspection/host/register.ts';
 import { registerInspectionProjects } from './features/inspection-projects/host/register.ts';
@@ -28,7 +29,6 @@ import { registerUpdates } from './features/updates/host/register.ts';
 
 const FEATURES = [
   registerAgentFiles,
-  registerChanges,
   registerDatasets,
   registerDebug,
   registerDemos,
@@ -54,11 +54,13 @@ const FEATURES = [
 
 /** All that any of them takes. */
 type Services = ((typeof FEATURES)[number] extends (services: infer S) => void ? S : never) &
-  Omit<Parameters<typeof registerAgent>[0], 'mcp' | 'serial'>;
+  Omit<Parameters<typeof registerAgent>[0], 'mcp' | 'serial'> &
+  Omit<Parameters<typeof registerChanges>[0], 'startedByGit'>;
 
 export function registerLaterFeatures(services: Services): void {
   const mcp = registerMcp(services);
   const serial = registerSerial(services);
   registerAgent({ ...services, mcp, serial });
+  registerChanges({ ...services, startedByGit });
   for (const register of FEATURES) register(services);
 }

@@ -26,7 +26,9 @@ export function ChangedFirst({ files, leftOut, look }: BeforeCommand) {
               <li key={place} data-tip={place}>
                 <FileIcon name={place} />
                 <b>{basename(place)}</b>
-                <span>{place.replace(/\/?[^/]*$/, '')}</span>
+                <span>
+                  <bdi>{place.replace(/\/?[^/]*$/, '')}</bdi>
+                </span>
                 <small data-deed={deed}>{deed}</small>
               </li>
             ))}

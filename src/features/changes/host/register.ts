@@ -27,7 +27,7 @@ import {
 } from '../channels.ts';
 import { entryThere, filesUnder, keepReplacedFiles, type ReplacedFiles } from './replaced-files.ts';
 import { isVoid, takeBack } from './take-back.ts';
-import { targetsOf } from './targets.ts';
+import { type StartedByGit, targetsOf } from './targets.ts';
 
 /** Files with the hashes of what still stands there; empty where nothing does. */
 type Follower = (files: readonly { readonly path: string; readonly before: string }[]) => void;
@@ -43,14 +43,17 @@ interface ChangesHost {
   readonly userData: UserData;
   /** Whether text of a file that was never saved lies anywhere but in this window. */
   readonly hasUnsavedElsewhere: (path: string, window: PageWindow) => boolean;
+  readonly startedByGit: StartedByGit;
 }
 
-export function registerChanges({ bridge, userData, hasUnsavedElsewhere }: ChangesHost): void {
+export function registerChanges({ bridge, userData, hasUnsavedElsewhere, startedByGit }: ChangesHost): void {
   const storeOf = keepReplacedFiles(userData, 'replaced');
 
   bridge.handle(changesChannels.changeByAgent, (change) => changeFile(storeOf(activeWorkspace()), change));
 
-  bridge.handle(changesChannels.getChangeTargets, async (paths) => ({ targets: await targetsOf(paths) }));
+  bridge.handle(changesChannels.getChangeTargets, async (paths) => ({
+    targets: await targetsOf(paths, startedByGit),
+  }));
 
   bridge.handle(changesChannels.getUndoableBatches, () => {
     const all = activeWorkspace() ? storeOf(activeWorkspace()).batches() : [];

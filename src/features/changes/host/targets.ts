@@ -1,8 +1,5 @@
 /** Tells what a change of a path would really touch, whatever the path itself is called. */
-import { readdirSync, realpathSync } from 'node:fs';
-import { homedir } from 'node:os';
 import { dirname, join, relative, resolve } from 'node:path';
-import { readAny } from '../../git/host/git.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, entryAt, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
@@ -10,8 +7,14 @@ import { isWithin } from '../../workspace/paths.ts';
 import type { ChangeTarget } from '../channels.ts';
 import { filesUnder } from './replaced-files.ts';
 
-export async function targetsOf(paths: readonly string[]): Promise<ChangeTarget[]> {
-  const known = new Map<string, Promise<string[]>>();
+/** Which places among a repository's files git runs or takes settings from. */
+export type StartedByGit = (repository: string) => Promise<readonly string[]>;
+
+export async function targetsOf(
+  paths: readonly string[],
+  startedByGit: StartedByGit,
+): Promise<ChangeTarget[]> {
+  const known = new Map<string, Promise<readonly string[]>>();
   const startedIn = (repository: string) => {
     const places = known.get(repository) ?? startedByGit(repository);
     known.set(repository, places);
@@ -21,7 +24,7 @@ export async function targetsOf(paths: readonly string[]): Promise<ChangeTarget[
     paths.map(async (path) => {
       requireWorkspacePath(path);
       const files = filesOf(path);
-      const repository = repositoryAbove(path);
+      const repository = repositoryAbove(files[0] ?? path);
       const started = repository ? await startedIn(repository) : [];
       return {
         files: files.map(asOpened),
@@ -53,31 +56,4 @@ function repositoryAbove(path: string): string | undefined {
   const folder = dirname(path);
   if (entryAt(join(folder, '.git'))) return folder;
   return folder === path ? undefined : repositoryAbove(folder);
-}
-
-/** The places outside git's own data where it finds hooks and further settings. */
-async function startedByGit(repository: string): Promise<string[]> {
-  const parts = (
-    await readAny(['-C', repository, 'config', '--list', '--show-scope', '--show-origin', '-z'])
-  ).split('\0');
-  const hooks = join(repository, '.git', 'hooks');
-  const places = [hooks, ...namesIn(hooks).map((name) => join(hooks, name))];
-  for (let at = 0; at + 2 < parts.length; at += 3) {
-    const [scope, origin, setting] = parts.slice(at, at + 3) as [string, string, string];
-    const [key = '', value = ''] = setting.split(/\n(.*)/s);
-    // what the workbench itself tells git for a moment
-    if (scope === 'command' || !/^(?:core\.hookspath|include(?:if\..*)?\.path)$/s.test(key)) continue;
-    const isHooks = key === 'core.hookspath';
-    const from = isHooks ? repository : dirname(resolve(repository, origin.replace(/^file:/, '')));
-    places.push(resolve(from, value.replace(/^~(?=\/)/, homedir())));
-  }
-  return places.map(destinationOf);
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(realpathSync(folder));
-  } catch {
-    return [];
-  }
 }

@@ -1,0 +1,33 @@
+/** Tells what git runs by itself beside its own data: hooks among a project's files, and settings that name more. */
+import { readdirSync, realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { destinationOf } from '../../workspace/host/guard.ts';
+import { readAny } from './git.ts';
+
+/** Real paths of files and folders. */
+export async function startedByGit(repository: string): Promise<string[]> {
+  const parts = (
+    await readAny(['-C', repository, 'config', '--list', '--show-scope', '--show-origin', '-z'])
+  ).split('\0');
+  const hooks = join(repository, '.git', 'hooks');
+  const places = [hooks, ...namesIn(hooks).map((name) => join(hooks, name))];
+  for (let at = 0; at + 2 < parts.length; at += 3) {
+    const [scope, origin, setting] = parts.slice(at, at + 3) as [string, string, string];
+    const [key = '', value = ''] = setting.split(/\n(.*)/s);
+    // what the workbench itself tells git for a moment
+    if (scope === 'command' || !/^(?:core\.hookspath|include(?:if\..*)?\.path)$/s.test(key)) continue;
+    const isHooks = key === 'core.hookspath';
+    const from = isHooks ? repository : dirname(resolve(repository, origin.replace(/^file:/, '')));
+    places.push(resolve(from, value.replace(/^~(?=\/)/, homedir())));
+  }
+  return places.map(destinationOf);
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(realpathSync(folder));
+  } catch {
+    return [];
+  }
+}
