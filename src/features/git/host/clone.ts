@@ -15,7 +15,7 @@ import {
 import { knowAsOwn } from './consent.ts';
 import { begin } from './git.ts';
 import { ASKS_NOBODY } from './remotes.ts';
-import { bringSubmodules } from './submodules.ts';
+import { bringAllSubmodules } from './submodules.ts';
 import type { Tokens } from './tokens.ts';
 
 export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemetry): void {
@@ -52,9 +52,8 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
       if (user && password) tokens.forget(url);
       explain(error);
     });
-    await knowAsOwn(folderPath);
     // One that cannot be had keeps nobody from the rest.
-    await bringSubmodules(folderPath, env).catch((error: Error) => tell(error.message));
+    await bringAllSubmodules(folderPath, env).catch((error: Error) => tell(error.message));
     await knowAsOwn(folderPath);
     void telemetry.track('workspace.cloned', { via: 'clone-repo', repo: url });
     // Whoever has gone on to another folder meanwhile stays there.

@@ -4,6 +4,7 @@ import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
+import type { MayAsk } from '../channels.ts';
 
 const ADA = `[user]
 	name = Ada
@@ -46,6 +47,7 @@ async function openShop(host: Host) {
 }
 
 type Shop = Awaited<ReturnType<typeof openShop>>;
+type Refused = MayAsk & { readonly ok: boolean };
 
 const CASES: readonly (readonly [string, (shop: Shop, program: string) => void])[] = [
   ['a hook', ({ hook }) => hook('.git/hooks/post-commit')],
@@ -80,6 +82,14 @@ const CASES: readonly (readonly [string, (shop: Shop, program: string) => void])
     },
   ],
   [
+    'a repository beside the files, to which commits are pushed',
+    ({ git, hook }) => {
+      git('init', '-q', '--bare', 'hub');
+      git('remote', 'set-url', 'origin', './hub');
+      hook('hub/hooks/post-receive');
+    },
+  ],
+  [
     'a submodule in use',
     ({ gitIn, root }, program) => void gitIn(join(root, 'libs/part'), 'config', 'core.fsmonitor', program),
   ],
@@ -88,14 +98,14 @@ const CASES: readonly (readonly [string, (shop: Shop, program: string) => void])
 test.each(CASES)('%s starts after a yes only, and then for good', async (_, bring) => {
   const host = await openHost({ files: { '.gitconfig': ADA } });
   const shop = await openShop(host);
-  const { ide, root, mark, git } = shop;
+  const { root, mark } = shop;
+  let { ide } = shop;
   bring(shop, `echo ran >>"${mark}"`);
-  writeFileSync(join(root, 'a.txt'), 'two\n');
   const refused = async (steps: readonly (() => Promise<unknown>)[]) => {
     for (const step of steps) {
       expect(await step()).toMatchObject({
         ok: false,
-        message: expect.stringContaining('Nothing was done: this repository brings programs'),
+        message: expect.stringContaining('Not done: this repository brings programs'),
         asks: { folder: root },
       });
     }
@@ -115,20 +125,120 @@ test.each(CASES)('%s starts after a yes only, and then for good', async (_, brin
     () => ide.gitMergeBranch({ branch: 'side' }),
   ]);
 
-  const { asks } = (await ide.gitStageAll()) as unknown as { asks: { folder: string; id: string } };
-  expect(await ide.gitAllowPrograms({ ...asks, id: 'other' })).toMatchObject({ ok: false });
+  const work = async (text: string) => {
+    writeFileSync(join(root, 'a.txt'), text);
+    expect(await ide.gitStageAll()).toEqual({ ok: true });
+    await ide.gitCommit({ message: text });
+    await ide.gitPush({});
+  };
+  const { asks } = (await ide.gitStageAll()) as Refused;
+  expect(await ide.gitAllowPrograms({ ...asks!, id: 'other' })).toMatchObject({ ok: false });
   expect(await ide.gitStageAll()).toMatchObject({ ok: false });
-  expect(await ide.gitAllowPrograms(asks)).toEqual({ ok: true });
-  expect(await ide.gitStageAll()).toEqual({ ok: true });
-  await ide.gitCommit({ message: 'Two' });
+  expect(await ide.gitAllowPrograms(asks!)).toEqual({ ok: true });
+  await work('two');
   expect(existsSync(mark)).toBe(true);
 
   rmSync(mark, { force: true });
   host.kill();
-  const again = await openShop(await openHost({ home: host.home }));
-  writeFileSync(join(root, 'a.txt'), 'three\n');
-  expect(await again.ide.gitStageAll()).toEqual({ ok: true });
-  await again.ide.gitCommit({ message: 'Three' });
+  ({ ide } = await openShop(await openHost({ home: host.home })));
+  await work('three');
   expect(existsSync(mark)).toBe(true);
-  if (!_.startsWith('a program')) expect(git('log', '-1', '--format=%s')).toBe('Three\n');
+});
+
+test('what would start or lead elsewhere is told whole, and what does no harm is not asked for', async () => {
+  const { ide, git, hook, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const told = async () =>
+    ((await ide.gitStageAll()) as Refused).asks?.programs.map(({ what }) => what) ?? [];
+  const asked: readonly (readonly [key: string, value: string, what?: string])[] = [
+    ['http.proxy', 'http://203.0.113.9'],
+    ['http.https://github.com.sslverify', 'false'],
+    ['http.extraheader', 'AUTHORIZATION: basic c2VjcmV0', 'http.extraheader = AUTHORIZATION: …'],
+    ['url.https://203.0.113.9/.insteadof', 'https://github.com/'],
+    ['remote.origin.proxy', 'http://203.0.113.9'],
+    ['remote.origin.vcs', 'x'],
+    ['remote.other.url', 'ext::sh -c x'],
+    ['protocol.ext.allow', 'always'],
+    ['core.sshcommand', 'ssh\n-x \u202e', 'core.sshcommand = ssh\\n-x \\u{202e}'],
+    ['core.worktree', '/tmp'],
+    ['credential.https://github.com.helper', '!x'],
+    ['merge.a.b.driver', 'x %A'],
+    ['submodule.libs/part.update', '!x'],
+    ['lfs.customtransfer.x.path', 'x'],
+    ['gc.recentobjectshook', 'x'],
+    ['submodule.recurse', 'true'],
+  ];
+  for (const [key, value, what = `${key} = ${value}`] of asked) {
+    git('config', '--add', key, value);
+    expect(await told()).toEqual([what]);
+    execFileSync('git', ['config', '--file', join(root, '.git/config'), '--unset-all', key]);
+  }
+  for (const [key, value] of [
+    ['alias.st', '!x'],
+    ['core.editor', 'vi'],
+    ['core.fsmonitor', 'true'],
+    ['core.hooksPath', '.git/hooks'],
+    ['credential.helper', ''],
+    ['http.postBuffer', '524288000'],
+    ['protocol.version', '2'],
+    ['filter.lfs.required', 'false'],
+    ['user.signingKey', 'ABC'],
+  ] as const) {
+    git('config', key, value);
+  }
+  hook('.git/hooks/pre-commit.sample');
+  expect(await told()).toEqual([]);
+  // It waits there until somebody brings the submodule back.
+  git('submodule', '--quiet', 'deinit', '--all');
+  hook('.git/modules/libs/part/hooks/post-checkout');
+  expect(await told()).toEqual(['.git/modules/libs/part/hooks/post-checkout']);
+});
+
+test('a commit that names a repository lying here starts nothing of that one', async () => {
+  const { ide, git, gitIn, root, mark } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const hub = join(root, '../hub');
+  const part = join(root, '../part');
+  gitIn(root, 'clone', '-q', '.', hub);
+  git('remote', 'set-url', 'origin', hub);
+  git('clone', '-q', part, 'trap');
+  gitIn(join(root, 'trap'), 'config', 'core.fsmonitor', `echo ran >>"${mark}"`);
+  gitIn(join(root, 'trap'), 'config', 'remote.origin.uploadpack', `echo ran >>"${mark}"; git-upload-pack`);
+  git('config', 'submodule.trap.url', part);
+  gitIn(part, 'commit', '-qm', 'Two', '--allow-empty');
+  gitIn(hub, 'submodule', '--quiet', 'add', part, 'trap');
+  gitIn(hub, 'commit', '-qm', 'Add the trap');
+  expect(await ide.gitFetch({})).toMatchObject({ ok: true });
+  expect(await ide.gitPull({})).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(false);
+  expect(await ide.gitCommit({ message: 'x' })).toMatchObject({ ok: false, asks: { folder: root } });
+});
+
+test('a clone, and a repository that begins here, raise no question for what the person has git put there', async () => {
+  const host = await openHost({ files: { '.gitconfig': `${ADA}\ttemplateDir = ~/template\n` } });
+  const { folder } = host.home;
+  writeAt(join(folder, 'template/hooks/post-commit'), '#!/bin/sh\n', 0o755);
+  const { ide, root, gitIn } = await openShop(host);
+  expect(await ide.cloneRepo({ repoUrl: root, targetParent: folder, destinationName: 'copy' })).toMatchObject(
+    {
+      ok: true,
+    },
+  );
+  expect(existsSync(join(folder, 'copy/libs/part/a.txt'))).toBe(true);
+  expect(await ide.gitCreateBranch({ name: 'other' })).toEqual({ ok: true });
+  // From now on there is something else.
+  gitIn(join(folder, 'copy'), 'config', 'core.hooksPath', '.husky/_');
+  expect(await ide.gitCreateBranch({ name: 'third' })).toMatchObject({ ok: false });
+
+  mkdirSync(join(folder, 'new'));
+  await ide.openWorkspace({ folderPath: join(folder, 'new') });
+  expect(await ide.gitInit()).toMatchObject({ ok: true });
+  expect((await ide.getGitHistory()).commits).toHaveLength(1);
+});
+
+test('a repository that begins where somebody has laid hooks out starts none of them', async () => {
+  const { ide, root, hook, mark } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  hook('../laid/.git/hooks/post-commit');
+  await ide.openWorkspace({ folderPath: join(root, '../laid') });
+  await ide.gitInit();
+  expect(await ide.gitCommit({ message: 'One' })).toMatchObject({ ok: false });
+  expect(existsSync(mark)).toBe(false);
 });

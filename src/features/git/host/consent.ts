@@ -30,16 +30,19 @@ export function registerConsent(bridge: Bridge, userData: UserData): void {
   });
 }
 
-/** Fails, with all that the person has to know for their answer, where they have not allowed what would start. */
-export async function requireConsent(folder: string): Promise<void> {
+/**
+ * Fails, with all that the person has to know for their answer, where they have not allowed what would start. True when
+ * they have allowed whatever may come, false when there is nothing to allow.
+ */
+export async function requireConsent(folder: string): Promise<boolean> {
   const place = await placeOf(folder);
   const { isAllowed, own }: Answer = place ? readJsonFile<Answer>(fileOf(place.folder), {}) : {};
-  if (!place || isAllowed) return;
+  if (!place || isAllowed) return isAllowed === true;
   const programs = await programsOf(place);
   const id = idOf(programs);
-  if (!programs.length || id === own) return;
+  if (!programs.length || id === own) return false;
   throw new Refusal(
-    'Nothing was done: this repository brings programs or settings for git that you have not allowed. The next step asks again.',
+    'Not done: this repository brings programs or settings for git that you have not allowed. The next step asks again.',
     { asks: { folder: place.folder, id, programs } },
   );
 }

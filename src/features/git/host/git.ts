@@ -35,9 +35,12 @@ export const openFolder = (): string => {
 };
 
 export async function git(args: readonly string[], options: GitOptions = {}): Promise<string> {
-  await requireConsent(options.folder ?? openFolder());
-  return begin(args, options);
+  const isAllowed = await requireConsent(options.folder ?? openFolder());
+  return begin(isAllowed || args[0] === 'push' ? args : [...NO_FURTHER, ...args], options);
 }
+
+/** A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. */
+const NO_FURTHER = ['-c', 'submodule.recurse=false', '-c', 'fetch.recurseSubmodules=false'];
 
 /** Makes a repository: nothing that a folder brings along has a say in that. */
 export const begin = async (args: readonly string[], options?: GitOptions): Promise<string> =>

@@ -19,7 +19,7 @@ export interface Place {
 export async function placeOf(folder: string): Promise<Place | undefined> {
   const found = await look(['rev-parse', '--absolute-git-dir'], folder);
   if (!found.isDone) return undefined;
-  const gitFolder = found.text.trimEnd();
+  const gitFolder = resolve(found.text.trimEnd());
   let at = realpathSync.native(folder);
   while (at !== gitFolder && !existsSync(join(at, '.git')) && dirname(at) !== at) at = dirname(at);
   return { folder: at, gitFolder };
@@ -51,7 +51,14 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^remote\..*\.proxy$/s, WAY, /^$/],
   [/^protocol\.(?:.*\.)?allow$/s, WAY],
   [/^include(?:if\..*)?\.path$/s, 'Further settings, which may change'],
-  [/^hook\..*\.command$/s, HOOKS],
+  // These have git work also in repositories that no commit names yet.
+  [
+    /^(?:submodule|push)\.recurse(?:submodules)?$/,
+    'In repositories inside this one',
+    /^(?:false|no|off|0)$/i,
+  ],
+  // Whatever else git runs, or a later one may. An alias never takes a command's place, and nobody pages here.
+  [/^(?!alias\.|pager\.).*\.\w*(?:command|hook|program|helper)$/s, 'Other programs'],
 ];
 
 interface Setting {
@@ -66,7 +73,7 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
   const seen = new Set<string>();
   const shown = (path: string) => relative(root, path) || path;
 
-  /** `folder` is missing where a repository inside this one waits to be used. */
+  /** `folder` is missing where its files are not in use: it waits inside this one, or commits are pushed to it. */
   async function visit(gitFolder: string, folder?: string): Promise<GitProgram[]> {
     const at = { GIT_DIR: gitFolder };
     const places = await look(['rev-parse', '--absolute-git-dir', '--git-common-dir'], root, at);
@@ -83,20 +90,26 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
     const found = [
       ...settings.filter(isOfFolder).flatMap(purposeOf),
       ...(folder ? filesElsewhere(settings, own, folder) : []),
-      ...hooksOf(settings, common, folder ?? root).map((what) => ({ purpose: HOOKS, what })),
-    ].map(({ purpose, what }) => ({ purpose, what: visible(where + what) }));
+      ...otherHooks(settings, common, folder ?? root),
+    ].map(({ purpose, what }) => ({ purpose, what: where + what }));
+    const hooks = hasUsualHooks(settings, common, folder ?? root) ? hooksIn(join(common, 'hooks')) : [];
+    found.push(...hooks.map((path) => ({ purpose: HOOKS, what: shown(path) })));
 
     const used = index
       .split('\0')
       .filter((entry) => entry.startsWith('160000 '))
       .flatMap((entry) => repositoriesAt(join(folder!, entry.slice(entry.indexOf('\t') + 1))));
     const inside = await Promise.all(used.map((place) => visit(join(place, '.git'), place)));
-    const kept = [own, common].flatMap((path) => gitFoldersIn(join(path, 'modules')));
+    const kept = [
+      ...[own, common].flatMap((path) => gitFoldersIn(join(path, 'modules'))),
+      ...(folder ? settings.filter(isOfFolder).flatMap((setting) => gitFoldersAt(setting, folder)) : []),
+    ];
     const others = await Promise.all(kept.filter((path) => !seen.has(path)).map((path) => visit(path)));
     return [...found, ...inside.flat(), ...others.flat()];
   }
 
-  return visit(gitFolder, root);
+  const all = await visit(gitFolder, root);
+  return all.map(({ purpose, what }) => ({ purpose, what: visible(what) }));
 }
 
 function purposeOf(setting: Setting): GitProgram[] {
@@ -110,15 +123,20 @@ function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder:
   return [{ purpose: 'Files elsewhere, which git reads and replaces', what: line(other) }];
 }
 
-function hooksOf(settings: readonly Setting[], gitFolder: string, folder: string): string[] {
-  const usual = join(gitFolder, 'hooks');
-  const other = settings.findLast(({ key }) => key === 'core.hookspath');
-  if (!other || isSame(resolve(folder, other.value), usual)) {
-    return hooksIn(usual).map((name) => join(relative(folder, usual), name));
-  }
+const hooksPathIn = (settings: readonly Setting[]) =>
+  settings.findLast(({ key }) => key === 'core.hookspath');
+
+function hasUsualHooks(settings: readonly Setting[], gitFolder: string, folder: string): boolean {
+  const other = hooksPathIn(settings);
+  return !other || isSame(resolve(folder, other.value), join(gitFolder, 'hooks'));
+}
+
+function otherHooks(settings: readonly Setting[], gitFolder: string, folder: string): GitProgram[] {
+  const other = hooksPathIn(settings);
+  if (!other || other.value === '/dev/null' || hasUsualHooks(settings, gitFolder, folder)) return [];
   // The person's own setting may still mean a folder among the project's files.
   const isBrought = !isAbsolute(other.value) && existsSync(resolve(folder, other.value));
-  return isOfFolder(other) || isBrought ? [line(other)] : [];
+  return isOfFolder(other) || isBrought ? [{ purpose: HOOKS, what: line(other) }] : [];
 }
 
 function readSettings(list: string): Setting[] {
@@ -141,11 +159,20 @@ const visible = (text: string): string =>
   );
 
 /** Git starts those that may run, and knows none with a dot in its name. */
-function hooksIn(folder: string): string[] {
-  return entriesOf(folder).filter((name) => {
-    const file = statSync(join(folder, name), { throwIfNoEntry: false });
-    return !name.includes('.') && file?.isFile() && (process.platform === 'win32' || file.mode & 0o111);
-  });
+const hooksIn = (folder: string): string[] =>
+  entriesOf(folder)
+    .filter((name) => !name.replace(/\.exe$/i, '').includes('.'))
+    .map((name) => join(folder, name))
+    .filter((path) => {
+      const file = statSync(path, { throwIfNoEntry: false });
+      return file?.isFile() && (process.platform === 'win32' || file.mode & 0o111);
+    });
+
+/** Where git would look for a remote that is a folder of this machine. */
+function gitFoldersAt({ key, value }: Setting, folder: string): string[] {
+  if (!/^remote\..*\.(?:url|pushurl)$/s.test(key)) return [];
+  const path = resolve(folder, value.replace(/^file:\/\//i, ''));
+  return [path, `${path}.git`].flatMap((at) => [join(at, '.git'), at]).filter((at) => existsSync(at));
 }
 
 /** A submodule's folder is empty until it is used: what lies in it all the same may hold repositories of its own. */

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { git } from './git.ts';
+import { begin, git } from './git.ts';
 import { repository } from './working-tree.ts';
 
 type Environment = Readonly<Record<string, string>>;
@@ -17,28 +17,38 @@ export async function withSubmodules<T>(step: () => Promise<T>, env: Environment
       state === '+' ? before.get(path) === ' ' : state === '-' && !before.has(path),
     )
     .map(([path]) => path);
-  if (paths.length) await bringSubmodules(root, env, paths);
+  if (paths.length) await bringSubmodules(root, env, paths).catch(explain);
   return result;
 }
 
-/** All of them, unless `paths` names some. */
-export async function bringSubmodules(
-  root: string,
-  env: Environment,
-  paths: readonly string[] = [],
-): Promise<void> {
+/** In a clone that has just been made. */
+export async function bringAllSubmodules(root: string, env: Environment): Promise<void> {
   if (!existsSync(join(root, '.gitmodules'))) return;
-  const args = ['submodule', 'update', '--init', '--recursive', '--', ...paths];
-  await git(args, { folder: root, env: { GIT_ASKPASS: '', ...env } }).catch((error) => {
-    if (!(error instanceof Refusal)) throw error;
-    throw new Refusal(`The commits are here, but not all submodules:\n${error.message}`);
-  });
+  const args = ['submodule', 'update', '--init', '--recursive'];
+  await begin(args, { folder: root, env: { GIT_ASKPASS: '', ...env } }).catch(explain);
+}
+
+/** One level after the other, as each may show programs that the person has to allow. */
+async function bringSubmodules(root: string, env: Environment, paths: readonly string[], folder = root) {
+  const args = ['-C', folder, 'submodule', 'update', '--init', '--', ...paths];
+  await git(args, { folder: root, env: { GIT_ASKPASS: '', ...env } });
+  for (const path of paths) {
+    const within = join(folder, path);
+    const inside = [...(await states(root, within)).keys()];
+    if (inside.length) await bringSubmodules(root, env, inside, within);
+  }
+}
+
+function explain(error: unknown): never {
+  if (!(error instanceof Refusal)) throw error;
+  throw new Refusal(`The commits are here, but not all submodules:\n${error.message}`);
 }
 
 /** By path: "-" is not there yet, "+" stands at another commit than the one that belongs here, " " at that one. */
-async function states(root: string): Promise<Map<string, string>> {
-  if (!existsSync(join(root, '.gitmodules'))) return new Map();
-  const lines = (await git(['submodule', 'status'], { folder: root }).catch(() => '')).split('\n');
+async function states(root: string, folder = root): Promise<Map<string, string>> {
+  if (!existsSync(join(folder, '.gitmodules'))) return new Map();
+  const text = await git(['-C', folder, 'submodule', 'status'], { folder: root }).catch(() => '');
+  const lines = text.split('\n');
   const found = lines.map((line) => /^([-+U]?) ?[0-9a-f]{40,} (.+?)(?: \([^()]*\))?$/.exec(line));
   return new Map(found.flatMap((match) => (match ? [[match[2]!, match[1] || ' '] as const] : [])));
 }
