@@ -49,6 +49,12 @@ async function openShop(host: Host) {
 type Shop = Awaited<ReturnType<typeof openShop>>;
 type Refused = MayAsk & { readonly ok: boolean };
 
+const refused = (folder: string) => ({
+  ok: false,
+  message: expect.stringContaining('Not done: this repository brings programs'),
+  asks: { folder },
+});
+
 const CASES: readonly (readonly [string, (shop: Shop, program: string) => void])[] = [
   ['a hook', ({ hook }) => hook('.git/hooks/post-commit')],
   [
@@ -101,29 +107,14 @@ test.each(CASES)('%s starts after a yes only, and then for good', async (_, brin
   const { root, mark } = shop;
   let { ide } = shop;
   bring(shop, `echo ran >>"${mark}"`);
-  const refused = async (steps: readonly (() => Promise<unknown>)[]) => {
-    for (const step of steps) {
-      expect(await step()).toMatchObject({
-        ok: false,
-        message: expect.stringContaining('Not done: this repository brings programs'),
-        asks: { folder: root },
-      });
-    }
-  };
-  await refused([
+  const steps = [
     () => ide.gitStageFile({ filePath: 'a.txt' }),
     () => ide.gitCommit({ message: 'Two' }),
     () => ide.gitCreateBranch({ name: 'other' }),
     () => ide.gitFetch({}),
-  ]);
+  ];
+  for (const step of steps) expect(await step()).toMatchObject(refused(root));
   expect(existsSync(mark)).toBe(false);
-  await refused([
-    () => ide.gitStageAll(),
-    () => ide.gitSwitchBranch({ name: 'main' }),
-    () => ide.gitPull({}),
-    () => ide.gitPush({}),
-    () => ide.gitMergeBranch({ branch: 'side' }),
-  ]);
 
   const work = async (text: string) => {
     writeFileSync(join(root, 'a.txt'), text);
@@ -145,6 +136,31 @@ test.each(CASES)('%s starts after a yes only, and then for good', async (_, brin
   expect(existsSync(mark)).toBe(true);
 });
 
+test('no step gets past the question', async () => {
+  const { ide, hook, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  git('branch', 'side');
+  for (const name of [
+    'post-checkout',
+    'post-merge',
+    'pre-push',
+    'reference-transaction',
+    'post-index-change',
+  ]) {
+    hook(`.git/hooks/${name}`);
+  }
+  const steps = [
+    () => ide.gitStageAll(),
+    () => ide.gitUnstageAll(),
+    () => ide.gitSwitchBranch({ name: 'side' }),
+    () => ide.gitPull({}),
+    () => ide.gitPush({}),
+    () => ide.gitMergeBranch({ branch: 'side' }),
+    () => ide.gitSetRemote({ url: 'https://github.com/ada/shop.git' }),
+  ];
+  for (const step of steps) expect(await step()).toMatchObject(refused(root));
+  expect(existsSync(mark)).toBe(false);
+});
+
 test('what would start or lead elsewhere is told whole, and what does no harm is not asked for', async () => {
   const { ide, git, hook, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const told = async () =>
@@ -157,6 +173,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['remote.origin.proxy', 'http://203.0.113.9'],
     ['remote.origin.vcs', 'x'],
     ['remote.other.url', 'ext::sh -c x'],
+    ['remote.other.url', 'file:///tmp/x'],
     ['protocol.ext.allow', 'always'],
     ['core.sshcommand', 'ssh\n-x \u202e', 'core.sshcommand = ssh\\n-x \\u{202e}'],
     ['core.worktree', '/tmp'],
@@ -236,8 +253,8 @@ test('a clone, and a repository that begins here, raise no question for what the
 
 test('a repository that begins where somebody has laid hooks out starts none of them', async () => {
   const { ide, root, hook, mark } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
-  hook('../laid/.git/hooks/post-commit');
-  await ide.openWorkspace({ folderPath: join(root, '../laid') });
+  hook('../laid\nout/.git/hooks/post-commit');
+  await ide.openWorkspace({ folderPath: join(root, '../laid\nout') });
   await ide.gitInit();
   expect(await ide.gitCommit({ message: 'One' })).toMatchObject({ ok: false });
   expect(existsSync(mark)).toBe(false);

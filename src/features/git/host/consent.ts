@@ -3,6 +3,7 @@
  * good; a no is not kept, so that their next step asks again.
  */
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
@@ -51,7 +52,10 @@ export async function requireConsent(folder: string): Promise<boolean> {
 export async function knowAsOwn(folder: string): Promise<void> {
   const place = await placeOf(folder);
   const programs = place ? await programsOf(place) : [];
-  if (programs.length) writeJsonFile(fileOf(place!.folder), { own: idOf(programs) } satisfies Answer);
+  // Whatever was said of another one at this place does not count for it.
+  if (place && (programs.length || existsSync(fileOf(place.folder)))) {
+    writeJsonFile(fileOf(place.folder), { own: idOf(programs) } satisfies Answer);
+  }
 }
 
 const idOf = (programs: readonly GitProgram[]): string =>

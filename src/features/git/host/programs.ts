@@ -2,12 +2,13 @@
  * What a repository brings along that git would start, or that leads git elsewhere than one expects: its hooks, and
  * some settings of its own configuration, also of the repositories inside it. Looking starts nothing of it.
  */
-import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { existsSync, realpathSync, statSync } from 'node:fs';
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
+import { entriesOf, gitFoldersIn, known, remotesIn, repositoriesAt } from './nearby.ts';
 
 export interface Place {
   /** The folder with the repository's ".git", or a bare repository itself. */
@@ -17,9 +18,8 @@ export interface Place {
 
 /** The repository that git finds from a folder; undefined where it would find none. */
 export async function placeOf(folder: string): Promise<Place | undefined> {
-  const found = await look(['rev-parse', '--absolute-git-dir'], folder);
-  if (!found.isDone) return undefined;
-  const gitFolder = resolve(found.text.trimEnd());
+  const gitFolder = await folderFrom('--absolute-git-dir', folder);
+  if (!gitFolder) return undefined;
   let at = realpathSync.native(folder);
   while (at !== gitFolder && !existsSync(join(at, '.git')) && dirname(at) !== at) at = dirname(at);
   return { folder: at, gitFolder };
@@ -27,6 +27,7 @@ export async function placeOf(folder: string): Promise<Place | undefined> {
 
 const HOOKS = 'When you commit, merge, push or change branches';
 const WAY = 'On the way to other repositories, where your sign-in may go along';
+const INSIDE = 'In repositories inside this one';
 
 /** Keys as git lists them, what they are for, and values that do no harm. */
 const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
@@ -39,11 +40,11 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^submodule\..*\.update$/s, 'To bring submodules', /^(?!!)/],
   [/^core\.(?:sshcommand|gitproxy|alternaterefscommand)$/, 'To reach other repositories'],
   [/^remote\..*\.(?:uploadpack|receivepack|vcs)$/s, 'To reach other repositories'],
-  // An address like "name::address" is one for a program of that name.
+  // An address like "name::address" is one for a program of that name; the others lead to a folder in a roundabout way.
   [
     /^(?:remote|branch|submodule)\..*\.(?:url|pushurl|remote)$/s,
     'To reach other repositories',
-    /^(?![\w+.-]+::)/,
+    /^(?!file:|~|[\w+.-]+::)/i,
   ],
   // These only say how much and how fast.
   [/^http\.(?:.*\.)?(?:postbuffer|lowspeed\w+|version|maxrequests|minsessions)$/s, ''],
@@ -52,11 +53,7 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^protocol\.(?:.*\.)?allow$/s, WAY],
   [/^include(?:if\..*)?\.path$/s, 'Further settings, which may change'],
   // These have git work also in repositories that no commit names yet.
-  [
-    /^(?:submodule|push)\.recurse(?:submodules)?$/,
-    'In repositories inside this one',
-    /^(?:false|no|off|0)$/i,
-  ],
+  [/^(?:submodule|push)\.recurse(?:submodules)?$/, INSIDE, /^(?:false|no|off|0)$/i],
   // Whatever else git runs, or a later one may. An alias never takes a command's place, and nobody pages here.
   [/^(?!alias\.|pager\.).*\.\w*(?:command|hook|program|helper)$/s, 'Other programs'],
 ];
@@ -74,12 +71,14 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
   const shown = (path: string) => relative(root, path) || path;
 
   /** `folder` is missing where its files are not in use: it waits inside this one, or commits are pushed to it. */
-  async function visit(gitFolder: string, folder?: string): Promise<GitProgram[]> {
+  async function visit(gitFolder: string, folder?: string): Promise<GitProgram[] | undefined> {
     const at = { GIT_DIR: gitFolder };
-    const places = await look(['rev-parse', '--absolute-git-dir', '--git-common-dir'], root, at);
-    const [own = '', common = ''] = places.text.split('\n').map((path) => resolve(root, path));
-    // Where git sees no repository, nothing of it counts.
-    if (!places.isDone || seen.has(own)) return [];
+    const [own, common] = await Promise.all([
+      folderFrom('--absolute-git-dir', root, at),
+      folderFrom('--git-common-dir', root, at),
+    ]);
+    if (!own || !common) return undefined;
+    if (seen.has(own)) return [];
     seen.add(own);
     const [list, index] = await Promise.all([
       given(['config', '--list', '--show-scope', '-z'], root, at),
@@ -98,17 +97,21 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
     const used = index
       .split('\0')
       .filter((entry) => entry.startsWith('160000 '))
-      .flatMap((entry) => repositoriesAt(join(folder!, entry.slice(entry.indexOf('\t') + 1))));
+      .flatMap((entry) => repositoriesAt(join(folder!, known(entry.slice(entry.indexOf('\t') + 1)))));
     const inside = await Promise.all(used.map((place) => visit(join(place, '.git'), place)));
-    const kept = [
-      ...[own, common].flatMap((path) => gitFoldersIn(join(path, 'modules'))),
-      ...(folder ? settings.filter(isOfFolder).flatMap((setting) => gitFoldersAt(setting, folder)) : []),
-    ];
-    const others = await Promise.all(kept.filter((path) => !seen.has(path)).map((path) => visit(path)));
-    return [...found, ...inside.flat(), ...others.flat()];
+    const remotes = folder ? remotesIn(folder, settings.filter(isOfFolder), common) : [];
+    const others = await Promise.all(remotes.map((path) => visit(path)));
+    const kept = [own, common].flatMap((path) => gitFoldersIn(join(path, 'modules')));
+    const waiting = await Promise.all(
+      // What is no repository yet may become one with all that lies there.
+      kept.map(async (path) =>
+        seen.has(path) ? [] : ((await visit(path)) ?? [{ purpose: INSIDE, what: shown(path) }]),
+      ),
+    );
+    return [...found, ...[...inside, ...others, ...waiting].flatMap((programs) => programs ?? [])];
   }
 
-  const all = await visit(gitFolder, root);
+  const all = (await visit(gitFolder, root)) ?? [{ purpose: INSIDE, what: gitFolder }];
   return all.map(({ purpose, what }) => ({ purpose, what: visible(what) }));
 }
 
@@ -168,37 +171,6 @@ const hooksIn = (folder: string): string[] =>
       return file?.isFile() && (process.platform === 'win32' || file.mode & 0o111);
     });
 
-/** Where git would look for a remote that is a folder of this machine. */
-function gitFoldersAt({ key, value }: Setting, folder: string): string[] {
-  if (!/^remote\..*\.(?:url|pushurl)$/s.test(key)) return [];
-  const path = resolve(folder, value.replace(/^file:\/\//i, ''));
-  return [path, `${path}.git`].flatMap((at) => [join(at, '.git'), at]).filter((at) => existsSync(at));
-}
-
-/** A submodule's folder is empty until it is used: what lies in it all the same may hold repositories of its own. */
-function repositoriesAt(path: string): string[] {
-  if (existsSync(join(path, '.git'))) return [path];
-  if (!existsSync(path)) return [];
-  const all = readdirSync(path, { recursive: true, encoding: 'utf8' });
-  return all
-    .filter((name) => basename(name).toLowerCase() === '.git')
-    .map((name) => join(path, dirname(name)));
-}
-
-/** What git has kept of submodules, by their names, which may hold slashes. */
-function gitFoldersIn(folder: string, seen = new Set<string>()): string[] {
-  const real = existsSync(folder) ? realpathSync.native(folder) : '';
-  if (!real || seen.has(real)) return [];
-  seen.add(real);
-  const names = entriesOf(real);
-  if (names.includes('HEAD')) return [real];
-  return names.flatMap((name) => gitFoldersIn(join(real, name), seen));
-}
-
-function entriesOf(folder: string): string[] {
-  return statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder).sort() : [];
-}
-
 const isSame = (one: string, other: string): boolean =>
   one === other ||
   (existsSync(one) && existsSync(other) && realpathSync.native(one) === realpathSync.native(other));
@@ -207,6 +179,12 @@ const isSame = (one: string, other: string): boolean =>
 
 type Environment = Readonly<Record<string, string>>;
 
+/** A folder that `git rev-parse` names; undefined where there is no repository. */
+async function folderFrom(option: string, folder: string, env?: Environment): Promise<string | undefined> {
+  const { isDone, text } = await look(['rev-parse', option], folder, env);
+  return isDone ? resolve(folder, known(text.replace(/\r?\n$/, ''))) : undefined;
+}
+
 async function given(args: readonly string[], folder: string, env: Environment): Promise<string> {
   const { isDone, text, reason } = await look(args, folder, env);
   if (isDone) return text;
@@ -214,9 +192,11 @@ async function given(args: readonly string[], folder: string, env: Environment):
 }
 
 async function look(args: readonly string[], folder: string, env: Environment = {}) {
-  const { code, stdout, stderr } = await runProgram(['git', '-c', 'core.fsmonitor=false', ...args], {
+  const { code, failure, stdout, stderr } = await runProgram(['git', '-c', 'core.fsmonitor=false', ...args], {
     folder,
     env: { LC_ALL: 'C.UTF-8', LANGUAGE: '', GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none', ...env },
   });
+  // One that did not come to its end has not said that there is nothing.
+  if (code === null && failure?.code !== 'ENOENT') throw failure ?? new Refusal('Git was interrupted');
   return { isDone: code === 0, text: stdout, reason: stderr.trim() };
 }

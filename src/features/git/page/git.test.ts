@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { eventually } from '../../../../test/eventually.ts';
@@ -94,4 +94,27 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   await page.getByRole('heading', { name: 'Mark as resolved?' }).waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
   expect(git('ls-files', '--unmerged')).toContain('top.txt');
+});
+
+test('a person is asked before a hook starts, and told why nothing was done after a no', async () => {
+  const { home, page, desktopIDE } = app;
+  const root = join(home.folder, 'hooks');
+  const hook = home.write('hooks/.git/hooks/post-commit', '#!/bin/sh\necho ran >mark\n');
+  chmodSync(hook, 0o755);
+  execFileSync('git', ['init', '-q'], { cwd: root });
+  await desktopIDE.openWorkspace({ folderPath: root });
+  await page.getByText('No changed files').waitFor();
+  writeFileSync(join(root, 'a.txt'), 'one\n');
+  await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
+  const stage = page.getByRole('button', { name: 'Stage', exact: true }).first();
+  await stage.click();
+  await page.getByText('.git/hooks/post-commit').waitFor();
+  await page.getByRole('button', { name: 'Not now' }).click();
+  await page.getByText('Not done: this repository brings programs').first().waitFor();
+  await stage.click();
+  await page.getByRole('button', { name: 'Allow' }).click();
+  await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();
+  await page.getByLabel('Commit message').fill('Begin');
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  await eventually(() => existsSync(join(root, 'mark')), 'what the hook does');
 });

@@ -1,0 +1,63 @@
+/** Which other repositories git may reach from one: inside it, kept in it, and those on this machine that it pushes to. */
+import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+
+interface Setting {
+  readonly key: string;
+  readonly value: string;
+}
+
+/** Remotes that are folders of this machine: their hooks start with a push. One without an address is where its name says. */
+export function remotesIn(folder: string, settings: readonly Setting[], gitFolder: string): string[] {
+  const remotes = settings.flatMap(({ key, value }) => {
+    const [, name, field = ''] = /^remote\.(.*)\.(\w+)$/s.exec(key) ?? [];
+    return name === undefined ? [] : [name, ...(/^(?:push)?url$/.test(field) ? [value] : [])];
+  });
+  // An old form of them.
+  const files = ['remotes', 'branches'].flatMap((kind) =>
+    entriesOf(join(gitFolder, kind)).map((name) => readFileSync(join(gitFolder, kind, name), 'utf8')),
+  );
+  const addresses = files.flatMap((text) =>
+    text.split('\n').map((line) => line.replace(/^URL:\s*|#.*$/g, '').trim()),
+  );
+  return [...new Set(['origin', ...remotes, ...addresses])]
+    .map((address) => resolve(folder, known(address)))
+    .filter((path) => path !== folder)
+    .flatMap((path) => [path, `${path}.git`])
+    .flatMap((path) => [join(path, '.git'), path])
+    .filter((path) => existsSync(path));
+}
+
+/** A submodule's folder is empty until it is used: what lies in it all the same may hold repositories of its own. */
+export function repositoriesAt(path: string): string[] {
+  if (existsSync(join(path, '.git'))) return [path];
+  if (!existsSync(path)) return [];
+  const all = readdirSync(path, { recursive: true, encoding: 'utf8' });
+  return all
+    .filter((name) => basename(name).toLowerCase() === '.git')
+    .map((name) => join(path, dirname(name)));
+}
+
+/** What git has kept of submodules in a folder, by their names, which may hold slashes. */
+export function gitFoldersIn(folder: string, seen = new Set<string>()): string[] {
+  const inside = entriesOf(folder).map((name) => join(folder, known(name)));
+  const real = inside.filter((path) => existsSync(path)).map((path) => realpathSync.native(path));
+  return real.flatMap((path) => {
+    if (seen.has(path)) return [];
+    seen.add(path);
+    // It may be a link that leads nowhere yet.
+    const isOne = existsSync(join(path, 'HEAD')) || entriesOf(path).includes('HEAD');
+    return isOne ? [path] : gitFoldersIn(path, seen);
+  });
+}
+
+export function entriesOf(folder: string): string[] {
+  return statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder).sort() : [];
+}
+
+/** What has no name here cannot be looked into, and git could. */
+export function known(path: string): string {
+  if (!path.includes('\uFFFD')) return path;
+  throw new Refusal(`Not done: a folder of this repository has a name that cannot be read: ${path}`);
+}
