@@ -45,7 +45,7 @@ export async function landChanges(run: Run, actions: readonly FileActionRecord[]
   const isCheck = run.followUp?.kind === 'check';
   const decisions = decideChanges(actions, asked).map((one): Decision => {
     if (isCheck) return { ...one, outcome: 'refused', why: 'this turn only checks' };
-    const isDeclined = run.declined.has(actionTarget(one.action).trim());
+    const isDeclined = run.declined.has(asked.project.placeOf(actionTarget(one.action).trim()));
     return isDeclined && one.outcome === 'written' ? { ...one, outcome: 'offered' } : one;
   });
   noteMade(
@@ -141,7 +141,7 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(actions))),
     write: () => writeBeforeCommand(run, actions, asked),
     decline() {
-      for (const action of actions) run.declined.add(actionTarget(action).trim());
+      for (const action of actions) run.declined.add(asked.project.placeOf(actionTarget(action).trim()));
     },
   };
 }

@@ -73,8 +73,8 @@ export class Run {
   pending: readonly FileActionRecord[] = [];
   /** Files that it has made before one of its commands, as seen from its folder. */
   readonly made = new Set<string>();
-  /** Files, as the agent names them, that were to change before a command that the person has declined. */
-  readonly declined = new Set<string>();
+  /** Files, as seen from its folder, that were to change before a command that the person has declined. */
+  readonly declined = new Set<string | null>();
   /** What was wrong with files before the agent changed them, by path; for its follow-ups too. */
   readonly faultsBefore = new Map<string, readonly LintDiagnostic[]>();
   /** What its log has said of what was not sent. */

@@ -29,6 +29,8 @@ const MISSING_PARTS = ['objects', 'refs', 'commondir'];
 /** Whether one of the folders above is a repository itself, or becomes one by what is written below it. */
 function isInBare(folder: string, below: string): boolean {
   const has = (name: string) => entry(join(folder, name)) !== undefined;
+  // People keep working trees inside the repository that they belong to.
+  if (has('.git')) return false;
   if (entry(join(folder, 'HEAD'))?.isDirectory() === false) {
     if (MISSING_PARTS.includes(plainName(below))) return true;
     if (has('commondir') || (has('objects') && has('refs'))) return true;

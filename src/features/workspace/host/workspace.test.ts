@@ -124,6 +124,7 @@ describe('the path guard', () => {
     for (const name of ['HEAD', 'objects/x']) write(`half/${name}`);
     for (const name of ['HEAD', 'commondir']) write(`linked/${name}`);
     write('Head/index.js');
+    write('bare/main/.git');
     write('vendor/.git/config');
     symlinkSync(at('vendor/.git'), at('innocent'));
     for (const path of [
@@ -141,7 +142,15 @@ describe('the path guard', () => {
       expect(() => requireWorkspacePath(at(path), { byAgent: true }), path).toThrow("git's own data");
       expect(requireWorkspacePath(at(path)), path).toBeTruthy();
     }
-    for (const path of ['.gitignore', '.github/ci.yml', 'half/config', 'objects/x', 'Head/x.js', 'HEAD.md']) {
+    for (const path of [
+      '.gitignore',
+      '.github/ci.yml',
+      'half/config',
+      'objects/x',
+      'Head/x.js',
+      'HEAD.md',
+      'bare/main/a.js',
+    ]) {
       expect(requireWorkspacePath(at(path), { byAgent: true })).toBe(at(path));
     }
   });
