@@ -1,6 +1,6 @@
 /** Folders from strangers, whose configuration and hooks name a program that would leave a mark. */
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
@@ -178,6 +178,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['core.sshcommand', 'ssh\n-x \u202e', 'core.sshcommand = ssh\\n-x \\u{202e}'],
     ['core.worktree', '/tmp'],
     ['credential.https://github.com.helper', '!x'],
+    ['branch.main.mergeoptions', '-F ../secret'],
     ['merge.a.b.driver', 'x %A'],
     ['submodule.libs/part.update', '!x'],
     ['lfs.customtransfer.x.path', 'x'],
@@ -192,6 +193,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
   for (const [key, value] of [
     ['alias.st', '!x'],
     ['core.editor', 'vi'],
+    ['branch.main.mergeOptions', '--no-ff --log'],
     ['core.fsmonitor', 'true'],
     ['core.hooksPath', '.git/hooks'],
     ['credential.helper', ''],
@@ -204,6 +206,9 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
   }
   hook('.git/hooks/pre-commit.sample');
   expect(await told()).toEqual([]);
+  symlinkSync('../../mark', join(root, '.git/FETCH_HEAD'));
+  expect(await told()).toEqual(['.git/FETCH_HEAD → ../../mark']);
+  rmSync(join(root, '.git/FETCH_HEAD'));
   // It waits there until somebody brings the submodule back.
   git('submodule', '--quiet', 'deinit', '--all');
   hook('.git/modules/libs/part/hooks/post-checkout');

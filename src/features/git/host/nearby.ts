@@ -1,7 +1,8 @@
 /** Which other repositories git may reach from one: inside it, kept in it, and those on this machine that it pushes to. */
-import { existsSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { isWithin } from '../../workspace/paths.ts';
 
 interface Setting {
   readonly key: string;
@@ -50,6 +51,22 @@ export function gitFoldersIn(folder: string, seen = new Set<string>()): string[]
     const isOne = existsSync(join(path, 'HEAD')) || entriesOf(path).includes('HEAD');
     return isOne ? [path] : gitFoldersIn(path, seen);
   });
+}
+
+/** Not looked through for links: what git writes there has names that nobody can foresee. */
+const OTHERS = new Set(['hooks', 'lfs', 'modules', 'objects', 'worktrees']);
+
+/** Links in git's own data that lead out of it, with where to: git would write there. */
+export function linksIn(gitFolder: string): [path: string, target: string][] {
+  const look = (folder: string): [string, string][] =>
+    readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) return folder === gitFolder && OTHERS.has(entry.name) ? [] : look(path);
+      if (!entry.isSymbolicLink()) return [];
+      const target = readlinkSync(path);
+      return isWithin(gitFolder, resolve(folder, target)) ? [] : [[path, target]];
+    });
+  return look(gitFolder);
 }
 
 export function entriesOf(folder: string): string[] {

@@ -8,7 +8,7 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
-import { entriesOf, gitFoldersIn, known, remotesIn, repositoriesAt } from './nearby.ts';
+import { entriesOf, gitFoldersIn, known, linksIn, remotesIn, repositoriesAt } from './nearby.ts';
 
 export interface Place {
   /** The folder with the repository's ".git", or a bare repository itself. */
@@ -27,6 +27,7 @@ export async function placeOf(folder: string): Promise<Place | undefined> {
 
 const HOOKS = 'When you commit, merge, push or change branches';
 const WAY = 'On the way to other repositories, where your sign-in may go along';
+const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
 const INSIDE = 'In repositories inside this one';
 
 /** Keys as git lists them, what they are for, and values that do no harm. */
@@ -35,6 +36,8 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^filter\..*\.(?:clean|smudge|process)$/s, 'To read and write files'],
   [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, 'To read and write files'],
   [/^(?:merge\..*\.driver|diff\.external|diff\..*\.(?:command|textconv))$/s, 'To merge and compare files'],
+  // Some take a file, which then stands in the commit.
+  [/^branch\..*\.mergeoptions$/s, 'To merge and compare files', /^(?:\s*--[a-z-]+)*\s*$/],
   [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, 'To sign commits'],
   [/^(?:credential\.(?:.*\.)?helper|core\.askpass)$/s, 'To sign in', /^$/],
   [/^submodule\..*\.update$/s, 'To bring submodules', /^(?!!)/],
@@ -93,6 +96,9 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
     ].map(({ purpose, what }) => ({ purpose, what: where + what }));
     const hooks = hasUsualHooks(settings, common, folder ?? root) ? hooksIn(join(common, 'hooks')) : [];
     found.push(...hooks.map((path) => ({ purpose: HOOKS, what: shown(path) })));
+    for (const [path, target] of linksIn(own).concat(own === common ? [] : linksIn(common))) {
+      found.push({ purpose: ELSEWHERE, what: `${shown(path)} → ${target}` });
+    }
 
     const used = index
       .split('\0')
@@ -123,7 +129,7 @@ function purposeOf(setting: Setting): GitProgram[] {
 function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): GitProgram[] {
   const other = settings.findLast(({ key }) => key === 'core.worktree');
   if (!other || !isOfFolder(other) || isSame(resolve(gitFolder, other.value), folder)) return [];
-  return [{ purpose: 'Files elsewhere, which git reads and replaces', what: line(other) }];
+  return [{ purpose: ELSEWHERE, what: line(other) }];
 }
 
 const hooksPathIn = (settings: readonly Setting[]) =>
