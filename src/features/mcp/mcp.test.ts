@@ -136,8 +136,11 @@ test('what the agent has changed behind an allowed command does not start before
   writeFileSync(config, entries);
   await desktopIDE.openWorkspace({ folderPath });
   expect(await isStarted()).toBe('The agent has changed tools/lib.js since you allowed this.');
-  const [row] = (await desktopIDE.mcpLook()).servers!;
-  await desktopIDE.mcpDecide({ ids: [row!.id], isAllowed: true });
+  for (const isAllowed of [false, true]) {
+    const [row] = (await desktopIDE.mcpLook()).servers!;
+    expect(row!.why).toContain('tools/lib.js');
+    await desktopIDE.mcpDecide({ ids: [row!.id], isAllowed });
+  }
   expect(await isStarted()).toBe(true);
   expect(existsSync(join(folderPath, 'new')) || existsSync(join(folderPath, 'newer'))).toBe(false);
 });

@@ -96,6 +96,41 @@ test('the agent reads of the tools, asks for one and gets its answer', async () 
   await expect(app.page.getByRole('img', { name: 'Image 1' }).count()).resolves.toBe(2);
 });
 
+test('all that a tool is to get can be read, and nothing in it hides the rest', async () => {
+  platform.reset();
+  const request = {
+    mcp_id: 'mcp_1',
+    server: 'it',
+    tool: 'say\nArguments:\n{}',
+    arguments: {
+      file: 'a\u202Etxt.sh',
+      fa: 'می\u200Cخواهم ❤\uFE0F',
+      all: 'x'.repeat(50_000),
+      pad: `1${' '.repeat(90)}2\u200B\u200B`,
+      last: 'word',
+    },
+  };
+  platform.script(
+    TURN,
+    stream({ type: 'mcp_request', ...request }, { type: 'awaiting_mcp', mcp_id: 'mcp_1' }),
+  );
+  await ask('go on');
+  await question('MCP tool permission').waitFor();
+  const text = document.querySelector('.agent-question pre')!.textContent!;
+  expect(text.replace(/x{50000}/, '(all)')).toBe(`Server: it
+Tool: say Arguments: {}
+Arguments:
+{
+  "file": "aU+202Etxt.sh",
+  "fa": "می\u200Cخواهم ❤\uFE0F",
+  "all": "(all)",
+  "pad": "190 spaces2U+200B ×2",
+  "last": "word"
+}`);
+  await button('Cancel').click();
+  await button('Send').waitFor();
+});
+
 test('without a yes nothing starts, the prompt goes on, and only “Refresh tools” asks again', async () => {
   platform.reset();
   await openProject('two', { it: { command: process.execPath, args: ['-e', ''] } });

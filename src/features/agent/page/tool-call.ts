@@ -7,21 +7,18 @@ import { askPerson } from '../../chat/page/question.tsx';
 import type { ToolCall, ToolOutcome, ToolPicture } from '../../mcp/records.ts';
 import type { Run } from './run.ts';
 
-const LONGEST_PREVIEW = 800;
-
 export function askForTool(
   run: Run,
   lead: string,
   { server, tool, arguments: args }: ToolCall,
 ): Promise<boolean> {
-  const all = JSON.stringify(args, null, 2);
-  const more = all.length - LONGEST_PREVIEW;
-  const preview = all.slice(0, LONGEST_PREVIEW) + (more > 0 ? `\n… ${more} more characters` : '');
+  // In one line each: a name cannot pass for what follows it.
+  const names = [server || '(server)', tool || '(tool)'].map((name) => name.replace(/\s+/g, ' '));
   return askPerson({
     title: 'MCP tool permission',
     icon: Plug,
     lead,
-    subject: `Server: ${server || '(server)'}\nTool: ${tool || '(tool)'}\nArguments:\n${preview}`,
+    subject: `Server: ${names[0]}\nTool: ${names[1]}\nArguments:\n${JSON.stringify(args, null, 2)}`,
     detail: 'OK = run, Cancel = deny.',
     signal: run.ended,
   });

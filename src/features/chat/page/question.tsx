@@ -7,6 +7,7 @@ import { computed, signal } from '@preact/signals';
 import { CircleHelp, type LucideIcon } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { markWindow } from '../../../shell/page/window.ts';
+import { WholeText } from '../../../ui/whole-text.tsx';
 import {
   persistSuppressedChoiceForDialog,
   readSuppressedDialogChoice,
@@ -89,7 +90,7 @@ export function AgentQuestion() {
       </h3>
       <div id="agentQuestionText">
         <p>{lead}</p>
-        <pre data-selectable>{subject}</pre>
+        <WholeText text={subject} />
         {more}
       </div>
       <footer>

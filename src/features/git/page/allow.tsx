@@ -1,6 +1,7 @@
 /** Asks once for a repository whether git may start and follow what it brings along. */
 import './allow.css';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { Plain } from '../../../ui/whole-text.tsx';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { report } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
@@ -41,7 +42,9 @@ function Brought({ programs }: { readonly programs: readonly GitProgram[] }) {
             .filter((program) => program.purpose === purpose)
             .map(({ what }) => (
               <dd key={what}>
-                <code>{what}</code>
+                <code>
+                  <Plain text={what} />
+                </code>
               </dd>
             ))}
         </div>

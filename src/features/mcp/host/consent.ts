@@ -38,9 +38,9 @@ export function openConsent(userData: UserData) {
     // A folder above the open one may have servers of its own.
     for (const folder of new Set(files.flatMap(({ path }) => foldersAbove(path)))) {
       const decisions = read(folder);
-      const allowed = Object.keys(decisions).filter((id) => decisions[id]);
-      if (!allowed.length) continue;
       const known = readChanges(folder);
+      const allowed = Object.keys(decisions).filter((id) => decisions[id] || known[id]);
+      if (!allowed.length) continue;
       const here = files
         .filter(({ path }) => isWithin(folder, path))
         .map(({ path, before }) => [path, before]);
@@ -53,7 +53,7 @@ export function openConsent(userData: UserData) {
   function look(folder: string, server: ServerEntry, { isRunning }: { isRunning: boolean }): Consent {
     const id = idOf(server);
     const isAllowed = read(folder)[id];
-    const all = (isAllowed && !isRunning && readChanges(folder)[id]) || {};
+    const all = (!isRunning && readChanges(folder)[id]) || {};
     const isOfServer = Object.keys(all).length ? filesOf(folder, server) : () => false;
     const files = Object.entries(all)
       .filter(([path]) => isOfServer(path))
@@ -67,14 +67,14 @@ export function openConsent(userData: UserData) {
     }
     if (!changed.length) return { id, isAllowed, changed: [] };
     const names = changed.map(({ path }) => relative(destinationOf(folder), path));
-    return { id: hashOf([id, changed]), isAllowed: undefined, changed: names };
+    return { id: hashOf([id, changed]), isAllowed: isAllowed === false ? false : undefined, changed: names };
   }
 
   function decide(folder: string, server: ServerEntry, isAllowed: boolean): void {
     const id = idOf(server);
     const { [id]: seen, ...others } = readChanges(folder);
     writeJsonFile(fileOf(folder), { ...read(folder), [id]: isAllowed });
-    if (seen) writeJsonFile(changesOf(folder), others);
+    if (seen && isAllowed) writeJsonFile(changesOf(folder), others);
   }
 
   return { look, decide };

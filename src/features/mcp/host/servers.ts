@@ -61,8 +61,8 @@ export function openServers(userData: UserData) {
     endOthers(folder, servers);
     const toolsOf = async (name: string, server: ServerEntry, { isAllowed, changed }: Consent) => {
       if (server.disabled) throw new Error('Disabled');
-      if (changed.length) throw new Error(describeChanges(changed));
-      if (!isAllowed) throw new Error(isAllowed === undefined ? 'Not allowed yet' : NOT_ALLOWED);
+      if (isAllowed === false) throw new Error(NOT_ALLOWED);
+      if (!isAllowed) throw new Error(changed.length ? describeChanges(changed) : 'Not allowed yet');
       if (how === 'start') return connect(folder, name, server).listTools();
       const connection = connectionTo(folder, name, server);
       if (connection?.tools && !connection.failure) return connection.tools;

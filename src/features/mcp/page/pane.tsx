@@ -3,6 +3,7 @@ import './pane.css';
 import { useSignal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { WholeText } from '../../../ui/whole-text.tsx';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { Card } from '../../settings/page/card.tsx';
 import { showStatus } from '../../status/page/status.ts';
@@ -86,7 +87,7 @@ async function refresh(): Promise<Answer> {
       message: (
         <>
           This folder would like to start these programs, which give the agent tools:
-          <pre class="mcp-commands">{commands}</pre>
+          <WholeText text={commands} />
         </>
       ),
       confirmLabel: 'Start',
