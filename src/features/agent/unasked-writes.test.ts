@@ -96,6 +96,25 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
   }
 });
 
+test('the host refuses the same to a page that asks for it itself', async () => {
+  git('init', '-q', 'vendor/lib');
+  const before = read('vendor/lib/.git/config');
+  for (const change of [
+    { path: '.git/hooks/post-commit', base: '', content: 'touch started' },
+    { path: 'vendor/lib/.git/config' },
+    { path: 'vendor' },
+  ]) {
+    const answer = await app.desktopIDE.changeByAgent({
+      ...change,
+      batch: '',
+      path: join(project, change.path),
+    });
+    expect(answer).toMatchObject({ ok: false, message: expect.stringContaining("git's own data") });
+  }
+  expect(isThere('.git/hooks/post-commit')).toBe(false);
+  expect(read('vendor/lib/.git/config')).toBe(before);
+});
+
 test('a file of secrets changes only for whoever has named and ticked it', async () => {
   const secret = { type: 'write_full_file', path: '.env', content: 'KEY=new\n' };
   platform.script(
