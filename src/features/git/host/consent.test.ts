@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
 import type { MayAsk } from '../channels.ts';
+import { placeOf, programsOf } from './programs.ts';
 
 const ADA = `[user]
 	name = Ada
@@ -162,9 +163,8 @@ test('no step gets past the question', async () => {
 });
 
 test('what would start or lead elsewhere is told whole, and what does no harm is not asked for', async () => {
-  const { ide, git, hook, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
-  const told = async () =>
-    ((await ide.gitStageAll()) as Refused).asks?.programs.map(({ what }) => what) ?? [];
+  const { git, hook, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const told = async () => (await programsOf((await placeOf(root))!)).map(({ what }) => what);
   const asked: readonly (readonly [key: string, value: string, what?: string])[] = [
     ['http.proxy', 'http://203.0.113.9'],
     ['http.https://github.com.sslverify', 'false'],
@@ -205,6 +205,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     git('config', key, value);
   }
   hook('.git/hooks/pre-commit.sample');
+  hook('.husky/_/pre-commit');
   expect(await told()).toEqual([]);
   symlinkSync('../../mark', join(root, '.git/FETCH_HEAD'));
   expect(await told()).toEqual(['.git/FETCH_HEAD → ../../mark']);

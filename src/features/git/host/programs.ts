@@ -145,7 +145,9 @@ function otherHooks(settings: readonly Setting[], gitFolder: string, folder: str
   if (!other || other.value === '/dev/null' || hasUsualHooks(settings, gitFolder, folder)) return [];
   // The person's own setting may still mean a folder among the project's files.
   const isBrought = !isAbsolute(other.value) && existsSync(resolve(folder, other.value));
-  return isOfFolder(other) || isBrought ? [{ purpose: HOOKS, what: line(other) }] : [];
+  return isOfFolder(other) || isBrought
+    ? [{ purpose: HOOKS, what: `all in ${other.value} (core.hooksPath)` }]
+    : [];
 }
 
 function readSettings(list: string): Setting[] {
