@@ -102,19 +102,19 @@ it('follows the end of a growing reply only while the person is there', async ()
   await expect.poll(left).toBe(0);
 });
 
-it('copies the reply that the button stands on, without its secrets', async () => {
+it('copies the reply that the button stands on, without its keys', async () => {
   const { page } = opened;
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.evaluate(() => {
     const turn = column.begin('fix the parser');
-    turn.raw.value = 'Set password = "hunter22" **now**.';
+    turn.raw.value = 'Set KUV_KEY_abcd1234 **now**.';
     turn.isLive.value = false;
     column.addTurn('next', 'Later.');
   });
   await article('Set').hover();
   await article('Set').getByRole('button', { name: 'Copy' }).click();
   await article('Set').getByRole('button', { name: 'Copied' }).waitFor();
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('Set password = [MASKED] **now**.');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('Set KUV_KEY_abcd******** **now**.');
 });
 
 it('shows where a file lies while Alt is held', async () => {

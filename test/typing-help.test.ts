@@ -175,7 +175,7 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['items.map(read);']);
     expect(await ghost('#editorArea')).toEqual([]);
     const [first] = platform.requests(generate);
-    expect(JSON.stringify(first!.body)).toContain('PASSWORD = [REDACTED]');
+    expect(JSON.stringify(first!.body)).toContain('password = [REDACTED]');
     await app.page.waitForTimeout(1500);
     await keyboard.press('Tab');
     await expect.poll(() => line('#editorAreaSecondary')).toBe('const a = b + items.map(read);');

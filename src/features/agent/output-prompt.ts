@@ -1,5 +1,5 @@
 /** The prompts that ask about what a run or a debug session has said. */
-import { API_KEY_MARK, SECRET_MARK, scrubText } from '../context/redact.ts';
+import { scrubText } from '../secrets/texts.ts';
 import { basename } from '../workspace/paths.ts';
 
 export interface OutputQuestion {
@@ -24,17 +24,9 @@ const SIGNS_OF_FAILURE = /\[error\]|Error:|Exception|Traceback|(?<!\b0 )\bfailed
 export const hasFailed = ({ exitCode, output }: OutputQuestion): boolean =>
   exitCode === undefined ? SIGNS_OF_FAILURE.test(output) : exitCode !== 0;
 
-/** Programs print their environment when they fail: its names say more than those in a text. */
-const IN_ENVIRONMENT =
-  /\b([A-Z][A-Z\d_]*_(?:KEY|TOKEN|SECRET|PASSWORD|PASSWD|PASS|PWD)["']?\s*[=:]\s*["']?)[^\s"']{4,}/g;
-const TOKENS = /\b(?:gh[oprsu]_\w{36,}|github_pat_\w{36,}|AKIA[A-Z\d]{16}|xox[a-z]-[\w-]{10,})/g;
-
-const withoutSecrets = (output: string): string =>
-  scrubText(output).replace(IN_ENVIRONMENT, `$1${SECRET_MARK}`).replace(TOKENS, API_KEY_MARK);
-
 export function buildAskQavPromptFromOutput(question: OutputQuestion): string {
   const { kind, runtime, targetPath, exitCode, paused } = question;
-  const output = withoutSecrets(question.output.trim().slice(-MOST_OUTPUT - MARGIN)).slice(-MOST_OUTPUT);
+  const output = scrubText(question.output.trim().slice(-MOST_OUTPUT - MARGIN)).slice(-MOST_OUTPUT);
   return [
     TEMPLATES[`${kind} ${hasFailed(question) ? 'failed' : 'fine'}`],
     '',

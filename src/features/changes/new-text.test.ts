@@ -43,9 +43,12 @@ describe('the new text of a file', () => {
   it('holds what redaction had hidden from the agent', () => {
     const text = 'password: "hunter22"\nport: 1\n';
     expect(
-      edited(text, { old_text: 'PASSWORD: [REDACTED]\nport: 1', new_text: 'PASSWORD: [REDACTED]\nport: 2' }),
+      edited(text, {
+        old_text: 'password: "[REDACTED]"\nport: 1',
+        new_text: 'password: "[REDACTED]"\nport: 2',
+      }),
     ).toBe('password: "hunter22"\nport: 2\n');
-    const rewrite = { type: 'write_full_file', path: 'a', content: '# new\nPASSWORD: [REDACTED]\n' };
+    const rewrite = { type: 'write_full_file', path: 'a', content: '# new\npassword: "[REDACTED]"\n' };
     expect(newTextOf(text, rewrite)).toBe('# new\npassword: "hunter22"\n');
     expect(() => newTextOf('', { ...rewrite, type: 'create_file' })).toThrow(/hidden from the AI/);
   });

@@ -111,7 +111,7 @@ function applyEditsToContent(original: string, edits: readonly FileActionEdit[])
     const search = searchOf(edit);
     if (search) return replaceOnce(text, search, replacement, original);
     const range = lineRangeOf(edit);
-    return range ? replaceLines(text, range, newTextFor(original, replacement)) : text;
+    return range ? replaceLines(text, range, (lines) => newTextFor(original, replacement, lines)) : text;
   }, original);
 }
 
@@ -135,7 +135,11 @@ export function lineRangeOf({ range }: FileActionEdit): LineRange | null {
   return { start: Math.trunc(start), end: Math.trunc(Math.max(start, end)) };
 }
 
-function replaceLines(text: string, { start, end }: LineRange, replacement: string): string {
+function replaceLines(
+  text: string,
+  { start, end }: LineRange,
+  replacementFor: (lines: string) => string,
+): string {
   const breaks = [...text.matchAll(/\r?\n/g)];
   const count = breaks.length + 1;
   if (end > count) {
@@ -146,7 +150,7 @@ function replaceLines(text: string, { start, end }: LineRange, replacement: stri
   const before = breaks[start - 2];
   const from = before ? before.index + before[0].length : 0;
   const to = breaks[end - 1]?.index ?? text.length;
-  return text.slice(0, from) + replacement + text.slice(to);
+  return text.slice(0, from) + replacementFor(text.slice(from, to)) + text.slice(to);
 }
 
 /** Replaces the one place where the search text stands, or says why it cannot. */
@@ -171,14 +175,14 @@ function replaceOnce(text: string, search: string, replacement: string, original
   const wanted = restoreRedacted(search, original);
   // The break that a search text begins with is found as a whole, or half of it would stay behind.
   const whole = wanted.startsWith('\n') && hasOnlyCrlf(text) ? `\r${wanted}` : wanted;
-  const result = replaceExactOnceInFile(text, whole, newTextFor(original, replacement));
+  const result = replaceExactOnceInFile(text, whole, newTextFor(original, replacement, wanted));
   if (result.error !== undefined) throw new Error(result.error);
   return result.text;
 }
 
 /** New text as it goes into a file: with what was hidden from the agent, and with the file's line breaks. */
-function newTextFor(file: string, text: string): string {
-  const restored = restoreRedacted(text, file);
+function newTextFor(file: string, text: string, replaced = ''): string {
+  const restored = restoreRedacted(text, file, replaced);
   return file.includes('\n') ? restored.replace(/\r?\n/g, hasOnlyCrlf(file) ? '\r\n' : '\n') : restored;
 }
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { scrubText } from '../context/redact.ts';
+import { scrubText } from '../secrets/texts.ts';
 import { restoreRedacted } from './restore-redacted.ts';
 
 const FILE = [
@@ -9,25 +9,89 @@ const FILE = [
   'token:',
 ].join('\r\n');
 
+/** The same line in two places. */
+const STAGES = [
+  'dev:',
+  '  user: app',
+  '  password: hunter22',
+  'prod:',
+  '  user: app',
+  '  password: hunter23',
+];
+const HIDDEN = scrubText(STAGES.join('\n')).split('\n');
+const pick = (lines: readonly string[], places: readonly number[]) =>
+  places.map((at) => lines[at]).join('\n');
+
+const PEM = [
+  '-----BEGIN PRIVATE KEY-----',
+  'MIIEvQIBADANBg',
+  'BKcwggSjAgEAAo',
+  'IBAQ==',
+  '-----END PRIVATE KEY-----',
+];
+const HIDDEN_PEM = scrubText(PEM.join('\n')).split('\n');
+
 describe('marks in an edit', () => {
   it.each([
     ['the whole file', scrubText(FILE), FILE],
     [
       'a line with another indentation',
-      '    const PASSWORD = [REDACTED];',
+      '    const password = "[REDACTED]";',
       '    const password = "hunter22";',
     ],
     ['a part of a line', 'to [REDACTED_EMAIL] or', 'to jo@example.org or'],
-    ['a line among new ones', 'a\nconst API_KEY = [REDACTED];\nb', 'a\nconst api_key = `abcd1234`;\nb'],
+    ['a line among new ones', 'a\nconst api_key = `[REDACTED]`;\nb', 'a\nconst api_key = `abcd1234`;\nb'],
+    ['a changed line', "  password: '[REDACTED]', // later", "  password: 'hunter22', // later"],
+    [
+      'two lines made one',
+      'f({ password: "[REDACTED]", api_key: "[REDACTED]" })',
+      'f({ password: "hunter22", api_key: "abcd1234" })',
+    ],
+    [
+      'a line written twice',
+      'password = "[REDACTED]"\npassword = "[REDACTED]"',
+      'password = "hunter22"\npassword = "hunter22"',
+    ],
   ])('give way to the text of the file: %s', (_name, edit, restored) =>
     expect(restoreRedacted(edit, FILE)).toBe(restored),
   );
 
   it.each([
-    ['the line was changed', 'const PASSWORD = [REDACTED] + salt;', FILE],
+    ['stay in their places', [0, 1, 2, 3, 4, 5]],
+    ['change places', [3, 4, 5, 0, 1, 2]],
+    ['one has gone', [3, 4, 5]],
+  ])('are told apart by the lines around them when equal lines %s', (_name, places) =>
+    expect(restoreRedacted(pick(HIDDEN, places), STAGES.join('\n'))).toBe(pick(STAGES, places)),
+  );
+
+  it('mean what the new text takes the place of', () => {
+    const file = STAGES.join('\n');
+    expect(restoreRedacted('  user: me\n  password: [REDACTED]', file, STAGES.slice(3).join('\n'))).toBe(
+      '  user: me\n  password: hunter23',
+    );
+    expect(restoreRedacted('connect("[REDACTED]")', file, 'password: hunter23')).toBe('connect("hunter23")');
+  });
+
+  it('bring a private key back as a whole or not at all', () => {
+    const file = `a\n${PEM.join('\n')}\nb`;
+    expect(restoreRedacted(`new\n${HIDDEN_PEM.join('\n')}`, file)).toBe(`new\n${PEM.join('\n')}`);
+    for (const places of [
+      [0, 1, 4],
+      [0, 1, 2, 4],
+      [1, 2],
+      [0, 1, 2, 3, 3, 4],
+    ]) {
+      expect(() => restoreRedacted(pick(HIDDEN_PEM, places), file)).toThrow(/hidden from the AI/);
+    }
+  });
+
+  it.each([
     ['the mark was moved into other code', 'connect("[REDACTED]");', FILE],
-    ['several lines fit', 'PASSWORD: [REDACTED]', 'password: hunter22\npassword: hunter23'],
+    ['the name is another one', 'const secret = "[REDACTED]";', FILE],
+    ['several lines fit', 'password: [REDACTED]', 'password: hunter22\npassword: hunter23'],
+    ['nothing tells which of them it is', 'x\n  password: [REDACTED]\ny', STAGES.join('\n')],
     ['the file is new', 'PASSWORD = "[REDACTED]"', ''],
+    ['a new file has it in an address', 'url: postgres://ann:[REDACTED]@db/shop', ''],
     ['the address comes from another file', 'mail [REDACTED_EMAIL]', 'hello'],
   ])('fail it when %s', (_name, edit, file) =>
     expect(() => restoreRedacted(edit, file)).toThrow(/hidden from the AI/),

@@ -2,86 +2,164 @@
  * The agent sees a file with marks in place of its secrets and e-mail addresses, and writes them back in its
  * edits. Here each mark gives way to what it stands for, so that none reaches the file.
  */
-import { API_KEY_MARK, EMAIL_MARK, SECRET_MARK, scrubText } from '../context/redact.ts';
+import { API_KEY_MARK, EMAIL_MARK, redactionsIn, SECRET_MARK, scrubText } from '../secrets/texts.ts';
 
 const MARKS = [SECRET_MARK, API_KEY_MARK, EMAIL_MARK];
+const MARK = /\[REDACTED(?:_API_KEY|_EMAIL)?\]/g;
 
-/** Text of this form comes from redaction even when the file at hand hides nothing. */
-const SECRET_AFTER_KEY = /(?:key|token|secret|password|passwd)\s*[:=]\s*["'`]?\[REDACTED\]/i;
-
-/** A line of the file without its indentation, as the agent saw it and as it is. */
-interface Line {
-  seen: string;
-  original: string;
-}
+/** What a mark may have stood for. Where it would be hidden, a mark comes from redaction and is no text of the agent's. */
+const SAMPLE = 'hK7gQ2xW9rK4tZ8b';
 
 /**
- * Puts the file's own text back into those lines of a search text or a new text that redaction had changed.
- * A line is known by the line of the file that looks the same once scrubbed; how far it is indented does not
- * matter, and the first and the last may be parts of lines, as search texts often begin and end within one.
- * Fails when no line fits, or when several fit that differ.
+ * Puts the file's own text back into a search text or a new text. A line with marks is known by the line of the file that
+ * looks the same, wherever it stands now; of several by the lines around it. In a line that the agent has changed, a mark
+ * is known by the name before it. `replaced` is the part of the file that a new text takes the place of: that comes first.
+ * Fails when nothing fits, or several texts that differ.
  */
-export function restoreRedacted(text: string, file: string): string {
+export function restoreRedacted(text: string, file: string, replaced = ''): string {
   if (!MARKS.some((mark) => text.includes(mark))) return text;
-
-  const scrubbed = scrubText(file);
-  const lines = pairLines(file, scrubbed);
-  const linesWithMarks = lines.filter(({ seen }) => MARKS.some((mark) => seen.includes(mark)));
-  const originals = new Map<string, Set<string>>();
-  for (const { seen, original } of lines) {
-    originals.set(seen, (originals.get(seen) ?? new Set()).add(original));
-  }
-  const isOurs = marksMadeBy(file, scrubbed);
-
-  const restore = (line: string, isAtEdge: boolean): string => {
-    const whole = [...(originals.get(line) ?? [])];
-    const mark = MARKS.find((candidate) => line.includes(candidate) && isOurs(candidate, line));
-    if (!mark) return whole.length === 1 ? whole[0]! : line;
-    const found = whole.length === 0 && isAtEdge ? partsThatLookLike(line, linesWithMarks) : whole;
-    if (found.length !== 1) throw new Error(failure(mark, found.length));
-    return found[0]!;
-  };
-
-  return text
-    .split('\n')
-    .map((line, index, all) => {
-      const bare = line.trim();
-      return line.replace(bare, () => restore(bare, index === 0 || index === all.length - 1));
+  const isOurs = marksMadeBy(file, text);
+  const lines = text.split('\n');
+  const seen = lines.map((line) => line.trim());
+  const sources = [...(replaced ? [readHidden(replaced, true)] : []), readHidden(file)];
+  return lines
+    .map((line, at) => {
+      const mark = MARKS.find((candidate) => line.includes(candidate) && isOurs(candidate, at));
+      if (!mark) return line;
+      let matches = 0;
+      for (const source of sources) {
+        const found = originalsOf(seen, at, source);
+        if (found.size === 1) return line.replace(seen[at]!, () => [...found][0]!);
+        matches ||= found.size;
+      }
+      const changed = sources
+        .map((source) => restoreValues(line, source))
+        .find((restored) => restored !== undefined);
+      if (changed !== undefined) return changed;
+      throw new Error(failure(mark, matches));
     })
     .join('\n');
 }
 
-/** Scrubbing never adds or removes a line break, so the lines of both texts go together. */
-function pairLines(file: string, scrubbed: string): Line[] {
-  const originals = file.split('\n');
-  return scrubbed
-    .split('\n')
-    .map((seen, index) => ({ seen: seen.trim(), original: originals[index]!.trim() }));
-}
-
 /**
- * Tells whether a mark in a line stands for something hidden. One that the file itself holds is text like any
- * other, as long as scrubbing the file makes no more of its kind.
+ * Tells whether a mark in a line stands for something hidden. One that the file itself holds is text like any other, as
+ * long as scrubbing the file makes no more of its kind.
  */
-function marksMadeBy(file: string, scrubbed: string): (mark: string, line: string) => boolean {
+function marksMadeBy(file: string, text: string): (mark: string, line: number) => boolean {
+  const scrubbed = scrubText(file);
   const held = new Map(MARKS.map((mark) => [mark, occurrences(file, mark)]));
   const made = new Set(MARKS.filter((mark) => occurrences(scrubbed, mark) > held.get(mark)!));
-  return (mark, line) =>
-    made.has(mark) || (held.get(mark) === 0 && (mark !== SECRET_MARK || SECRET_AFTER_KEY.test(line)));
+  const sampled = scrubText(text.replaceAll(SECRET_MARK, SAMPLE)).split('\n');
+  const isHidden = (mark: string, line: number) => mark !== SECRET_MARK || !sampled[line]!.includes(SAMPLE);
+  return (mark, line) => made.has(mark) || (held.get(mark) === 0 && isHidden(mark, line));
 }
 
 const occurrences = (text: string, part: string): number => text.split(part).length - 1;
 
-function partsThatLookLike(part: string, lines: readonly Line[]): string[] {
-  const found = lines.flatMap(({ seen, original }) => {
-    const at = seen.indexOf(part);
-    const before = seen.slice(0, Math.max(at, 0));
-    const after = seen.slice(at + part.length);
-    const end = original.length - after.length;
-    const fits = at >= 0 && end >= at && original.startsWith(before) && original.endsWith(after);
-    return fits ? original.slice(at, end) : [];
+// ── What a text hides
+
+interface Hidden {
+  /** The lines without their indentation: as the agent sees them, and as they are. */
+  readonly seen: readonly string[];
+  readonly original: readonly string[];
+  /** The lines with marks, by how they look. */
+  readonly places: ReadonlyMap<string, readonly number[]>;
+  /** By the name before it, with the kind of its mark. */
+  readonly values: ReadonlyMap<string, ReadonlySet<string>>;
+}
+
+/** Scrubbing never adds or removes a line break, so the lines of both texts go together. */
+function readHidden(text: string, isReplaced = false): Hidden {
+  const seen = scrubText(text)
+    .split('\n')
+    .map((line) => line.trim());
+  const original = text.split('\n').map((line) => line.trim());
+  const places = new Map<string, number[]>();
+  for (const [at, line] of seen.entries()) {
+    if (line === original[at]) continue;
+    const others = places.get(line);
+    if (others) others.push(at);
+    else places.set(line, [at]);
+  }
+  const values = new Map<string, Set<string>>();
+  for (const { start, end, mark } of redactionsIn(text)) {
+    // What takes the place of a single secret means that one, under whatever name.
+    for (const name of new Set([nameBefore(text, start), ...(isReplaced ? [''] : [])])) {
+      const key = `${name} ${mark}`;
+      if (name || isReplaced) values.set(key, (values.get(key) ?? new Set()).add(text.slice(start, end)));
+    }
+  }
+  return { seen, original, places, values };
+}
+
+const NAMED = /([\w$-]+)["'`\]]*[ \t]*(?::=|=>|[:=])[ \t]*["'`]?$/;
+const nameBefore = (text: string, at: number): string =>
+  NAMED.exec(text.slice(Math.max(0, at - 100), at))?.[1] ?? '';
+
+// ── Which of it a line stands for
+
+/** Beyond that many lines that look the same, none is told from the others. */
+const MOST_ALIKE = 1_000;
+
+/** What the line may have been. */
+function originalsOf(lines: readonly string[], at: number, hidden: Hidden): ReadonlySet<string> {
+  const line = lines[at]!;
+  const alike = hidden.places.get(line);
+  if (!alike) return at === 0 || at === lines.length - 1 ? partsLike(line, hidden) : new Set();
+  const originals = new Set(alike.map((place) => hidden.original[place]!));
+  if (originals.size === 1 || alike.length > MOST_ALIKE) return originals;
+  const shared = alike.map((place) => sharedLines(lines, at, hidden.seen, place));
+  const most = Math.max(...shared);
+  if (most === 0) return originals;
+  return new Set(alike.filter((_, index) => shared[index] === most).map((place) => hidden.original[place]!));
+}
+
+const MOST_SHARED = 200;
+
+/**
+ * How many lines around both places are the same. In a private key the lines are nothing but marks: one counts only
+ * with all of the others and what stands around them.
+ */
+function sharedLines(a: readonly string[], atA: number, b: readonly string[], atB: number): number {
+  const isBare = (line: string) => !/\w/.test(line.replace(MARK, ''));
+  const towards = (step: 1 | -1): number => {
+    let count = 0;
+    while (count < MOST_SHARED) {
+      const next = a[atA + step * (count + 1)];
+      if (next === undefined || next !== b[atB + step * (count + 1)]) break;
+      count += 1;
+    }
+    return count;
+  };
+  const [before, after] = [towards(-1), towards(1)];
+  if (!isBare(a[atA]!)) return before + after;
+  const isWhole = !isBare(a[atA - before] ?? '') && !isBare(a[atA + after] ?? '');
+  return isWhole ? before + after : 0;
+}
+
+/** A search text often begins and ends within a line. */
+function partsLike(part: string, { seen, original, places }: Hidden): ReadonlySet<string> {
+  const found = [...places.values()].flat().flatMap((place) => {
+    const [line, whole] = [seen[place]!, original[place]!];
+    const at = line.indexOf(part);
+    const before = line.slice(0, Math.max(at, 0));
+    const after = line.slice(at + part.length);
+    const end = whole.length - after.length;
+    const fits = at >= 0 && end >= at && whole.startsWith(before) && whole.endsWith(after);
+    return fits ? whole.slice(at, end) : [];
   });
-  return [...new Set(found)];
+  return new Set(found);
+}
+
+/** The line with each mark replaced by the one value that goes by the name before it; undefined when one has none. */
+function restoreValues(line: string, { values }: Hidden): string | undefined {
+  let isKnown = true;
+  const restored = line.replace(MARK, (mark, at: number) => {
+    const [value, other] = values.get(`${nameBefore(line, at)} ${mark}`) ?? values.get(` ${mark}`) ?? [];
+    if (value === undefined || other !== undefined) isKnown = false;
+    return value ?? mark;
+  });
+  return isKnown ? restored : undefined;
 }
 
 const failure = (mark: string, matches: number): string =>

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { isQuick, repeated } from '../../../test/quick.ts';
-import { scrubText } from '../context/redact.ts';
 import { determineAiTaskType } from '../context/task-type.ts';
+import { scrubText } from '../secrets/texts.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { chooseHunks } from './hunks.ts';
 import { buildPlainEnglishReplaceActionFromSource } from './infer-replace.ts';
@@ -11,7 +11,7 @@ import { restoreRedacted } from './restore-redacted.ts';
 const UNITS = [
   ...['password', 'password ', 'password: ', 'password="', 'password:\n', 'secret=abcd ', 'secret: secret: '],
   ...['a', 'a.', 'a@', 'a@b.', 'a@b.com ', '@a.b1', '%', `sk-${'a'.repeat(15)}`, 'AIza', '[REDACTED]'],
-  ...['PASSWORD: [REDACTED]\n', '[REDACTED_EMAIL] ', 'x [REDACTED_API_KEY]\n'],
+  ...['password: [REDACTED]\n', '[REDACTED_EMAIL] ', 'x [REDACTED_API_KEY]\n'],
   ...[
     'change ',
     'change a ',

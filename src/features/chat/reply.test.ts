@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { maskSecrets, shapeReply } from './reply.ts';
+import { shapeReply } from './reply.ts';
 
 const plan = '```json\n{"files_to_create":["a.py","b.py"],"files_to_modify":[]}\n```';
 const files = '[[FILE_ACTION: CREATE | a.py | +0 -0]]\n\n[[FILE_ACTION: CREATE | b.py | +0 -0]]';
@@ -10,21 +10,13 @@ it.each([
   ['a plan in place of its JSON', plan, `2 file changes proposed.\n\n${files}`],
   ['its own words about itself', 'I am QAV Agent. Hello!', 'I am QAV Agent. Hello!'],
   ['no announcement of the picture', 'Looking at your attached image… A cat.', 'A cat.'],
-  ['no secrets', 'Set password = "hunter22".', 'Set password = [MASKED].'],
+  ['no key', `Set KUV_KEY_abcd1234.`, 'Set KUV_KEY_abcd********.'],
+  [
+    'code as it is',
+    '`password: string;` or password = "hunter22"',
+    '`password: string;` or password = "hunter22"',
+  ],
   ['nothing for nothing', '  ', ''],
 ])('shows of a reply %s', (_name, raw, shown) => {
   expect(shapeReply(raw, { commands: [], writes: [], proposed: 0, isOpen: false })).toBe(shown);
-});
-
-it.each([
-  ['KUV_KEY_abcd1234', 'KUV_KEY_abcd********'],
-  ['KUV_KEY_abcd123', 'KUV_KEY_abcd123'],
-  [`sk-${'a1'.repeat(8)}`, 'sk-a1a1a1********'],
-  [`AIza${'b'.repeat(18)}`, 'AIzabbbbbb********'],
-  ['API-Key:  `abcdef`, next', 'API-Key:  [MASKED], next'],
-  ['secret="still comi', 'secret="still comi'],
-  ['secret="stillcomi', 'secret=[MASKED]'],
-  ['password: 12345', 'password: 12345'],
-])('masks %j', (text, masked) => {
-  expect(maskSecrets(text)).toBe(masked);
 });

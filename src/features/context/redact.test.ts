@@ -1,25 +1,21 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { auditReport, createAudit, noteKeptBack, sanitizeContext, scrubText } from './redact.ts';
+import { scrubText } from '../secrets/texts.ts';
+import { auditReport, createAudit, noteKeptBack, sanitizeContext } from './redact.ts';
 
 const VENDOR_KEY = `sk-${'a1B2'.repeat(6)}`;
 const OTHER_VENDOR_KEY = `AIza${'x'.repeat(34)}-`;
 
 describe('texts that leave', () => {
   it.each([
-    ['password: hunter22', 'PASSWORD: [REDACTED]'],
-    ['const password = "hunter22";', 'const PASSWORD = [REDACTED];'],
-    ['Api-Key=abcd, x', 'API-KEY=[REDACTED] x'],
+    ['password: hunter22', 'password: [REDACTED]'],
+    ['const password = "hunter22";', 'const password = "[REDACTED]";'],
+    ['Api-Key=abcd1234, x', 'Api-Key=[REDACTED], x'],
     ['password: abc', 'password: abc'],
-    ['DB_PASSWORD=hunter22', 'DB_PASSWORD=hunter22'],
-    ['"password": "hunter22"', '"password": "hunter22"'],
-    ['password:\n  hunter22', 'PASSWORD:\n  [REDACTED]'],
-    ['password:\nsecret: hunter22', 'password:\nSECRET: [REDACTED]'],
-    [`secret = ${VENDOR_KEY}`, 'SECRET = [REDACTED]'],
+    ['password:\nsecret: hunter22', 'password:\nsecret: [REDACTED]'],
+    [`secret = ${VENDOR_KEY}`, 'secret = [REDACTED]'],
     [`use ${VENDOR_KEY}.`, 'use [REDACTED_API_KEY].'],
     [`use ${OTHER_VENDOR_KEY}"`, 'use [REDACTED_API_KEY]"'],
-    ['rtsp://admin:pa55@192.168.1.50/live', 'rtsp://admin:[REDACTED]@192.168.1.50/live'],
-    ['see http://127.0.0.1:8080/a@b', 'see http://127.0.0.1:8080/a@b'],
     ['// ask jo.doe+x@mail.example.org.', '// ask [REDACTED_EMAIL].'],
     ['@app.route("/")', '@app.route("/")'],
   ])('%j leaves as %j', (text, scrubbed) => expect(scrubText(text)).toBe(scrubbed));
@@ -28,6 +24,20 @@ describe('texts that leave', () => {
     const piece = fc.constantFrom(
       ...['password', 'secret', 'api_key', ':', '=', ' ', '\n', '"', "'", 'hunter22', 'a@b.com', '-x@c.de'],
       ...['.', '_', '[REDACTED]', VENDOR_KEY, 'x', '://', '@'],
+      ...[
+        '--',
+        'Bearer ',
+        'value',
+        '<',
+        '>',
+        '\\',
+        ';',
+        ',',
+        '(',
+        'KEY',
+        '-----BEGIN PRIVATE KEY-----',
+        '-----END PRIVATE KEY-----',
+      ],
     );
     fc.assert(
       fc.property(fc.array(piece, { maxLength: 14 }), (pieces) => {
@@ -36,7 +46,7 @@ describe('texts that leave', () => {
         expect(scrubText(once, audit)).toBe(once);
         expect(audit.totalRedactions).toBe(0);
       }),
-      { numRuns: 2000 },
+      { numRuns: 3000 },
     );
   });
 });

@@ -1,19 +1,15 @@
 /**
- * What may leave the machine with a request: files that hold secrets stay here, and secrets and e-mail
- * addresses in other texts are replaced by marks. The way back, from marks to the file's own text, is in
- * `restore-redacted.ts`.
+ * What may leave the machine with a request: files that hold secrets stay here, and secrets and e-mail addresses in
+ * other texts are replaced by marks. What is a secret, `features/secrets` says.
  */
 import { isJsonObject } from '../../json.ts';
 import { counted } from '../../text.ts';
 import { sendableImages } from '../composer/images.ts';
 import { isBlockedPath, isSecretFile } from '../secrets/files.ts';
+import { type Redactions, scrubNamed, scrubText } from '../secrets/texts.ts';
 
 export const AI_MAX_CONTEXT_FILES = 32;
 const MOST_NAMED = 6;
-
-export const SECRET_MARK = '[REDACTED]';
-export const API_KEY_MARK = '[REDACTED_API_KEY]';
-export const EMAIL_MARK = '[REDACTED_EMAIL]';
 
 /** Why a file stays on the machine, as the run's log says it. */
 const REASONS = {
@@ -27,16 +23,10 @@ export const sayKeptBack = (name: string, why: KeptBack): string =>
   `${name} ${REASONS[why]}: it is never sent to the AI`;
 
 /** What was kept back from one request. */
-export interface RedactionAudit {
+export interface RedactionAudit extends Redactions {
   /** Files that would have gone along, each with its reason. */
   readonly keptBack: Map<string, KeptBack>;
-  secretRedactions: number;
-  apiKeyRedactions: number;
-  emailRedactions: number;
-  totalRedactions: number;
 }
-
-type Counter = 'secretRedactions' | 'apiKeyRedactions' | 'emailRedactions';
 
 export const createAudit = (): RedactionAudit => ({
   keptBack: new Map(),
@@ -57,66 +47,6 @@ export function whyBlocked(path: string): KeptBack | undefined {
 export function noteKeptBack(audit: RedactionAudit | undefined, path: string, why = whyBlocked(path)): void {
   const name = normalizePath(path);
   if (name && why) audit?.keptBack.set(name, why);
-}
-
-function count(audit: RedactionAudit | undefined, counter: Counter): void {
-  if (!audit) return;
-  audit[counter] += 1;
-  audit.totalRedactions += 1;
-}
-
-const KEY_WORD =
-  '(?:api[_-]?key|access[_-]?token|auth[_-]?token|client[_-]?secret|private[_-]?key|secret|password|passwd)';
-
-/**
- * Key word, glue, value in optional quotes. The glue may hold a line break, as in YAML; a key without a
- * value is then followed by the next key, which must not be taken for the value and leave its own in clear.
- */
-const KEY_VALUE = new RegExp(
-  `(?<!\\w)(${KEY_WORD})(\\s*[:=]\\s*)(["'\`]?)(?!\\[REDACTED\\]|${KEY_WORD}\\s*[:=]\\s)[^\\s"'\`]{4,}\\3`,
-  'gi',
-);
-const KEY_NAME = new RegExp(`^${KEY_WORD}$`, 'i');
-
-/** The password in an address, as of a database or a camera. */
-const LOGIN = /(:\/\/[^\s/:@"'`]*:)(?!\[REDACTED\]@)[^\s/@"'`]+@/g;
-
-const API_KEYS = [/(?<!\w)sk-[A-Za-z0-9]{16,}(?!\w)/g, /(?<!\w)AIza[\w-]{35}(?!\w)/g];
-
-/** Replaces what looks like a secret or an e-mail address. A text scrubbed before comes back unchanged. */
-export function scrubText(text: string, audit?: RedactionAudit): string {
-  let scrubbed = text.replace(KEY_VALUE, (_match, key: string, glue: string) => {
-    count(audit, 'secretRedactions');
-    return key.toUpperCase() + glue + SECRET_MARK;
-  });
-  scrubbed = scrubbed.replace(LOGIN, (_match, before: string) => {
-    count(audit, 'secretRedactions');
-    return `${before}${SECRET_MARK}@`;
-  });
-  for (const pattern of API_KEYS) {
-    scrubbed = scrubbed.replace(pattern, () => {
-      count(audit, 'apiKeyRedactions');
-      return API_KEY_MARK;
-    });
-  }
-  return scrubEmails(scrubbed, audit);
-}
-
-const LOCAL_PART = /[\w.%+-]/;
-
-/** Goes from "@" to "@" and looks back for the name: a pattern that begins with the name takes far too long. */
-function scrubEmails(text: string, audit?: RedactionAudit): string {
-  let scrubbed = '';
-  let done = 0;
-  for (const domain of text.matchAll(/@[a-z0-9.-]+\.[a-z]{2,}(?!\w)/gi)) {
-    let start = domain.index;
-    while (start > done && LOCAL_PART.test(text[start - 1]!)) start -= 1;
-    if (start === domain.index) continue;
-    scrubbed += text.slice(done, start) + EMAIL_MARK;
-    done = domain.index + domain[0].length;
-    count(audit, 'emailRedactions');
-  }
-  return scrubbed + text.slice(done);
 }
 
 export interface FileText {
@@ -215,16 +145,12 @@ function scrubDeep(value: unknown, audit?: RedactionAudit): unknown {
   for (const [key, field] of Object.entries(value)) {
     clean[key] = NOT_SCRUBBED.has(key) ? field : scrubDeep(field, audit);
   }
-  if (isSecretVariable(value)) {
-    clean.value = SECRET_MARK;
-    if (value.value !== SECRET_MARK) count(audit, 'secretRedactions');
+  // A debugger's variable has its name in one field and its value in another.
+  if (typeof value.name === 'string' && typeof value.value === 'string') {
+    clean.value = scrubNamed(value.name, value.value, audit);
   }
   return clean;
 }
-
-/** A debugger's variable is a key-value secret too, in two fields. */
-const isSecretVariable = ({ name, value }: Json): boolean =>
-  typeof name === 'string' && KEY_NAME.test(name) && typeof value === 'string' && value.length >= 4;
 
 /** What a person reads in the run's log: which files were not sent and why, and what was hidden in the others. */
 export function auditReport(

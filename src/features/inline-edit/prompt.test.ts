@@ -25,7 +25,7 @@ it('24 lines on each side go along, and of those no more than 2,500 characters',
 });
 
 it.each([
-  ['a secret in whole lines', 'a\n|password = hunter22\n|b', 'PASSWORD = [REDACTED]\n'],
+  ['a secret in whole lines', 'a\n|password = hunter22\n|b', 'password = [REDACTED]\n'],
   ['the value alone', 'password = |hunter22|', '[REDACTED]'],
   ['code behind one on its line', 'password = hunter22 |+ salt|', '+ salt'],
   ['a value on the line after its name', 'password:\n|  hunter22|\nb', '  [REDACTED]'],

@@ -1,5 +1,5 @@
 /** What the AI is told of an inline edit: the instruction, the selected text and a little of what is around it. */
-import { scrubText } from '../context/redact.ts';
+import { scrubText } from '../secrets/texts.ts';
 
 const INLINE_CONTEXT_LINES = 24;
 const MOST_CONTEXT = 2500;
@@ -45,11 +45,9 @@ function placeIn(seen: string, text: string, at: number): number | undefined {
   const seenLines = seen.split('\n');
   const seenLine = seenLines[linesBefore.length]!;
   const lineAt = seenLines.slice(0, linesBefore.length).reduce((sum, { length }) => sum + length + 1, 0);
-  // The word before a secret comes back in capitals.
-  const isSame = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
-  if (isSame(line.slice(0, column), seenLine.slice(0, column))) return lineAt + column;
+  if (line.slice(0, column) === seenLine.slice(0, column)) return lineAt + column;
   const columnFromEnd = seenLine.length - (line.length - column);
-  if (isSame(line.slice(column), seenLine.slice(columnFromEnd))) return lineAt + columnFromEnd;
+  if (line.slice(column) === seenLine.slice(columnFromEnd)) return lineAt + columnFromEnd;
   return undefined;
 }
 

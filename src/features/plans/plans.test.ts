@@ -68,7 +68,7 @@ test('the platform gets the files once, and again when they have changed or it n
   await plan('split the shop', planned([newFile('a.js')]));
   await says('1 proposed file change');
   const { codebase_bundle } = platform.requests(PLAN)[0]!.body as Record<string, string>;
-  expect(codebase_bundle).toContain('PASSWORD: [REDACTED]');
+  expect(codebase_bundle).toContain('password: [REDACTED]');
 
   await plan('split it further', planned([newFile('b.js')]));
   await says('b.js');

@@ -75,7 +75,7 @@ test('what speaks of the same thing is found, in texts that may leave the machin
   expect(found).toEqual(['src/money.js roundPrice']);
   expect(symbolMap).toContain('src/money.js | function | roundPrice | 1-3');
   await search('where is password: hunter22');
-  expect(embedded().at(-1)).toBe('Search query: where is PASSWORD: [REDACTED]');
+  expect(embedded().at(-1)).toBe('Search query: where is password: [REDACTED]');
 });
 
 test('only what has changed is sent again, also after a restart', async () => {

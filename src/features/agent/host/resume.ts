@@ -6,6 +6,7 @@ import type { SendChannel } from '../../../bridge/channel.ts';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import type { Endpoints } from '../../config/host/config.ts';
+import { sanitizeContext } from '../../context/redact.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
@@ -31,7 +32,7 @@ export interface Tool<R extends OfRun> {
   readonly endpoint: keyof Endpoints;
   /** What the page reads when the agent's answer fails without a word. */
   readonly failure: string;
-  /** Does the work and gives what is posted beside the id. A `Refusal` is told to the page; nothing is posted. */
+  /** Does the work and gives what is posted beside the id, where its secrets are then taken out. A `Refusal` is told to the page; nothing is posted. */
   answer(request: R, line: Line): object | Promise<object>;
 }
 
@@ -47,7 +48,7 @@ export function resumeTool<R extends OfRun>(
     const fail = (message: string) => line.tell(events, { type: 'error', message: message || tool.failure });
     if (id === '' || !id.startsWith(tool.idBegins)) return fail(`${tool.id} is required.`);
     try {
-      const body = { [tool.id]: id, ...(await tool.answer(request, line)) };
+      const body = { [tool.id]: id, ...sanitizeContext(await tool.answer(request, line)) };
       const url = endpoints[tool.endpoint];
       line.relayStream({ url, body, channel: events, onFailure: ({ message }) => fail(message) });
     } catch (error) {

@@ -1,6 +1,5 @@
 /** The agent's questions to a serial device, once the page has let them through. */
 import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import { scrubText } from '../../context/redact.ts';
 import type { Serial } from '../../serial/host/connection.ts';
 import { LINE_ENDINGS } from '../../serial/sending.ts';
 import { agentChannels } from '../channels.ts';
@@ -48,7 +47,7 @@ async function runAgentSerialCommand(
   const ending = LINE_ENDINGS[request.line_ending?.trim().toLowerCase() || 'lf']?.text ?? '';
   try {
     const said = await serial.ask(Buffer.from(data + ending), `[tx] ${data}`, about.wait_ms, window);
-    return { ...about, ok: true, response_tail: scrubText(said) };
+    return { ...about, ok: true, response_tail: said };
   } catch (error) {
     return notSent((error as Error).message || 'Unable to send serial data.');
   }

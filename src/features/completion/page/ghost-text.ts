@@ -7,9 +7,9 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { isRunning } from '../../agent/page/run.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
-import { scrubText } from '../../context/redact.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { showStatus } from '../../status/page/status.ts';
 import {
   buildNextSuggestPrompt,

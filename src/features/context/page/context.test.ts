@@ -104,7 +104,7 @@ test('the agent sees open files with their unsaved text, each once, and never a 
   expect(context).toMatchObject({
     files: [
       { path: 'a.js', content: 'new' },
-      { path: 'b.js', content: 'PASSWORD: [REDACTED]' },
+      { path: 'b.js', content: 'password: [REDACTED]' },
     ],
     active_file: null,
     workspace_tree: ['a.js', 'b.js'],
@@ -211,7 +211,7 @@ describe('what other features add', () => {
     const { timeout } = AbortSignal;
     vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout.call(AbortSignal, 20));
     expect(await build('Hello @git')).toMatchObject({
-      git_context: { diff: 'SECRET = [REDACTED]' },
+      git_context: { diff: 'secret = [REDACTED]' },
       files: [{ path: 'a.js' }],
     });
   });

@@ -1,7 +1,7 @@
 /** What is told of the work at hand where a commit is named or the agent asks for it: status, difference, last commits. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { scrubText } from '../../context/redact.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
 import { isNoRepository, readAny } from './git.ts';

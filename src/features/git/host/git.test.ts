@@ -303,6 +303,6 @@ test('what is told of the work at hand holds no secret', async () => {
   write('a.txt', 'password = "hunter22"\n');
   const context = await ide.gitCommitContext();
   expect(context).toMatchObject({ ok: true, branch: 'main', usedUnstaged: true, recentMessages: ['Begin'] });
-  expect(context.diff).toContain('PASSWORD');
+  expect(context.diff).toContain('password = "[REDACTED]"');
   expect(JSON.stringify(context)).not.toMatch(/hunter22|abcdefgh|\.env/);
 });

@@ -7,6 +7,7 @@ import { dirname, join, relative } from 'node:path';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
+import { isSecretName } from '../../secrets/named.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
@@ -89,14 +90,12 @@ const hashOf = (value: unknown): string => createHash('sha256').update(JSON.stri
 
 export const idOf = ({ command, args, env, cwd }: ServerEntry): string => hashOf([command, args, env, cwd]);
 
-const SECRET_NAME = /(?:KEY|TOKEN|SECRET|PASSWORD)$/i;
-
 const quoted = (part: string) => (/^[\w@%+=:,./\\-]+$/.test(part) ? part : JSON.stringify(part));
 
 /** What starts, as a person reads it before they agree. */
 export function describeCommand({ command, args, env, cwd }: ServerEntry): string {
   const variables = Object.entries(env).map(
-    ([name, value]) => `${name}=${SECRET_NAME.test(name) ? '…' : quoted(value)}`,
+    ([name, value]) => `${name}=${isSecretName(name) ? '…' : quoted(value)}`,
   );
   const line = [...variables, quoted(command), ...args.map(quoted)].join(' ');
   return cwd ? `${line}\n(in ${quoted(cwd)})` : line;

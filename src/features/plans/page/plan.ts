@@ -12,7 +12,7 @@ import { readNow } from '../../changes/page/safe-change.ts';
 import { activeChat, addTurn, type Chat, chats } from '../../chat/page/chats.ts';
 import { noteWritten, startTurn, type Turn } from '../../chat/page/turn.ts';
 import { mode } from '../../composer/page/composer.ts';
-import { scrubText } from '../../context/redact.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';

@@ -4,8 +4,8 @@
  */
 import { rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { scrubText } from '../../context/redact.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { readBytes, textIn } from '../../workspace/host/reading.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
 import type { CodebaseBundle, RagHit, RagSearchResult } from '../channels.ts';

@@ -4,6 +4,7 @@ import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import { runProgram } from '../../processes/host/program.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
+import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 
 const NEVER_ENTERED = [
@@ -59,7 +60,7 @@ export async function isSecret(path: string): Promise<boolean> {
   if (!file) return true;
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(2_000), 0, 2_000, 0);
-    return /-----BEGIN [A-Z ]*PRIVATE KEY/.test(buffer.toString('latin1', 0, bytesRead));
+    return holdsPrivateKey(buffer.toString('latin1', 0, bytesRead));
   } finally {
     await file.close();
   }

@@ -2,8 +2,8 @@
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
-import { scrubText } from '../../context/redact.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { type SerialPortInfo, serialChannels, VIRTUAL_DEVICE } from '../channels.ts';
 import { openSerial, type Serial } from './connection.ts';
 import { listPorts, loadPorts } from './ports.ts';

@@ -21,7 +21,7 @@ test('the prompt holds the files that the output names, and no secret', async ()
   );
   const prompt = await page.buildTerminalErrorAgentPrompt({ terminal: { id: 't-2' }, output });
   expect(prompt).toMatch(/^Fix this terminal error in my project\.\nTerminal session: t-2\nExit code: 1\n/);
-  expect(prompt).toContain(`### ${shop}/src/main.py\nAPI_KEY = [REDACTED]\nprint(1)\nxxx`);
+  expect(prompt).toContain(`### ${shop}/src/main.py\napi_key = "[REDACTED]"\nprint(1)\nxxx`);
   expect(prompt).not.toMatch(/hunter22|abcd1234|x{3000}/);
   expect(prompt.match(/^### /gm)).toHaveLength(1);
 });

@@ -1,7 +1,7 @@
 /** The prompt that asks the agent to fix an error in a terminal, with the files that the output names. */
 import { textToSend } from '../../context/page/sendable.ts';
-import { scrubText } from '../../context/redact.ts';
 import { activeDocument } from '../../editor/page/documents.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { extractLikelyFilePathsFromText, linesOnScreen } from '../shell-errors.ts';
 

@@ -1,0 +1,230 @@
+/**
+ * Secrets that are known by the name before them, in the ways in which people and languages give a value a name:
+ * `DB_PASSWORD=…`, `"password": "…"`, `<password>…`, `--password …`. Code speaks of passwords and tokens all the time:
+ * a type, a call, another variable, a label and a placeholder are none.
+ */
+import { isRandom, type Place } from './forms.ts';
+
+// ── Names
+
+/** How much a name says: any value of a "password" is one, of a "token" only what looks like a key. */
+type Weight = 'any' | 'mixed' | 'random';
+
+const WORD = /pass(?:word|wd|phrase|code)?|pwd|secret|token|auth|salt|psk|key/gi;
+const IN_NAME = /[\w$-]/;
+const LONGEST_NAME = 80;
+
+/** What people put behind a name that stays the same thing: `DB_PASSWORD_PROD`, `SECRET_KEY_BASE`, `password2`. */
+const VARIANT =
+  /(?: (?:prod|production|dev|development|test|staging|local|old|new|base|value|raw|plain|\d+))+$/;
+
+const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
+  [/(?:password|passwd|passphrase|passcode|secret)$|(?:^| )(?:db)?pwd$/, 'any'],
+  [/(?:api|secret|access|private|auth|encryption|signing|master|account) ?key$/, 'any'],
+  [/(?:^| )(?:pass|psk)$/, 'mixed'],
+  [/(?:token|(?:^| )auth|salt)$/, 'random'],
+];
+/** `STRIPE_KEY`; but `cacheKey` and `KEY` are no secrets. */
+const SETTING = /^[A-Z][A-Z\d]*(?:_[A-Z\d]+)*$/;
+
+function weightOf(name: string): Weight | undefined {
+  const words = name
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .replace(/[^a-z\d]+/g, ' ')
+    .replace(/([a-z])(\d+)$/, '$1 $2')
+    .trim()
+    .replace(VARIANT, '');
+  if (name.startsWith('REDACTED')) return undefined;
+  const weight = WEIGHTS.find(([names]) => names.test(words))?.[1];
+  if (weight !== 'random' && weight) return weight;
+  if (SETTING.test(name) && /(?:token|pass|auth)$/.test(words)) return 'mixed';
+  return (
+    weight ?? (SETTING.test(name) && / key$/.test(words) && !/public/.test(words) ? 'random' : undefined)
+  );
+}
+
+/** Whether what goes by this name is kept to oneself, whatever it is. */
+export const isSecretName = (name: string): boolean => weightOf(name) !== undefined;
+
+// ── Values
+
+/** The words of placeholders and labels: a value made of nothing else tells nobody anything. */
+const SAYS_NOTHING = new Set(
+  `your my the a an me it this that with to here in for of is change changeme changeit replace replaceme insert enter
+  put add set use actual some any example sample placeholder dummy fake todo tbd foo bar baz none null nil undefined true
+  false yes no empty missing redacted masked hidden removed secret secrets password passwd pass pwd passphrase token
+  tokens key keys api apikey access auth private client user username name email login id db database app service value
+  test string text str int integer number boolean bool bytes any unknown object char varchar type field input header
+  optional required nullable confirm confirmation option options flag and or from current new old forgot reset show hide csrf xsrf jwt bearer refresh
+  session oauth aws min max length x default`.split(/\s+/),
+);
+
+const isPlaceholder = (value: string): boolean =>
+  (/^\w+(?:\.\w+)+$/.test(value) && isSecretName(value)) ||
+  /^(?:your|change|replace|insert|enter)[-_ ]|^changeme|^your[a-z]+$|^(?:[a-z]{2,4}[-_])?[x*•.-]{4,}$|^<|^\[|\.\.\.|…/i.test(
+    value,
+  ) ||
+  (!/\d{2}/.test(value) &&
+    value
+      .replace(/([a-z])([A-Z])/g, '$1 $2')
+      .toLowerCase()
+      .split(/[^a-z]+/)
+      .every((word) => SAYS_NOTHING.has(word) || word === ''));
+
+/** Filled in when the program runs: `${…}`, `{{…}}`, `%s`, `$NAME`, `{name}`. */
+const COMPUTED =
+  /\[REDACTED|\$\{|\$\(|\{\{|#\{|<%|^\$[A-Za-z_]|^%[\w(]|^\{[\w.]*\}$|^&(?:#|lt;)|^(?:vault|op|file|https?|arn|env):/;
+const PLACE = /^(?:~|\.{0,2}|[A-Za-z]:)[\\/][\w.\\/ -]*$/;
+
+function isSecretText(value: string, weight: Weight): boolean {
+  if (value.length < 4 || COMPUTED.test(value) || isPlaceholder(value)) return false;
+  if (weight === 'random') return isRandom(value);
+  if (PLACE.test(value) && !isRandom(value)) return false;
+  // Sentences are read by people.
+  if (/\s/.test(value) && !/\d/.test(value)) return false;
+  return weight === 'any' || (/\d/.test(value) && /[a-z]/i.test(value) && !/\s|^0x/.test(value));
+}
+
+// ── From a name to its value
+
+/** What stands between a name and its value. */
+const ASSIGNED = /(?:\\*["'`])?\]?[?!]?[ \t]*(?::=|=>|={1,3}|!==?|:)[ \t]*(?:\r?\n[ \t]+)?/y;
+/** With a type: `password: str = "…"`. */
+const TYPED =
+  /\??(?:\[\w*\])?[ \t]*:?[ \t]*(?:&(?:'\w+ )?)?[\w.]{0,40}(?:[[<][\w, ]{1,40}[\]>]|\?)?(?:[ \t]*\|[ \t]*\w{1,40})?[ \t]*=[ \t]*(?=["'`])/y;
+/** `name="password" value="…"`, also in JSON and YAML. */
+const BESIDE = /\\*["']?,?\s{1,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/y;
+const ELEMENT = />(?=[^<>\s]+<\/)/y;
+const SPACED = /[ \t]+(?!-)/y;
+/** `.password("…")`, `define('DB_PASSWORD', '…')`. */
+const PASSED = /\\*["']?[ \t]*[(,][ \t]*(?=["'])/y;
+
+const QUOTED = /(["'`])((?:\\.|(?!\1)[^\n\\]){4,2000})(?:\1|$)/my;
+/** Within a text that is quoted itself. */
+const QUOTED_TWICE = /(\\+["'])((?:(?!\\+["'])[^\n"]){4,2000})\1/y;
+const BARE = /(?:(?!\\+[nrt"'])[^\s"'`<>]){4,500}/y;
+const LONGEST_BARE = 500;
+const REST = /[^\s"'`<>]+/y;
+/** Where a bare value ends in a list, an address or a connection string. */
+const NEXT = /[;&,](?=[\w .-]{1,40}[=:])|[,;)\]}]+$/;
+
+/** Code that stands for a value: a call, a part of something, an operator. */
+const EXPRESSION =
+  /^[!&*@~-]*[A-Za-z_$][\w$]*(?:[([?!]|(?:\.|->|::|\?\.)(?:[A-Za-z_$]|$)|\|\||&&)|^(?:!?\d|\w{1,3}|[A-Za-z_$]+)[,;)}\]]|^[([{|\\/^]|:$/;
+const CALL = /^[\w.]+\(/;
+const VARIABLE =
+  /^[!&*@~-]*(?:[A-Za-z_$]+|[A-Za-z]+\d+[A-Z][a-z]\w*)$|^\w*(?:[Pp]ass|PASS|pwd|[Ss]ecret|SECRET|[Tt]oken|TOKEN|[Kk]ey|KEY)\w*$/;
+
+interface Name {
+  readonly start: number;
+  readonly end: number;
+  readonly weight: Weight;
+}
+
+export function namedSecretsIn(text: string): Place[] {
+  const places: Place[] = [];
+  const words = new RegExp(WORD);
+  let done = 0;
+  for (let word = words.exec(text); word; word = words.exec(text)) {
+    let { index: start } = word;
+    let end = words.lastIndex;
+    while (start > done && IN_NAME.test(text[start - 1]!)) start -= 1;
+    // A removed line of a diff.
+    if (text[start] === '-' && text[start + 1] !== '-') start += 1;
+    while (end < text.length && IN_NAME.test(text[end]!)) end += 1;
+    const weight = end - start > LONGEST_NAME ? undefined : weightOf(text.slice(start, end));
+    const place = weight && literalOf(text, { start, end, weight });
+    if (place) places.push(place);
+    done = words.lastIndex = place ? place.end : end;
+  }
+  return places;
+}
+
+function literalOf(text: string, name: Name): Place | undefined {
+  const { start, end, weight } = name;
+  const before = text.slice(Math.max(0, start - 12), start);
+  const isSetting = SETTING.test(text.slice(start, end)) || /[;&?]$/.test(before);
+  const isGiven = text.startsWith('--', start) || /(?:#define|ENV|ARG|setx)[ \t]+$/.test(before);
+  const behind = (glue: RegExp, judge: (value: string, at: Place) => boolean) => {
+    glue.lastIndex = end;
+    return glue.test(text) ? literalAt(text, glue.lastIndex, weight, judge) : undefined;
+  };
+  const always = () => true;
+  return (
+    behind(ASSIGNED, (value, place) => {
+      if (isSetting && place.start === end + 1) return !CALL.test(value);
+      // On the line below stands either the value alone, as in YAML, or code.
+      if (text.slice(end, place.start).includes('\n') && /[^\r\n]/.test(text[place.end] ?? '')) return false;
+      return !EXPRESSION.test(value) && (!VARIABLE.test(value) || isAlone(text, name, place));
+    }) ??
+    behind(TYPED, always) ??
+    behind(BESIDE, always) ??
+    (text[start - 1] === '<' ? behind(ELEMENT, always) : undefined) ??
+    (isGiven ? behind(SPACED, always) : undefined) ??
+    (weight === 'any' ? passed(text, name) : undefined)
+  );
+}
+
+function passed(text: string, { start, end }: Name): Place | undefined {
+  PASSED.lastIndex = end;
+  const isFirst = /\(\\*["']$/.test(text.slice(Math.max(0, start - 4), start));
+  const isCalled = text[end] === '(' || isFirst;
+  return isCalled && PASSED.test(text) ? literalAt(text, PASSED.lastIndex, 'mixed', () => false) : undefined;
+}
+
+/** A line of a settings file, which has nothing but a name and a word: `password: swordfish`. */
+function isAlone(text: string, { start, end }: Name, value: Place): boolean {
+  if (!/^[a-z]+$/.test(text.slice(value.start, value.end))) return false;
+  const [before = ''] = /[^\n]*$/.exec(text.slice(Math.max(0, start - 40), start)) ?? [];
+  const after = text[value.end] ?? '\n';
+  return (
+    /^[\s+-]*$/.test(before) && /[\r\n]/.test(after) && /^[ \t]*(?:=|:[ \t])/.test(text.slice(end, end + 4))
+  );
+}
+
+/** `isValue` judges what stands there without quotes. */
+function literalAt(
+  text: string,
+  at: number,
+  weight: Weight,
+  isValue: (value: string, place: Place) => boolean,
+): Place | undefined {
+  for (const quoted of [QUOTED, QUOTED_TWICE]) {
+    quoted.lastIndex = at;
+    const [, quote = '', value = ''] = quoted.exec(text) ?? [];
+    const start = at + quote.length;
+    if (value) return isSecretText(value, weight) ? { start, end: start + value.length } : undefined;
+  }
+  BARE.lastIndex = at;
+  const found = BARE.exec(text)?.[0] ?? '';
+  const next = found.search(NEXT);
+  const value = next < 0 ? found : found.slice(0, next);
+  const place = { start: at, end: at + value.length };
+  if (!isSecretText(value, weight) || !isValue(value, place)) return undefined;
+  REST.lastIndex = place.end;
+  return value.length === LONGEST_BARE && REST.test(text) ? { start: at, end: REST.lastIndex } : place;
+}
+
+// ── Behind a user's name, and in requests
+
+const LOGIN = /(:\/\/[^\s/:@"'`[\]]*:)[^\s/?@"'`]+(?=@)/g;
+/** `curl -u ann:…`; but `docker run -u node:node` names a group. */
+const OPTION = /((?<!\S)(?:-u|--user)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g;
+const TICKET = /((?<![\w-])(?:Bearer|Basic)[ \t]{1,4})[\w.~+/=-]{12,}/gi;
+
+/** Passwords in addresses and on command lines, and what a request shows to be let in. */
+export function loginsIn(text: string): Place[] {
+  const isPassword = (value: string) => !COMPUTED.test(value) && !isPlaceholder(value);
+  return [
+    ...behindPart(LOGIN, text, isPassword),
+    ...behindPart(OPTION, text, isPassword),
+    ...behindPart(TICKET, text, isRandom),
+  ];
+}
+
+/** What of each match follows its first group. */
+const behindPart = (form: RegExp, text: string, isSecret: (value: string) => boolean): Place[] =>
+  [...text.matchAll(form)]
+    .map(({ 0: all, 1: before = '', index }) => ({ start: index + before.length, end: index + all.length }))
+    .filter(({ start, end }) => isSecret(text.slice(start, end)));

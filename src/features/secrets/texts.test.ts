@@ -1,0 +1,15 @@
+import { readFileSync } from 'node:fs';
+import { expect, it } from 'vitest';
+import { scrubText } from './texts.ts';
+
+const lines = readFileSync(new URL('texts.txt', import.meta.url), 'utf8')
+  .split('\n')
+  .filter((line) => line && !/^# |^## /.test(line))
+  .map((line) => line.replaceAll('¶', '\n'));
+
+it.each(lines)('%s', (line) => {
+  const [sent, wanted] = [line.replace(/~~(.*?)~~/g, '$1'), line.replace(/~~.*?~~/g, '[…]')];
+  const scrubbed = scrubText(sent);
+  expect(scrubbed.replace(/\[REDACTED(?:_API_KEY)?\]/g, '[…]')).toBe(wanted);
+  expect(scrubText(scrubbed)).toBe(scrubbed);
+});

@@ -1,0 +1,113 @@
+/**
+ * What in a text is a secret: what its own form says (`forms.ts`), like a private key, and what the name before it says
+ * (`named.ts`), like `DB_PASSWORD=…`. Whatever leaves the machine passes `scrubText`; which files never do, `files.ts` says.
+ *
+ * The rule is held by everyday examples in `texts.txt`. It runs while one types: its time grows with the length alone.
+ */
+import { keysIn, type Place, privateKeysIn } from './forms.ts';
+import { loginsIn, namedSecretsIn } from './named.ts';
+
+export const SECRET_MARK = '[REDACTED]';
+export const API_KEY_MARK = '[REDACTED_API_KEY]';
+export const EMAIL_MARK = '[REDACTED_EMAIL]';
+
+/** How many marks were put into texts. */
+export interface Redactions {
+  secretRedactions: number;
+  apiKeyRedactions: number;
+  emailRedactions: number;
+  totalRedactions: number;
+}
+
+type Mark = keyof typeof COUNTERS;
+
+interface Redaction extends Place {
+  readonly mark: Mark;
+}
+
+const COUNTERS = {
+  [SECRET_MARK]: 'secretRedactions',
+  [API_KEY_MARK]: 'apiKeyRedactions',
+  [EMAIL_MARK]: 'emailRedactions',
+} as const;
+
+/** Replaces what is a secret or an e-mail address. A text scrubbed before comes back unchanged, and no line moves. */
+export function scrubText(text: string, counts?: Redactions): string {
+  let scrubbed = '';
+  let done = 0;
+  for (const { start, end, mark } of redactionsIn(text)) {
+    scrubbed += text.slice(done, start) + mark;
+    done = end;
+    if (!counts) continue;
+    counts[COUNTERS[mark]] += 1;
+    counts.totalRedactions += 1;
+  }
+  return scrubbed + text.slice(done);
+}
+
+/** The value of a variable whose name stands elsewhere. */
+export function scrubNamed(name: string, value: string, counts?: Redactions): string {
+  const quote = /^["'`]/.test(value) ? '' : '"';
+  const before = `${name}=${quote}`;
+  const scrubbed = scrubText(before + value + quote, counts);
+  return scrubbed.startsWith(before)
+    ? scrubbed.slice(before.length, scrubbed.length - quote.length)
+    : SECRET_MARK;
+}
+
+/** What has to be replaced in a text, in its order. */
+export function redactionsIn(text: string): Redaction[] {
+  const as = (mark: Mark, places: readonly Place[]) => places.map((place) => ({ ...place, mark }));
+  const secrets = apart([
+    ...as(SECRET_MARK, privateKeysIn(text)),
+    ...as(SECRET_MARK, loginsIn(text)),
+    ...as(SECRET_MARK, namedSecretsIn(text)),
+    ...as(API_KEY_MARK, keysIn(text)),
+  ]);
+  return apart([...secrets, ...as(EMAIL_MARK, emailsBeside(secrets, text))]);
+}
+
+/** In their order. Where two overlap, the second has what the first leaves of it. */
+function apart(found: readonly Redaction[]): Redaction[] {
+  let done = 0;
+  return [...found]
+    .sort((a, b) => a.start - b.start)
+    .flatMap(({ start, end, mark }) => {
+      if (end <= done) return [];
+      const from = Math.max(start, done);
+      done = end;
+      return { start: from, end, mark };
+    });
+}
+
+/** Hides keys that their form gives away, and nothing else: for what only the person sees. */
+export function maskKeys(text: string): string {
+  let masked = '';
+  let done = 0;
+  for (const { start, end } of keysIn(text)) {
+    masked += text.slice(done, start) + text.slice(start, end).replace(BEHIND_BEGINNING, '$1********');
+    done = end;
+  }
+  return masked + text.slice(done);
+}
+
+const BEHIND_BEGINNING = /^(KUV_KEY_.{4}|sk-.{6}|.{10}).*$/;
+
+const LOCAL_PART = /[\w.%+-]/;
+
+/** Goes from "@" to "@" and looks back for the name: a pattern that begins with the name takes far too long. */
+function emailsBeside(secrets: readonly Place[], text: string): Place[] {
+  const places: Place[] = [];
+  let done = 0;
+  let next = 0;
+  for (const domain of text.matchAll(/@[a-z0-9.-]+\.[a-z]{2,}(?!\w)/gi)) {
+    while (next < secrets.length && secrets[next]!.start < domain.index)
+      done = Math.max(done, secrets[next++]!.end);
+    let start = domain.index;
+    while (start > done && LOCAL_PART.test(text[start - 1]!)) start -= 1;
+    if (start === domain.index) continue;
+    done = domain.index + domain[0].length;
+    places.push({ start, end: done });
+  }
+  return places;
+}
