@@ -175,7 +175,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['remote.other.url', 'ext::sh -c x'],
     ['remote.other.url', 'file:///tmp/x'],
     ['protocol.ext.allow', 'always'],
-    ['core.sshcommand', 'ssh\n-x \u202e', 'core.sshcommand = ssh\\n-x \\u{202e}'],
+    ['core.sshcommand', 'ssh\n-x \u202e'],
     ['core.worktree', '/tmp'],
     ['credential.https://github.com.helper', '!x'],
     ['branch.main.mergeoptions', '-F ../secret'],

@@ -117,8 +117,7 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
     return [...found, ...[...inside, ...others, ...waiting].flatMap((programs) => programs ?? [])];
   }
 
-  const all = (await visit(gitFolder, root)) ?? [{ purpose: INSIDE, what: gitFolder }];
-  return all.map(({ purpose, what }) => ({ purpose, what: visible(what) }));
+  return (await visit(gitFolder, root)) ?? [{ purpose: INSIDE, what: gitFolder }];
 }
 
 function purposeOf(setting: Setting): GitProgram[] {
@@ -162,12 +161,6 @@ function readSettings(list: string): Setting[] {
 /** Whole, but for what signs somebody in. */
 const line = ({ key, value }: Setting): string =>
   `${key} = ${/\.extraheader$/.test(key) ? value.replace(/:.*/s, ': …') : withoutCredentials(value)}`;
-
-/** No sign is there that one does not see, or that puts others in another order. */
-const visible = (text: string): string =>
-  text.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu, (sign) =>
-    sign === '\n' ? '\\n' : `\\u{${sign.codePointAt(0)!.toString(16)}}`,
-  );
 
 /** Git starts those that may run, and knows none with a dot in its name. */
 const hooksIn = (folder: string): string[] =>

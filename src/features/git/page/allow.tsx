@@ -13,8 +13,8 @@ export async function askToAllow({ folder, id, programs }: NonNullable<MayAsk['a
     message: (
       <div class="git-allow">
         <p>
-          Git would start these programs and follow these settings. “{basename(folder)}” names them, not your
-          own Git configuration:
+          Git would start these programs and follow these settings. “<Plain text={basename(folder)} />” names
+          them, not your own Git configuration:
         </p>
         <Brought programs={programs} />
         <p>
@@ -33,20 +33,20 @@ export async function askToAllow({ folder, id, programs }: NonNullable<MayAsk['a
 
 function Brought({ programs }: { readonly programs: readonly GitProgram[] }) {
   const purposes = [...new Set(programs.map(({ purpose }) => purpose))];
+  const namedFor = (wanted: string) =>
+    new Set(programs.filter(({ purpose }) => purpose === wanted).map(({ what }) => what));
   return (
     <dl tabIndex={0} aria-label="Programs and settings" data-selectable>
       {purposes.map((purpose) => (
         <div key={purpose}>
           <dt>{purpose}</dt>
-          {programs
-            .filter((program) => program.purpose === purpose)
-            .map(({ what }) => (
-              <dd key={what}>
-                <code>
-                  <Plain text={what} />
-                </code>
-              </dd>
-            ))}
+          {[...namedFor(purpose)].map((what) => (
+            <dd key={what}>
+              <code>
+                <Plain text={what} />
+              </code>
+            </dd>
+          ))}
         </div>
       ))}
     </dl>

@@ -101,7 +101,9 @@ test('a person is asked before a hook starts, and told why nothing was done afte
   const root = join(home.folder, 'hooks');
   const hook = home.write('hooks/.git/hooks/post-commit', '#!/bin/sh\necho ran >mark\n');
   chmodSync(hook, 0o755);
-  execFileSync('git', ['init', '-q'], { cwd: root });
+  for (const line of ['init -q', 'config user.name Ada', 'config user.email ada@example.com']) {
+    execFileSync('git', line.split(' '), { cwd: root });
+  }
   await desktopIDE.openWorkspace({ folderPath: root });
   await page.getByText('No changed files').waitFor();
   writeFileSync(join(root, 'a.txt'), 'one\n');
