@@ -215,8 +215,9 @@ describe('a turn', { retry: 1 }, () => {
     await says('The coding agent wants to run this');
     await isSilentOn(/npm run unit/);
     await button('Cancel').click();
-    await says('Only check.js was left out.');
-    await isSilentOn(/All tests passed|Verification passed|npm run unit/);
+    await says('All tests passed. Only check.js was left out.');
+    await says('No file changes · node check.js declined');
+    await isSilentOn(/Verification passed|npm run unit/);
 
     platform.script(TURN, stream(...asksToRun('node --check check.js')));
     platform.script(AFTER_COMMAND, stream(final('Verification passed.')));

@@ -41,32 +41,6 @@ export function formatAskQavPromptForDisplay(prompt: string): string {
   return `Ask QAV to summarize this successful run${about}${more(fieldOf('runtime'))}`;
 }
 
-const ECHOED_MARK = /\[qav_ask_run_(?:success|failure)\]\s*/gi;
-const ECHOED_BANNER = /\[ask mode\s*[—-]\s*read only\].*/gi;
-const SWITCH_TO_AGENT = /switch to.*\bagent\b/i;
-const OFF_TOPIC =
-  /\b(?:auth|authentication|authorization|login flow|sign-in|sign in|signin|seller|ecommerce|e-commerce|shopping cart|payment gateway)\b/i;
-const ON_TOPIC = /\b(?:error|exception|traceback|exit code|run succeeded|output)\b/i;
-
-/** The reply to such a prompt without echoes of its rules and without paragraphs about something else. */
-export function sanitizeAskQavAssistantReply(reply: string, prompt: string): string {
-  if (!isAskQavRunPrompt(prompt)) return reply.trim();
-  const text = reply.replace(ECHOED_MARK, '').replace(ECHOED_BANNER, '').trim();
-  const isFailure = isAskQavRunFailurePrompt(prompt);
-  const kept = text
-    .split(/(?:\r?\n){2,}/)
-    .filter((paragraph) => paragraph.trim())
-    .filter((paragraph) => isFailure || !(/ask mode/i.test(paragraph) && SWITCH_TO_AGENT.test(paragraph)))
-    .filter(
-      (paragraph) =>
-        /^(?:```|[-*•\d])/.test(paragraph) ||
-        paragraph.length < 40 ||
-        !OFF_TOPIC.test(paragraph) ||
-        ON_TOPIC.test(paragraph),
-    );
-  return kept.join('\n\n') || text;
-}
-
 const WHOLE_PROJECT = [
   /\b(?:new project|sample project|starter project|from scratch|scaffold|boilerplate)\b/,
   /\b(?:full.?stack|e-?commerce)\b.{0,40}?\b(?:app|project|website|store)\b/s,

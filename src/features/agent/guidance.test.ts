@@ -1,6 +1,6 @@
 import { describe, expect, it, test } from 'vitest';
 import { readWish } from '../prompt/wish.ts';
-import { isDebugScaffoldRequest, sanitizeAskQavAssistantReply } from './ask-output.ts';
+import { isDebugScaffoldRequest } from './ask-output.ts';
 import { appendAskModeGuidanceFooter, followUpOffer } from './guidance.ts';
 import { type MessageRules, messageFor } from './message.ts';
 
@@ -63,15 +63,4 @@ describe('a reply is followed', () => {
     expect(reply).toContain('**Ask mode** — I can answer questions');
     expect(appendAskModeGuidanceFooter(reply, 'ask')).toBe(reply);
   });
-});
-
-test('a reply about some output keeps to that output', () => {
-  const reply = [
-    '[QAV_ASK_RUN_SUCCESS] It printed 3 rows, as it should with this input file.',
-    'You may also want to look at the login flow of your shop, which is not finished yet.',
-    'Short.',
-  ].join('\n\n');
-  expect(sanitizeAskQavAssistantReply(reply, '[QAV_ASK_RUN_SUCCESS] …')).toBe(
-    'It printed 3 rows, as it should with this input file.\n\nShort.',
-  );
 });

@@ -81,7 +81,7 @@ const CASES: Record<string, Case> = {
     prompt: 'create hello.py',
     first: [final('I created hello.py with a greeting.')],
     again: [nothing, nothing],
-    says: 'empty: the model sent no text for it',
+    says: ['I created hello.py with a greeting.', 'hello.py begun, empty'],
   },
   'a claim, and nothing else': {
     prompt: 'fix the sum in app.py',
@@ -89,28 +89,28 @@ const CASES: Record<string, Case> = {
     first: [final('I updated app.py.')],
     again: [nothing],
     has: { 'app.py': 'x = 1\n' },
-    says: 'No file changes were applied to your workspace.',
+    says: ['I updated app.py.', 'No file changes · no commands run'],
   },
   'half a JSON': {
     prompt: 'create hello.py',
     first: [final('{"actions":[{"type":"create_file","path":"hello.py","content":"pri')],
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
-    says: 'Changed hello.py.',
+    says: ['The agent sent no words.', 'Changed 1 file · not verified'],
   },
   'a plan without files': {
     prompt: 'build a page for my bakery',
     first: [final('{"files_to_create":["index.html","style.css"],"files_to_modify":[]}')],
     again: [sends(create('index.html'), create('style.css'))],
     has: { 'index.html': 'text\n', 'style.css': 'text\n' },
-    says: 'Changed index.html, style.css.',
+    says: 'Changed 2 files · not verified',
   },
   'a plan whose files never come': {
     prompt: 'create a small quiz with quiz.html and quiz.css',
     first: [final('{"files_to_create":["quiz.html","quiz.css"]}')],
     again: [nothing, nothing],
     has: { 'quiz.css': null },
-    says: 'No file changes were applied to your workspace',
+    says: ['The agent sent only a plan.', 'No file changes · no commands run'],
   },
   'a change that names no file': {
     prompt: 'fix the sum in app.py',
@@ -176,19 +176,19 @@ const CASES: Record<string, Case> = {
     first: [final('')],
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
-    says: 'Changed hello.py.',
+    says: ['The agent sent no words.', 'Changed 1 file · not verified'],
   },
   'an empty answer to a question': {
     prompt: 'what does notes.txt say?',
     first: [stream()],
-    says: 'No response text was returned. Please try again.',
+    says: 'The agent sent no words.',
   },
   'a stream that ends without a last word': {
     prompt: 'create hello.py',
     first: [stream({ type: 'status', kind: 'read', path: 'notes.txt' })],
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
-    says: 'Changed hello.py.',
+    says: ['The agent sent no words.', 'Changed 1 file · not verified'],
   },
   'a time-out in the middle': {
     prompt: 'create hello.py',
@@ -261,7 +261,7 @@ test('after Stop nothing comes of what was asked for', async () => {
   expect(existsSync(join(folder, 'hello.py'))).toBe(false);
 });
 
-test('after Stop the reply claims nothing that was never done', async () => {
+test('after Stop the facts answer what the reply claims', async () => {
   platform.reset();
   platform.script(TURN, final('I created hello.py.'));
   platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
@@ -270,9 +270,7 @@ test('after Stop the reply claims nothing that was never done', async () => {
   await button('Stop agent').click();
   await app.page.getByText('No file changes · stopped').last().waitFor();
   await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
-  // The view takes a moment to draw what is said.
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(await app.page.getByText('I created hello.py.').count()).toBe(0);
+  await app.page.getByText('I created hello.py.').waitFor();
 });
 
 test('an empty file gets its text when the person asks for it', async () => {
@@ -333,9 +331,9 @@ test('where no stream gets through, the next prompt tries none', async () => {
   platform.script(TURN, challenge);
   platform.script(CHAT, sends(create('one.py')), sends(create('two.py')));
   await play('create one.py');
-  await app.page.getByText('Changed one.py.').waitFor();
+  await app.page.getByText('Changed 1 file · not verified').waitFor();
   await app.page.getByLabel('Prompt').fill('create two.py');
   await app.page.getByLabel('Prompt').press('Enter');
-  await app.page.getByText('Changed two.py.').waitFor();
+  await expect.poll(() => platform.requests(CHAT)).toHaveLength(2);
   expect(platform.requests(TURN)).toHaveLength(1);
 });

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { isQuick, repeated } from '../../../test/quick.ts';
-import { cutFalseClaims } from '../chat/claims.ts';
 import { kindOfCommand } from '../chat/facts.ts';
 import * as mentions from '../prompt/mentions.ts';
 import * as needs from '../prompt/needs.ts';
@@ -62,8 +61,6 @@ const PROMPTS: Record<string, string> = {
   ),
 };
 
-const NOTHING_DONE = { commands: [], writes: [], proposed: 0, isOpen: false };
-
 const RULES: Record<string, (prompt: string) => unknown> = {
   readWish: (prompt) => readWish(prompt),
   isVagueBuild: needs.isVagueBuild,
@@ -75,7 +72,6 @@ const RULES: Record<string, (prompt: string) => unknown> = {
   extractJsonPlan: markup.extractJsonPlan,
   migrateLegacyMarkup: markup.migrateLegacyMarkup,
   FILE_ACTION_RE: (text) => text.replace(markup.FILE_ACTION_RE, ''),
-  cutFalseClaims: (text) => cutFalseClaims(text, NOTHING_DONE),
   kindOfCommand,
 };
 

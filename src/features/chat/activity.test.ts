@@ -39,17 +39,20 @@ test('a text appears once, whatever it was reported by', () => {
   expect(projectActivityFeed(rows)).toEqual(['Reading a.py']);
 });
 
-test('narration is dropped when a row or the finished reply says the same', () => {
+test('narration goes only when a row or the finished reply says just the same', () => {
   const rows = [
     { kind: 'read', path: 'src/parser.py' },
-    { kind: 'narrate', message: 'Let me look at Parser.py first.' },
+    { kind: 'narrate', message: 'Reading src/parser.py…' },
+    { kind: 'narrate', message: 'Parser.py never closes the file.' },
     { kind: 'narrate', message: 'The  loop never ends.' },
   ];
   const finalResponseText = 'I looked: the loop never ends. Done.';
   const read = 'Reading src/parser.py';
-  expect(projectActivityFeed(rows, { finalResponseText })).toEqual([read]);
+  const said = 'Parser.py never closes the file.';
+  expect(projectActivityFeed(rows, { finalResponseText })).toEqual([read, said]);
   expect(projectActivityFeed(rows, { finalResponseText, activeStream: true })).toEqual([
     read,
+    said,
     'The  loop never ends.',
   ]);
 });

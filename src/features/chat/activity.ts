@@ -120,19 +120,13 @@ export interface FeedOptions {
 /** The lines of a turn, each text once. */
 export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOptions = {}): string[] {
   const reply = options.activeStream ? '' : meaningfulReply(options.finalResponseText);
-  const reported = rows.flatMap(thingsNamedBy);
-
   const lines: ActivityLine[] = [];
   const seen = new Set<string>();
   for (const row of rows) {
-    if (lower(row.kind) === 'narrate') {
-      const narration = comparable(cut(row.message, 500));
-      if (reported.some((thing) => narration.includes(thing))) continue;
-      if (narration.length >= 8 && reply.includes(narration)) continue;
-    }
     const line = projectAgentActivity(row);
-    const text = line?.text.toLowerCase() ?? '';
+    const text = comparable(line?.text);
     if (!line || seen.has(line.fingerprint) || seen.has(text)) continue;
+    if (line.category === 'narrate' && text.length >= 8 && reply.includes(text)) continue;
     seen.add(line.fingerprint).add(text);
     lines.push(line);
   }
@@ -142,22 +136,12 @@ export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOpt
   return lines.map(({ text, outcome }) => (text.startsWith('✗') ? text : marks[outcome] + text));
 }
 
-const comparable = (text = '') => text.trim().toLowerCase().replace(/\s+/g, ' ');
-
-/** What a narration need not say again: the file, command or query of a row that is no narration itself. */
-function thingsNamedBy(row: StatusRow): string[] {
-  if (lower(row.kind) === 'narrate') return [];
-  const path = comparable(row.path || row.file);
-  const fileName = path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1);
-  const command = comparable(row.command || row.detail);
-  const query = comparable(row.query || row.detail);
-  return [
-    ...(path.length > 1 ? [path] : []),
-    ...(fileName.length > 2 ? [fileName] : []),
-    ...(command.length > 3 ? [command] : []),
-    ...(query.length > 2 ? [query] : []),
-  ];
-}
+const comparable = (text = '') =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/\s+/g, ' ')
+    .replace(/[.…]+$/, '');
 
 /** The reply for comparison; empty while it is still nothing, or protocol JSON. */
 function meaningfulReply(text = ''): string {

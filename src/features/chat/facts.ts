@@ -71,7 +71,7 @@ export function kindOfCommand(command: string): 'test' | 'check' | 'run' | 'setu
 }
 
 /** How each command ended last. */
-export const latestRuns = (commands: readonly CommandRun[]): CommandRun[] => [
+const latestRuns = (commands: readonly CommandRun[]): CommandRun[] => [
   ...new Map(commands.map((run) => [run.command, run])).values(),
 ];
 
@@ -86,11 +86,8 @@ export interface Facts {
 /** A check that still holds, one older than the last change, one that failed. */
 type Sign = 'holds' | 'old' | 'failed' | 'none';
 
-const SPEAKS_OF_CHECK =
-  /\b(?:tests?|checks?|build|lint\w*|suite)\b[^.!?\n]*\b(?:pass|green|succe)|\bI(?:'ve| have)? (?:ran|tested|verified)\b/i;
-
 /** `notes` tell what else the person has to know: what was left alone, and why. */
-export function factsOf(deeds: Deeds, reply: string, notes: readonly string[] = []): Facts {
+export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
   const runs = latestRuns(deeds.commands);
   const failed = runs.filter(({ exitCode }) => !!exitCode);
   const checks = runs.filter(({ command }) => /test|check/.test(kindOfCommand(command)));
@@ -115,7 +112,7 @@ export function factsOf(deeds: Deeds, reply: string, notes: readonly string[] = 
   const parts = [
     ...edits(),
     ...(offered ? [`${counted(offered, 'file')} to review`] : []),
-    ...(offered && !changed && !runs.length && SPEAKS_OF_CHECK.test(reply) ? ['no commands run'] : []),
+    ...(offered && !changed && !runs.length ? ['no commands run'] : []),
     ...told.map(({ command, exitCode }) => `\`${command}\` ${endOf(command, exitCode)}`),
     ...(runs.length > told.length ? [counted(runs.length - told.length, 'more command')] : []),
     ...(since ? [`then ${counted(since, 'file')} changed, not verified since`] : []),

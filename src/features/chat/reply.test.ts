@@ -7,9 +7,8 @@ const files = '[[FILE_ACTION: CREATE | a.py | +0 -0]]\n\n[[FILE_ACTION: CREATE |
 it.each([
   ['the words in protocol JSON', '{"actions":[{"type":"chat","text":"Done with it."}]}', 'Done with it.'],
   ['prose and the files of its plan', `Here is the plan.\n\n${plan}`, `Here is the plan.\n\n${files}`],
-  ['a plan in place of its JSON', plan, `2 file changes proposed.\n\n${files}`],
+  ['a plan in place of its JSON', plan, `The agent sent only a plan.\n\n${files}`],
   ['its own words about itself', 'I am QAV Agent. Hello!', 'I am QAV Agent. Hello!'],
-  ['no announcement of the picture', 'Looking at your attached image… A cat.', 'A cat.'],
   ['no key', `Set KUV_KEY_abcd1234.`, 'Set KUV_KEY_abcd********.'],
   [
     'code as it is',
@@ -18,5 +17,5 @@ it.each([
   ],
   ['nothing for nothing', '  ', ''],
 ])('shows of a reply %s', (_name, raw, shown) => {
-  expect(shapeReply(raw, { commands: [], writes: [], proposed: 0, isOpen: false })).toBe(shown);
+  expect(shapeReply(raw)).toBe(shown);
 });

@@ -11,7 +11,6 @@ import {
   FAST_MODEL_NOTICE,
   readAgentEvent,
 } from '../protocol.ts';
-import { rowOfEvent } from '../status.ts';
 import { giveUpBusy, isTransientAgentNetworkEvent, letGo, loseNetwork, retryWhenFree } from './attempts.ts';
 import { endWithoutWord, finishTurn } from './finish.ts';
 import { showLatencyNotice } from './latency.ts';
@@ -77,7 +76,7 @@ function takeStatus(run: Run, event: AgentStatusEvent): void {
   if (event.kind?.trim().toLowerCase() === 'latency_fallback') {
     showLatencyNotice(event.message?.trim() || FAST_MODEL_NOTICE);
   }
-  run.addStep(rowOfEvent(event));
+  run.addStep(event);
 }
 
 function fail(run: Run, event: AgentErrorEvent): void {

@@ -6,14 +6,12 @@ import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
-import { humanizeProtocolChatText } from '../../changes/reply-markup.ts';
-import { cutFalseClaims } from '../../chat/claims.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import { addNotes, deedsOf } from '../../chat/page/turn.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { isAskQavRunPrompt } from '../ask-output.ts';
-import { insteadOfWords, type Outcome, wordsOf } from '../final-reply.ts';
+import { NO_WORDS, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts, followUpOffer } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
 import { landChanges, offerToAsk, reviewWhatWasSaid } from './changes.ts';
@@ -40,8 +38,7 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
     (): Finding => ({ changes: run.openActions, end: 'there' }),
   );
   run.announce('');
-  // Stopped: nothing comes any more of what it says to have done.
-  if (!run.isActive) return run.say(cutFalseClaims(words, deedsOf(run.turn)));
+  if (!run.isActive) return run.say(words);
   if (finding.end === 'in vain' && askWithMissingFiles(run)) return;
   run.turn.isLanding.value = true;
   run.end('finished');
@@ -72,12 +69,8 @@ async function complete(
 
   const deeds = deedsOf(turn);
   const changed = new Set(deeds.writes.flatMap(({ files }) => files)).size;
-  // A plan alone tells what the agent was about to do, not what has come of it.
-  const isOnlyPlan = run.canChangeFiles && !humanizeProtocolChatText(words);
-  if (!run.reply || (run.wish.isWork && (isOnlyPlan || !cutFalseClaims(run.reply, deeds)))) {
-    // In a browser the texts of the files follow, and say enough.
-    run.say(hasDesktop || !run.actions.length ? insteadOfWords(outcomeOf(run, words)) : '');
-  }
+  // In a browser the texts of the files follow, and say enough.
+  if (!run.reply && (hasDesktop || !run.actions.length)) run.say(NO_WORDS);
   if (!run.canChangeFiles && !isAskQavRunPrompt(prompt) && (run.actions.length > 0 || run.wish.isWork)) {
     offerAgentMode(turn, prompt);
     const said = turn.raw.peek();
@@ -97,21 +90,6 @@ type DoneListener = (run: Run) => void;
 const listeners: DoneListener[] = [];
 /** For what follows a turn that went well, once its changes are where they belong. */
 export const onTurnDone = (listener: DoneListener): void => void listeners.push(listener);
-
-function outcomeOf({ turn, wish, actions, hadImages, gate }: Run, words: string): Outcome {
-  const names = (files: readonly { readonly name: string }[]) => [...new Set(files.map(({ name }) => name))];
-  const written = (isBegun: boolean) =>
-    names(turn.batches.peek().flatMap((batch) => (batch.isBegun === isBegun ? batch.files : [])));
-  return {
-    changed: written(false),
-    begun: written(true),
-    proposed: names(turn.proposal.peek()?.files ?? []),
-    wanted: words && wish.isWork ? wish.created : null,
-    hadChanges: actions.length > 0,
-    hadImages,
-    isAskMode: gate.mode === 'ask',
-  };
-}
 
 function nextOf(run: Run): string {
   const { prompt, wish, hadImages, request, turn } = run;

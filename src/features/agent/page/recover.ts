@@ -8,8 +8,6 @@ import { inferSimpleReplaceEditFromPromptWithDisk } from '../../changes/page/inf
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { getRepairedFileMutationActions } from '../../changes/repair.ts';
 import { extractJsonPlan, humanizeProtocolChatText } from '../../changes/reply-markup.ts';
-import { cutFalseClaims } from '../../chat/claims.ts';
-import { deedsOf } from '../../chat/page/turn.ts';
 import { targetOf } from '../../context/page/targets.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { isVagueBuild, promptNeedsAgentBuildWebResearch } from '../../prompt/needs.ts';
@@ -185,11 +183,9 @@ async function spelledOut({ wish, prompt, selection, followUp }: Run): Promise<F
 const isLimitedTo = ({ wish }: Run, files: readonly string[]): boolean =>
   files.length > 0 && wish.limits.some(({ kind }) => kind === 'only');
 
-/** The reply shows meanwhile, unless all that it says is of changes that are not there. */
+/** The reply shows meanwhile. */
 function ask(run: Run, reply: string, note: string, asking?: Asking): Promise<FileActionRecord[]> {
-  if (cutFalseClaims(reply, deedsOf(run.turn))) run.say(reply);
-  else
-    run.announce(`Applying changes to **${run.wish.created.slice(0, 2).join(', ') || 'your workspace'}**…`);
+  run.say(reply);
   run.note(note, 'loading', { kind: 'narrate' });
   return askForActions(run, asking);
 }

@@ -6,8 +6,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { type FileActionRecord, isAiFileMutationAction, normalizeActions } from '../../changes/actions.ts';
-import { cutFalseClaims } from '../../chat/claims.ts';
-import { addNotes, changedPathsOf, deedsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
+import { addNotes, changedPathsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
@@ -16,9 +15,15 @@ import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
 import { readWish, type Wish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { sanitizeAskQavAssistantReply } from '../ask-output.ts';
-import type { AgentPause, AgentRequest, AgentTool } from '../protocol.ts';
-import { addEventRow, addRow, finalizeAiStatusLogs, isHearsay, type LogOutcome } from '../status.ts';
+import type { AgentPause, AgentRequest, AgentStatusEvent, AgentTool } from '../protocol.ts';
+import {
+  addEventRow,
+  addRow,
+  finalizeAiStatusLogs,
+  isHearsay,
+  type LogOutcome,
+  rowOfEvent,
+} from '../status.ts';
 
 export interface RunStart {
   /** As the person sees it. */
@@ -109,14 +114,7 @@ export class Run {
     this.followUp = followUp;
     if (followUp?.kind === 'check') this.wish = ONLY_A_CHECK;
     else this.wish = followUp ? { ...followUp.errand.wish, goal: '' } : readWish(prompt, earlier);
-    this.turn =
-      turn ??
-      startTurn({
-        prompt,
-        mode,
-        mayChangeFiles: this.canChangeFiles,
-        tidy: (reply) => sanitizeAskQavAssistantReply(reply, prompt),
-      });
+    this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles: this.canChangeFiles });
   }
 
   get hadImages(): boolean {
@@ -213,11 +211,12 @@ export class Run {
     return [...heldBack, ...sent].filter(isAiFileMutationAction).filter((action) => !this.hasWritten(action));
   }
 
-  /** Takes a row that the agent or the host has sent into the log, as far as it claims no more than is known. */
-  addStep(row: StatusLogEntry): void {
-    if (isHearsay(this.log, row)) return;
-    const message = cutFalseClaims(row.message, deedsOf(this.turn));
-    if (message) this.log = addEventRow(this.log, { ...row, message });
+  /** Takes into the log what the agent tells of a step. How a command ended it cannot know better: that is mere words. */
+  addStep(told: AgentStatusEvent): void {
+    const row = rowOfEvent(told);
+    const message = told.message?.trim();
+    if (!isHearsay(this.log, row)) this.log = addEventRow(this.log, row);
+    else if (message) this.note(message, 'done', { kind: 'narrate' });
   }
 
   /** Notes something in the log that the page did or found out itself. */

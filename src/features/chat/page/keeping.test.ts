@@ -256,7 +256,7 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   await keep();
   await startAgain('shop');
   const turn = page.latestTurn.peek()!;
-  expect(turn.facts.peek()?.text).toBe('1 file to review');
+  expect(turn.facts.peek()?.text).toBe('1 file to review · no commands run');
   await turn.proposal.peek()!.review();
   expect(turn.proposal.peek()?.state).toBe('applied');
   expect(turn.facts.peek()?.text).toBe('Changed 1 file · not verified');

@@ -59,8 +59,6 @@ export interface Asked {
   readonly mode?: ComposerMode;
   /** It may change files; in other modes nobody expects it. */
   readonly mayChangeFiles: boolean;
-  /** Takes out of the reply what has no place in this turn. */
-  readonly tidy?: (reply: string) => string;
 }
 
 export interface TurnPicture {
@@ -110,15 +108,13 @@ export function startTurn(asked: Asked): Turn {
   const turn = { ...asked, ...emptyRecord(), isLive: signal(true) };
   const { isSmallTalk } = readWish(asked.prompt);
   const deeds = computed(() => deedsOf(turn));
-  const reply = computed(() => shapeReply(turn.raw.value || turn.announced.value, deeds.value, asked.tidy));
+  const reply = computed(() => shapeReply(turn.raw.value || turn.announced.value));
   const lines = computed(() =>
     isSmallTalk ? [] : collectLiveTalkLines(turn.log.value, turn.isLive.value, reply.value),
   );
   const isTold = asked.mayChangeFiles && !isSmallTalk;
   const facts = computed(() =>
-    isTold && !turn.isLive.value && !turn.isLanding.value
-      ? factsOf(deeds.value, reply.value, notesOf(turn))
-      : null,
+    isTold && !turn.isLive.value && !turn.isLanding.value ? factsOf(deeds.value, notesOf(turn)) : null,
   );
   return { ...turn, reply, lines, facts };
 }
@@ -127,7 +123,7 @@ export function startTurn(asked: Asked): Turn {
 export function toldTurn(reply: string, lines: readonly string[] = [], asked: Asked = NOT_ASKED): Turn {
   const turn = { ...asked, ...emptyRecord(), raw: signal(reply), isLive: signal(false) };
   const isTold = computed(() => asked.mayChangeFiles && !readWish(asked.prompt).isSmallTalk);
-  const facts = computed(() => (isTold.value ? factsOf(deedsOf(turn), reply, notesOf(turn)) : null));
+  const facts = computed(() => (isTold.value ? factsOf(deedsOf(turn), notesOf(turn)) : null));
   return { ...turn, reply: turn.raw, lines: signal(lines), facts };
 }
 

@@ -1,4 +1,4 @@
-/** Runs the replies of `replies.txt` against what their turns did. */
+/** What a person reads of the replies of `replies.txt`: every word, and below them what their turns did. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -31,23 +31,16 @@ const cases = readFileSync(join(import.meta.dirname, 'replies.txt'), 'utf8')
   .map((text) => {
     const [head = '', ...lines] = text.split('\n');
     const [record = '', facts = ''] = head.split(' = ');
-    const marked = lines.map((line) => (line === '|' ? '' : line)).join('\n');
-    const tidy = (reply: string) => reply.replace(/\s+/g, ' ').trim();
-    return {
-      deeds: readDeeds(record),
-      facts,
-      reply: marked.replaceAll('~~', ''),
-      left: tidy(marked.replace(/~~[^~]*~~/g, '')),
-      tidy,
-    };
+    const reply = lines.map((line) => (line === '|' ? '' : line)).join('\n');
+    return { deeds: readDeeds(record), facts, reply };
   });
 
 test('what people read of everyday replies', () => {
-  const wrong = cases.flatMap(({ deeds, facts, reply, left, tidy }) => {
-    const is = tidy(shapeReply(reply, deeds));
-    const told = factsOf(deeds, is).text.replaceAll('`', '');
+  const wrong = cases.flatMap(({ deeds, facts, reply }) => {
+    const is = shapeReply(reply);
+    const told = factsOf(deeds).text.replaceAll('`', '');
     return [
-      ...(is === left ? [] : [`${reply}\n  became ${is}\n  not    ${left}\n`]),
+      ...(is === reply.trim() ? [] : [`${reply}\n  became ${is}\n`]),
       ...(told === facts ? [] : [`${JSON.stringify(deeds)}\n  is told as ${told}\n  not        ${facts}\n`]),
     ];
   });
