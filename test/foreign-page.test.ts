@@ -106,10 +106,8 @@ test('reaches neither the host of the workbench nor its page', async () => {
   ends.push(() => app.close());
   const workbench = new URL(app.page.url()).origin;
   for (const path of ['/', '/bridge']) expect([path, await tryAll(workbench + path)]).toEqual([path, []]);
-  await page.evaluate(async (src) => {
-    const frame = Object.assign(document.createElement('iframe'), { src });
-    document.body.append(frame);
-    await new Promise((resolve) => frame.addEventListener('load', resolve));
+  await page.evaluate((src) => {
+    document.body.append(Object.assign(document.createElement('iframe'), { src }));
   }, workbench);
-  expect(page.frames().map((frame) => frame.url())).not.toContain(`${workbench}/`);
+  await page.frameLocator('iframe').getByText('This address belongs to a running workbench').waitFor();
 });

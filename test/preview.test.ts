@@ -77,6 +77,23 @@ test('an application keeps its session there, and leads to no page of the platfo
   expect(await address.inputValue()).toBe('');
 });
 
+test('a page there opens the workbench neither in its own place nor in a window', async () => {
+  const { page } = app;
+  const workbench = new URL('/', page.url()).href;
+  const address = page.getByRole('textbox', { name: 'Address' });
+  await address.fill(`localhost:${(server.address() as AddressInfo).port}`);
+  await address.press('Enter');
+  const heading = page.frameLocator('iframe').getByRole('heading');
+  const opened = page.context().waitForEvent('page');
+  await heading.evaluate((_, url) => void window.open(url), workbench);
+  const refusal = 'This address belongs to a running workbench';
+  const popup = await opened;
+  await popup.getByText(refusal).waitFor();
+  await popup.close();
+  await heading.evaluate((_, url) => void (location.href = url), workbench);
+  await page.frameLocator('iframe').getByText(refusal).waitFor();
+});
+
 test('Markdown is read without changing it, and its links lead on', async () => {
   const { page } = app;
   await page.getByRole('treeitem', { name: 'read.md' }).click();

@@ -81,7 +81,7 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
     else if (!isOwnHost(request.headers.host, port)) refuse(response, 421);
     else if (path === undefined) refuse(response, 400);
     else if (oneTimePaths.delete(path)) sendKey(join(pageFolder, 'index.html'), key, response);
-    else if (path.startsWith(ONE_TIME)) refuse(response, 403);
+    else if (path.startsWith(ONE_TIME) || isSentByOthers(request)) refuse(response, 403);
     else sendFile(pageFolder, path === '/' ? '/index.html' : path, response);
   });
   const port = await listen(server, preferredPort(userData));
@@ -128,6 +128,10 @@ function pathOf({ url = '' }: IncomingMessage): string | undefined {
     return undefined;
   }
 }
+
+/** Another website has opened the workbench, and could have the person press there what they do not expect. */
+const isSentByOthers = ({ headers }: IncomingMessage) =>
+  /^(cross|same)-site$/.test(String(headers['sec-fetch-site']));
 
 /** The same port at each start where it is free: a browser keeps the page's storage by address. */
 function preferredPort(userData: string): number {
