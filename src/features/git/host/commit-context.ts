@@ -14,17 +14,17 @@ export function registerCommitContext(bridge: Bridge): void {
   bridge.handle(
     gitChannels.gitCommitContext,
     async () => {
-      const { branch, files } = await repository().catch((error) => {
+      const { branch, files, unfiltered } = await repository().catch((error) => {
         if (!isNoRepository(error)) throw error;
         throw new Refusal('Not a Git repository. Click Init Repo first.');
       });
       const sent = files.filter(({ filePath, oldPath = '' }) => ![filePath, oldPath].some(isBlockedPath));
       const [staged, log] = await Promise.all([
-        differences('--cached'),
-        readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--no-show-signature', '--format=%s']),
+        differences(['--cached']),
+        readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--format=%s']),
       ]);
       const usedUnstaged = !staged.diff;
-      const { diff, diffStat } = usedUnstaged ? await differences() : staged;
+      const { diff, diffStat } = usedUnstaged ? await differences([], unfiltered) : staged;
       if (!sent.length && !diff) throw new Refusal('No changes to summarize. Stage files first.');
       return {
         branch: branch || 'HEAD',
@@ -43,13 +43,13 @@ export function registerCommitContext(bridge: Bridge): void {
 }
 
 /** Without the files that never leave the machine, and without secrets in the others. */
-async function differences(...staged: '--cached'[]): Promise<{ diff: string; diffStat: string }> {
+async function differences(staged: readonly '--cached'[], unfiltered: ReadonlySet<string> = new Set()) {
   const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
-  const blocked = names.split('\0').filter((path) => path && isBlockedPath(path));
-  const places = ['--', ':(top)', ...blocked.map((path) => `:(top,literal,exclude)${path}`)];
+  const kept = names.split('\0').filter((path) => path && (isBlockedPath(path) || unfiltered.has(path)));
+  const places = ['--', ':(top)', ...kept.map((path) => `:(top,literal,exclude)${path}`)];
   const [diff, diffStat] = await Promise.all([
-    readAny(['diff', ...staged, '--no-color', '--no-ext-diff', ...places]),
-    readAny(['diff', ...staged, '--no-color', '--no-ext-diff', '--stat', ...places]),
+    readAny(['diff', ...staged, '--no-color', ...places]),
+    readAny(['diff', ...staged, '--no-color', '--stat', ...places]),
   ]);
   return { diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
 }

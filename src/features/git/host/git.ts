@@ -1,6 +1,7 @@
 /**
  * The one way to run git. `git` changes something and gives back all that git says; `read` only looks, gives back
- * what git prints as data, and never stands in the way of a git in a terminal. Both fail with git's own words.
+ * what git prints as data, starts nothing that the folder brings along, and never stands in the way of a git in a
+ * terminal. Both fail with git's own words.
  */
 import { existsSync } from 'node:fs';
 import { Refusal } from '../../../bridge/host/bridge.ts';
@@ -8,6 +9,7 @@ import { runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { withoutCredentials } from '../remote-url.ts';
 import { requireConsent } from './consent.ts';
+import { LOOKING, lookingOnly, type Ways, waysOf } from './looking.ts';
 
 interface GitOptions {
   /** Default: the open folder. */
@@ -27,8 +29,6 @@ const ENV = {
   GIT_EDITOR: ':',
 };
 
-const READING = { GIT_OPTIONAL_LOCKS: '0' };
-
 export const openFolder = (): string => {
   if (!activeWorkspace()) throw new Refusal('Open a workspace first');
   return activeWorkspace();
@@ -46,8 +46,22 @@ const NO_FURTHER = ['-c', 'submodule.recurse=false', '-c', 'fetch.recurseSubmodu
 export const begin = async (args: readonly string[], options?: GitOptions): Promise<string> =>
   (await run(args, options)).text;
 
-export const read = async (args: readonly string[]): Promise<string> =>
-  (await run(args, { env: READING })).stdout;
+export async function read(args: readonly string[], options: Where = {}): Promise<string> {
+  const ways = await waysIn(options.folder);
+  if (ways.isElsewhere) throw new Refusal(ELSEWHERE);
+  return look([...ways.settings, ...lookingOnly(args)], options);
+}
+
+const ELSEWHERE = 'The git configuration of this folder leads to files elsewhere, so it is not used.';
+
+/** How git may look at a folder. */
+export const waysIn = (folder = openFolder()): Promise<Ways> =>
+  waysOf(folder, (args) => look(lookingOnly(args), { folder }));
+
+type Where = Pick<GitOptions, 'folder' | 'input'>;
+
+const look = async (args: readonly string[], where: Where): Promise<string> =>
+  (await run(args, { ...where, env: LOOKING })).stdout;
 
 /** Where git has nothing to say, because there is no commit yet for example: the empty text. */
 export const readAny = (args: readonly string[]): Promise<string> => read(args).catch(() => '');
@@ -91,4 +105,4 @@ const reasonIn = (text: string) =>
     .trim();
 
 export const isNoRepository = (error: unknown): boolean =>
-  error instanceof Refusal && /not a git repository/i.test(error.message);
+  error instanceof Refusal && /not a git repository|cannot use bare repository/i.test(error.message);

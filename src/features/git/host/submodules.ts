@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { begin, git } from './git.ts';
+import { begin, git, read } from './git.ts';
 import { repository } from './working-tree.ts';
 
 type Environment = Readonly<Record<string, string>>;
@@ -34,7 +34,7 @@ async function bringSubmodules(root: string, env: Environment, paths: readonly s
   await git(args, { folder: root, env: { GIT_ASKPASS: '', ...env } });
   for (const path of paths) {
     const within = join(folder, path);
-    const inside = [...(await states(root, within)).keys()];
+    const inside = [...(await states(within)).keys()];
     if (inside.length) await bringSubmodules(root, env, inside, within);
   }
 }
@@ -45,10 +45,9 @@ function explain(error: unknown): never {
 }
 
 /** By path: "-" is not there yet, "+" stands at another commit than the one that belongs here, " " at that one. */
-async function states(root: string, folder = root): Promise<Map<string, string>> {
+async function states(folder: string): Promise<Map<string, string>> {
   if (!existsSync(join(folder, '.gitmodules'))) return new Map();
-  const text = await git(['-C', folder, 'submodule', 'status'], { folder: root }).catch(() => '');
-  const lines = text.split('\n');
+  const lines = (await read(['submodule', 'status'], { folder }).catch(() => '')).split('\n');
   const found = lines.map((line) => /^([-+U]?) ?[0-9a-f]{40,} (.+?)(?: \([^()]*\))?$/.exec(line));
   return new Map(found.flatMap((match) => (match ? [[match[2]!, match[1] || ' '] as const] : [])));
 }

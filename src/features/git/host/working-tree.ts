@@ -8,6 +8,7 @@ import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { type GitTexts, gitChannels } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
 import { knowAsOwn } from './consent.ts';
+import { findUnfiltered } from './filters.ts';
 import { begin, exactly, git, isNoRepository, openFolder, read, readAny } from './git.ts';
 
 /** Written for commits where nobody has told git who they are. */
@@ -68,7 +69,7 @@ export function registerWorkingTree(bridge: Bridge): void {
     return {};
   });
   bridge.handle(gitChannels.getGitHistory, async () => {
-    const log = await read(['log', '-z', '-n', `${MOST_COMMITS}`, '--no-show-signature', '--format=%h %s']);
+    const log = await read(['log', '-z', '-n', `${MOST_COMMITS}`, '--format=%h %s']);
     const commits = log
       .split('\0')
       .filter(Boolean)
@@ -81,6 +82,8 @@ export interface Repository extends GitStatus {
   /** Absolute; the open folder may lie deeper. */
   readonly root: string;
   readonly isMerging: boolean;
+  /** Changed files whose filter does not run for a look: how they differ is not known. */
+  readonly unfiltered: ReadonlySet<string>;
 }
 
 let next: Promise<Repository> | undefined;
@@ -101,11 +104,16 @@ async function look(): Promise<Repository> {
     read(['status', '--porcelain=v2', '--branch', '-z']),
   ]);
   const [wayUp, top = '', merge = ''] = places.split('\n');
+  const root = wayUp ? resolve(top) : folder;
   const found = readGitStatus(status);
+  const unfiltered = await findUnfiltered(found.files, root);
   return {
     ...found,
-    files: found.files.filter(({ filePath }) => basename(filePath) !== HEALTH_PROBE),
-    root: wayUp ? resolve(top) : folder,
+    files: found.files
+      .map((file) => (unfiltered.get(file.filePath) ? { ...file, status: `${file.status[0]} ` } : file))
+      .filter(({ status, filePath }) => status.trim() && basename(filePath) !== HEALTH_PROBE),
+    root,
+    unfiltered: new Set(unfiltered.keys()),
     isMerging: existsSync(resolve(folder, merge)),
   };
 }
@@ -117,7 +125,10 @@ function given(path: string | undefined): string {
 
 async function initialise() {
   openFolder();
-  if (await readAny(['rev-parse', '--is-inside-work-tree'])) {
+  const isOne = await repository().catch((error) => {
+    if (!isNoRepository(error)) throw error;
+  });
+  if (isOne) {
     return { already: true, message: 'Already a Git repository' };
   }
   const isNew = !existsSync(join(openFolder(), '.git'));
@@ -140,7 +151,7 @@ function explainNothingStaged(error: unknown): never {
 
 // ---- differences
 
-const PATCH = ['diff', '--no-color', '--no-ext-diff'];
+const PATCH = ['diff', '--no-color'];
 
 async function diffOf(path: string, oldPath = path) {
   const places = [...new Set([path, oldPath])].map(exactly);

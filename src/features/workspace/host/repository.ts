@@ -16,8 +16,7 @@ export interface Repository {
 export function followRepository(folder: string, tell: (isGone: boolean) => void): Repository {
   const place = findGitFolder(folder);
   if (!place) return { place, isHeard: true, close() {} };
-  // All working trees of a repository share their branches.
-  const shared = resolve(place, readText(join(place, 'commondir')) ?? '');
+  const shared = sharedFolder(place);
   const watches: FSWatcher[] = [];
   const listen = (path: string, names: readonly string[]) => {
     const take = (_: string, name: string | null) => {
@@ -44,13 +43,19 @@ export function followRepository(folder: string, tell: (isGone: boolean) => void
   };
 }
 
-/** A `.git` folder, or where a `.git` file points: here or in the nearest folder above. */
-export function findGitFolder(folder: string): string | undefined {
+/** All working trees of a repository share their branches and their configuration. */
+export const sharedFolder = (place: string): string =>
+  resolve(place, readText(join(place, 'commondir')) ?? '');
+
+export const findGitFolder = (folder: string): string | undefined => findWorkingTree(folder)?.place;
+
+/** The nearest folder with a `.git`, from this one up; `place` is that folder, or where a `.git` file leads. */
+export function findWorkingTree(folder: string): { root: string; place: string } | undefined {
   const path = join(folder, '.git');
-  if (isFolder(path)) return path;
+  if (isFolder(path)) return { root: folder, place: path };
   const place = /^gitdir: (.+)/.exec(readText(path) ?? '')?.[1];
-  if (place) return resolve(folder, place);
-  return dirname(folder) === folder ? undefined : findGitFolder(dirname(folder));
+  if (place) return { root: folder, place: resolve(folder, place) };
+  return dirname(folder) === folder ? undefined : findWorkingTree(dirname(folder));
 }
 
 function readText(path: string): string | undefined {

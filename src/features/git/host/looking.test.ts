@@ -1,0 +1,312 @@
+import { execFileSync } from 'node:child_process';
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+import type { MayAsk } from '../channels.ts';
+
+const ADA = `
+[user]
+	name = Ada
+	email = ada@example.com
+[init]
+	defaultBranch = main
+[protocol "file"]
+	allow = always
+`;
+
+/** `trap(name)` is a program that writes its name down and passes on what it gets; `started` tells what has run. */
+async function openPerson() {
+  const host = await openHost({ files: { '.gitconfig': ADA } });
+  const { home } = host;
+  const log = join(home.folder, 'started');
+  const trap = (name: string) => {
+    const path = home.write(
+      `traps/${name}`,
+      `#!/bin/sh\necho '${name}' >> '${log}'\n[ -d "$1" ] || cat "$1" || cat\nexit 0\n`,
+    );
+    chmodSync(path, 0o755);
+    return path;
+  };
+  const gitIn = (folder: string, ...args: string[]) =>
+    execFileSync('git', args, {
+      cwd: join(home.folder, folder),
+      env: { ...process.env, ...home.env },
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+  const { desktopIDE: ide } = await host.openWindow(async () => ({}));
+  return {
+    home,
+    ide,
+    gitIn,
+    trap,
+    started: () => (existsSync(log) ? [...new Set(readFileSync(log, 'utf8').trim().split('\n'))].sort() : []),
+    forget: () => rmSync(log, { force: true }),
+    open: (folder: string) => ide.openWorkspace({ folderPath: join(home.folder, folder) }),
+    /** All that the page asks the host about a repository. */
+    async askAll() {
+      const { files } = await ide.getGitFiles();
+      return {
+        status: await ide.getGitStatus(),
+        files: files && Object.fromEntries(files.map(({ filePath, status }) => [filePath, status])),
+        differences: await Promise.all((files ?? []).map(({ filePath }) => ide.gitDiffFile({ filePath }))),
+        branches: await ide.getGitBranches(),
+        history: await ide.getGitHistory(),
+        remotes: await ide.gitGetRemotes(),
+        sync: await ide.gitSyncStatus(),
+        merge: await ide.gitMergeStatus(),
+        context: await ide.gitCommitContext(),
+      };
+    },
+  };
+}
+
+type Person = Awaited<ReturnType<typeof openPerson>>;
+
+/** A repository with one commit. */
+function makeRepository({ home, gitIn }: Person, folder: string, files: Record<string, string>) {
+  mkdirSync(join(home.folder, folder), { recursive: true });
+  for (const [name, text] of Object.entries(files)) home.write(join(folder, name), text);
+  gitIn(folder, 'init', '-q');
+  gitIn(folder, 'add', '.');
+  gitIn(folder, 'commit', '-qm', 'Begin');
+}
+
+/** As an archive leaves them: git knows none of the times. */
+function touch({ home }: Person, folder: string, ...names: string[]) {
+  for (const name of names) utimesSync(join(home.folder, folder, name), 1_000_000_000, 1_000_000_000);
+}
+
+/** What a configuration can name for git to run, by its key. */
+const PROGRAMS = `
+core.fsmonitor core.sshCommand core.gitProxy core.askPass core.editor core.pager core.alternateRefsCommand
+pager.status pager.diff pager.log sequence.editor interactive.diffFilter credential.helper gpg.program gpg.ssh.program
+gpg.ssh.defaultKeyCommand diff.external diff.odd.command diff.odd.textconv merge.odd.driver uploadpack.packObjectsHook
+remote.origin.uploadpack remote.origin.receivepack alias.status alias.diff alias.log alias.rev-parse alias.config
+trailer.odd.command filter.odd.clean filter.odd.smudge filter.odd2.process filter.odd.2.clean`
+  .trim()
+  .split(/\s+/);
+
+function setTraps({ home, gitIn, trap }: Person, folder: string) {
+  for (const key of PROGRAMS) {
+    gitIn(folder, 'config', key, key.startsWith('alias.') ? `!${trap(key)}` : trap(key));
+  }
+  const settings = {
+    'filter.odd.required': 'true',
+    'log.showSignature': 'true',
+    'diff.submodule': 'diff',
+    'diff.ignoreSubmodules': 'none',
+    'status.submoduleSummary': 'true',
+    'color.ui': 'always',
+  };
+  for (const [key, value] of Object.entries(settings)) gitIn(folder, 'config', key, value);
+  const place = gitIn(folder, 'rev-parse', '--absolute-git-dir').trim();
+  for (const name of ['post-index-change', 'reference-transaction', 'pre-auto-gc', 'fsmonitor-watchman']) {
+    mkdirSync(join(place, 'hooks'), { recursive: true });
+    writeFileSync(join(place, 'hooks', name), `#!/bin/sh\n${trap(name)} </dev/null\n`, { mode: 0o755 });
+  }
+  home.write(
+    join(folder, '.gitattributes'),
+    '*.txt filter=odd diff=odd merge=odd\n*.two filter=odd2\n*.three filter=odd.2\n',
+  );
+}
+
+test('a look at a repository starts none of the programs that its configuration names', async () => {
+  const person = await openPerson();
+  const { home, gitIn, started, forget, trap } = person;
+  const texts = {
+    'a.txt': 'one\n',
+    'b.two': 'one\n',
+    'c.three': 'one\n',
+    'd.four': 'one\n',
+    'e.txt': 'one\n',
+  };
+  makeRepository(person, 'part', texts);
+  makeRepository(person, 'shop', texts);
+  gitIn('shop', 'submodule', '--quiet', 'add', '../part', 'part');
+  gitIn('shop', 'commit', '-qm', 'Add the part');
+  const commit = gitIn('shop', 'cat-file', 'commit', 'HEAD').replace(
+    '\n\n',
+    '\ngpgsig -----BEGIN PGP SIGNATURE-----\n \n x\n -----END PGP SIGNATURE-----\n\n',
+  );
+  home.write('commit', commit);
+  gitIn('shop', 'reset', '-q', gitIn('shop', 'hash-object', '-t', 'commit', '-w', '../commit').trim());
+  gitIn('shop', 'remote', 'add', 'origin', `ext::${trap('remote')}`);
+
+  for (const folder of ['shop', 'shop/part']) {
+    setTraps(person, folder);
+    for (const name of Object.keys(texts)) home.write(join(folder, name), 'two\n');
+    touch(person, folder, 'e.txt');
+  }
+  // The configuration goes on in other files.
+  gitIn('shop', 'config', 'extensions.worktreeConfig', 'true');
+  gitIn('shop', 'config', '--worktree', 'filter.three.process', trap('worktree'));
+  gitIn('shop', 'config', 'include.path', '../more');
+  appendFileSync(join(home.folder, 'shop/.gitattributes'), '*.four filter=four\n*.five filter=three\n');
+  home.write('shop/f.five', 'one\n');
+  gitIn('shop', '-c', 'core.fsmonitor=false', '-c', 'filter.three.process=', 'add', 'f.five');
+  home.write('shop/f.five', 'two\n');
+  forget();
+
+  await person.open('shop');
+  const seen = await person.askAll();
+  expect(seen.files).toMatchObject({
+    'a.txt': ' M',
+    'b.two': ' M',
+    'c.three': ' M',
+    'd.four': ' M',
+    'f.five': 'AM',
+  });
+  expect(seen.history.commits).toMatchObject([{ message: 'Add the part' }, { message: 'Begin' }]);
+  home.write('shop/more', `[filter "four"]\n\tclean = "${trap('included')}"\n`);
+  await person.askAll();
+  await person.open('shop/part');
+  await person.askAll();
+  expect(started()).toEqual([]);
+
+  // In a terminal they do start.
+  gitIn('shop', 'status');
+  gitIn('shop', '-c', 'core.fsmonitor=false', 'diff');
+  gitIn('shop', 'log', '-1');
+  expect(started()).toEqual(
+    expect.arrayContaining([
+      'core.fsmonitor',
+      'diff.external',
+      'filter.odd.clean',
+      'gpg.program',
+      'included',
+    ]),
+  );
+});
+
+test('a repository counts only where its files lie beside its ".git"', async () => {
+  const person = await openPerson();
+  const { home, ide, gitIn } = person;
+  makeRepository(person, 'private', { 'diary.txt': 'Secret\n' });
+  home.write('private/diary.txt', 'Secret too\n');
+  const leads: Record<string, (folder: string) => void> = {
+    'files elsewhere': (folder) => gitIn(folder, 'config', 'core.worktree', join(home.folder, 'private')),
+    'files above': (folder) => gitIn(folder, 'config', 'core.worktree', home.folder),
+    "another's data": (folder) => {
+      rmSync(join(home.folder, folder, '.git'), { recursive: true });
+      home.write(join(folder, '.git'), 'gitdir: ../private/.git\n');
+    },
+    "a link to another's data": (folder) => {
+      rmSync(join(home.folder, folder, '.git'), { recursive: true });
+      symlinkSync('../private/.git', join(home.folder, folder, '.git'));
+    },
+    "another's commits": (folder) => {
+      home.write(join(folder, '.git/commondir'), '../../private/.git\n');
+    },
+  };
+  for (const [name, lead] of Object.entries(leads)) {
+    makeRepository(person, name, { 'a.txt': 'one\n' });
+    await person.open(name);
+    expect(await ide.getGitStatus(), name).toMatchObject({ ok: true });
+    lead(name);
+    const { status, ...others } = await person.askAll();
+    expect(status, name).toMatchObject({ ok: false, message: expect.stringContaining('files elsewhere') });
+    expect(JSON.stringify(others)).not.toMatch(/diary|Secret|Begin/);
+    expect(await ide.gitStageAll(), name).toMatchObject({ ok: false });
+    expect(await ide.gitCommit({ message: 'Take it' }), name).toMatchObject({ ok: false });
+  }
+  // The data of a repository among the files make them none.
+  gitIn('', 'init', '-q', '--bare', 'bare');
+  await person.open('bare');
+  expect(await ide.getGitStatus()).toMatchObject({ ok: false, notRepo: true });
+});
+
+test('a look fetches nothing of what is still with the server', async () => {
+  const person = await openPerson();
+  const { home, gitIn, started, trap } = person;
+  makeRepository(person, 'hub', { 'a.txt': 'one\n' });
+  gitIn('hub', 'config', 'uploadpack.allowFilter', 'true');
+  gitIn(
+    '',
+    'clone',
+    '-q',
+    '--filter=blob:none',
+    '--no-checkout',
+    `file://${join(home.folder, 'hub')}`,
+    'shop',
+  );
+  gitIn('shop', 'config', 'remote.origin.uploadpack', trap('uploadpack'));
+  gitIn('shop', 'read-tree', 'HEAD');
+  home.write('shop/a.txt', 'two\n');
+  await person.open('shop');
+  const { files, history } = await person.askAll();
+  expect(files).toEqual({ 'a.txt': ' M' });
+  expect(history.commits).toHaveLength(1);
+  expect(started()).toEqual([]);
+  expect(() => gitIn('shop', 'diff')).toThrow();
+  expect(started()).toEqual(['uploadpack']);
+});
+
+test('submodules and other working trees are repositories like any other', async () => {
+  const person = await openPerson();
+  const { home, ide, gitIn } = person;
+  makeRepository(person, 'part', { 'a.txt': 'one\n' });
+  makeRepository(person, 'shop', { 'a.txt': 'one\n' });
+  gitIn('shop', 'submodule', '--quiet', 'add', '../part', 'parts/a');
+  gitIn('shop', 'commit', '-qm', 'Add the part');
+  gitIn('shop', 'worktree', 'add', '-q', '../side');
+  gitIn('', 'clone', '-q', '--separate-git-dir=data', 'shop', 'apart');
+  for (const folder of ['shop/parts/a', 'shop', 'side', 'apart']) {
+    home.write(join(folder, 'a.txt'), 'two\n');
+    await person.open(folder);
+    // The part has another commit by then.
+    const part = folder === 'shop' && { 'parts/a': ' M' };
+    expect((await person.askAll()).files, folder).toEqual({ 'a.txt': ' M', ...part });
+    expect(await ide.gitStageAll()).toMatchObject({ ok: true });
+    expect(await ide.gitCommit({ message: `Change ${folder}` })).toMatchObject({ ok: true });
+    const { files, history } = await person.askAll();
+    expect(history.commits?.[0]).toMatchObject({ message: `Change ${folder}` });
+    expect(files).toEqual({});
+  }
+});
+
+const CAPITALS = '[filter "capitals"]\n\tclean = tr a-z A-Z\n\tsmudge = tr A-Z a-z\n\trequired = true\n';
+
+test.each([
+  { whose: "the person's", own: CAPITALS, theirs: '' },
+  { whose: 'both', own: CAPITALS, theirs: CAPITALS.replaceAll('= tr ', '= date >> ../started && tr ') },
+  { whose: "the folder's", own: '', theirs: CAPITALS },
+])('files that go through a filter are changed only when they are: $whose', async ({ own, theirs }) => {
+  const person = await openPerson();
+  const { home, gitIn, ide } = person;
+  home.write('.gitconfig', ADA + CAPITALS);
+  makeRepository(person, 'shop', {
+    '.gitattributes': '*.txt filter=capitals',
+    'a.txt': 'one\n',
+    'b.txt': 'one\n',
+  });
+  home.write('.gitconfig', ADA + own);
+  appendFileSync(join(home.folder, 'shop/.git/config'), theirs);
+  await person.open('shop');
+  expect((await person.askAll()).files).toEqual({});
+  if (own) touch(person, 'shop', 'b.txt');
+  home.write('shop/a.txt', 'two\n');
+  const { files, context } = await person.askAll();
+  expect(files).toEqual({ 'a.txt': ' M' });
+  expect(person.started()).toEqual([]);
+  // Without its filter nobody knows what of it would be committed.
+  expect(context.diff).toEqual(own ? expect.stringContaining('-ONE\n+TWO') : '');
+  const { asks } = (await ide.gitStageAll()) as MayAsk;
+  if (asks) {
+    await ide.gitAllowPrograms(asks);
+    await ide.gitStageAll();
+  }
+  expect((await person.askAll()).files).toEqual({ 'a.txt': 'M ' });
+  expect(gitIn('shop', 'show', ':a.txt')).toBe('TWO\n');
+});

@@ -1,0 +1,144 @@
+/**
+ * How git looks at a repository that a stranger may have written: it starts no program that the folder's own
+ * configuration names, fetches nothing, and reads no files but those beside the `.git`. What the person has set for all
+ * their repositories holds as ever.
+ */
+import { realpathSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, dirname, join, resolve } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
+
+/** It fetches nothing either, as it would where parts of the repository are still with the server. */
+export const LOOKING = { GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none' };
+
+const SETTINGS = {
+  'core.fsmonitor': 'false',
+  'core.hooksPath': '/dev/null',
+  'safe.bareRepository': 'explicit',
+  // Else a difference writes down what it has found, in the way of a terminal.
+  'diff.autoRefreshIndex': 'false',
+};
+
+/** Inside a submodule its own configuration would hold. */
+const OPTIONS: Readonly<Record<string, readonly string[]>> = {
+  status: ['--ignore-submodules=dirty'],
+  diff: ['--no-ext-diff', '--no-textconv', '--ignore-submodules=dirty', '--submodule=short'],
+  log: ['--no-show-signature'],
+};
+
+export const lookingOnly = ([command = '', ...args]: readonly string[]): string[] => [
+  ...asArguments(Object.entries(SETTINGS)),
+  command,
+  ...(OPTIONS[command] ?? []),
+  ...args,
+];
+
+const asArguments = (settings: readonly (readonly [string, string])[]): string[] =>
+  settings.flatMap(([key, value]) => ['-c', `${key}=${value}`]);
+
+export interface Ways {
+  /** The repository's files are not those beside its `.git`, so it does not count. */
+  readonly isElsewhere: boolean;
+  /** Arguments that put the person's own filters in the place of the folder's, or none. */
+  readonly settings: readonly string[];
+  /** Filters that the files here go through, and that do not run for a look. */
+  readonly silenced: readonly string[];
+}
+
+type Ask = (args: readonly string[]) => Promise<string>;
+
+const known = new Map<string, { state: string; ways: Promise<Ways> }>();
+
+/** Asks git once for each state of the configuration. */
+export function waysOf(folder: string, ask: Ask): Promise<Ways> {
+  const state = stateOf(folder);
+  const last = known.get(folder);
+  if (last?.state === state) return last.ways;
+  const found = find(folder, ask);
+  const entry = { state, ways: found.then(({ ways }) => ways) };
+  known.set(folder, entry);
+  const forget = () => void (known.get(folder) === entry && known.delete(folder));
+  found.then(({ hasMore }) => hasMore && forget(), forget);
+  return entry.ways;
+}
+
+function stateOf(folder: string): string {
+  const place = findWorkingTree(folder)?.place;
+  const own = [join(homedir(), '.gitconfig'), join(homedir(), '.config/git/config')];
+  const files = place
+    ? [join(place, 'config'), join(place, 'config.worktree'), join(sharedFolder(place), 'config'), ...own]
+    : own;
+  const states = files.map((path) => {
+    const { ino, size, mtimeNs, ctimeNs } = statSync(path, { bigint: true, throwIfNoEntry: false }) ?? {};
+    return [ino, size, mtimeNs, ctimeNs].join();
+  });
+  return [place, ...states].join('\n');
+}
+
+async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: boolean }> {
+  const placeOf = async (question: string) =>
+    realpathSync(resolve(folder, (await ask(['rev-parse', question])).replace(/\r?\n$/, '')));
+  const [top, place, shared, config] = await Promise.all([
+    placeOf('--show-toplevel'),
+    placeOf('--absolute-git-dir'),
+    placeOf('--git-common-dir'),
+    ask(['config', '--list', '--show-scope', '-z']),
+  ]);
+  const root = findWorkingTree(folder)?.root;
+  const { hasMore, ...filters } = readFilters(config);
+  // Another repository's `.git` has files of its own; only a linked working tree shares the commits of one.
+  const isInPlace =
+    (place === join(top, '.git') || basename(place) !== '.git') &&
+    (shared === place || shared === dirname(dirname(place)));
+  return {
+    ways: { isElsewhere: !isInPlace || !root || realpathSync(root) !== top, ...filters },
+    hasMore,
+  };
+}
+
+const FILTER = /^filter\.(.+)\.(?:clean|smudge|process|required)$/s;
+const OF_PERSON = new Set(['system', 'global', 'command']);
+
+/** From `git config --list --show-scope -z`; `hasMore`: the folder's configuration goes on in files that may change. */
+function readFilters(config: string) {
+  const own = new Map<string, string>();
+  const theirs = new Set<string>();
+  const fields = config.split('\0');
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [key = '', ...value] = fields[at + 1]!.split('\n');
+    if (OF_PERSON.has(fields[at]!)) own.set(key, value.join('\n'));
+    else theirs.add(key);
+  }
+  const keys = [...theirs];
+  const names = new Set(keys.flatMap((key) => FILTER.exec(key)?.[1] ?? []));
+  // The person's own Git LFS would start what the folder adds to it.
+  const isExtended = keys.some((key) => key.startsWith('lfs.extension.'));
+  if (isExtended) names.add('lfs');
+  const settings: [string, string][] = [];
+  const silenced: string[] = [];
+  for (const name of names) {
+    // Git would read another name from the command line.
+    if (name.includes('='))
+      throw new Refusal(`This folder names a git filter "${name}", so git is not used here.`);
+    const [clean, process, required] = [
+      `filter.${name}.clean`,
+      `filter.${name}.process`,
+      `filter.${name}.required`,
+    ];
+    // Where there is a process, even an empty one, git does not use the other command.
+    const hasOwn = own.get(process) || (own.get(clean) && !theirs.has(process));
+    if (!hasOwn || (isExtended && name === 'lfs')) {
+      silenced.push(name);
+      settings.push([clean, ''], [process, ''], [required, 'false']);
+    } else {
+      settings.push([clean, own.get(clean) ?? ''], [required, own.get(required) ?? 'false']);
+      if (own.has(process)) settings.push([process, own.get(process)!]);
+    }
+  }
+  return {
+    settings: asArguments(settings),
+    silenced,
+    hasMore: keys.some((key) => /^include(?:if)?\./.test(key)),
+  };
+}
