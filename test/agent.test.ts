@@ -45,29 +45,6 @@ afterAll(async () => {
   await platform.close();
 });
 
-test('a long command can be read to its end, with the answers in view', async () => {
-  await app.page.setViewportSize({ width: 1280, height: 720 });
-  platform.script(TURN, stream(...asksToRun(`node check.js ${'--all '.repeat(1200)}--last`)));
-  await ask('run everything');
-  const question = app.page.getByRole('alertdialog', { name: 'Agent shell command' });
-  await question.getByText('scroll to read them all').waitFor();
-  await question.locator('pre').focus();
-  await app.page.keyboard.press('End');
-  await expect
-    .poll(() =>
-      question.locator('pre').evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop),
-    )
-    .toBeLessThan(2);
-  for (const name of ['Cancel', 'OK']) {
-    const { y, height } = (await question.getByRole('button', { name }).boundingBox())!;
-    expect(y).toBeGreaterThan(0);
-    expect(y + height).toBeLessThan(720);
-  }
-  await question.getByRole('button', { name: 'Cancel' }).click();
-  await button('Send').waitFor();
-  await app.page.setViewportSize({ width: 1400, height: 900 });
-});
-
 test('asks without taking the keyboard, and marks the window', async () => {
   platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
   await ask('run check.js');
@@ -132,3 +109,29 @@ test('from a first prompt to an undo', async () => {
   await button('Retry').click();
   await says('I created last.txt.');
 }, 120_000);
+
+test('a long command can be read to its end, with the answers in view', async () => {
+  await app.page.setViewportSize({ width: 1280, height: 720 });
+  const files = Array.from({ length: 20 }, (_, at) => ({
+    type: 'create_file',
+    path: `a-${at}.js`,
+    content: '',
+  }));
+  platform.script(TURN, stream(...asksToRun(`node check.js ${'--all '.repeat(1200)}--last`, ...files)));
+  await ask('build it and run');
+  const question = app.page.getByRole('alertdialog', { name: 'Agent shell command' });
+  await question.getByText('scroll to read them all').waitFor();
+  await question.getByText('20 files change').waitFor();
+  await question.locator('pre').focus();
+  await app.page.keyboard.press('End');
+  await expect
+    .poll(() =>
+      question.locator('pre').evaluate((box) => box.scrollHeight - box.clientHeight - box.scrollTop),
+    )
+    .toBeLessThan(2);
+  for (const name of ['Cancel', 'OK']) {
+    const { y, height } = (await question.getByRole('button', { name, exact: true }).boundingBox())!;
+    expect(y).toBeGreaterThan(0);
+    expect(y + height).toBeLessThan(720);
+  }
+});
