@@ -52,6 +52,14 @@ async function open(name: string): Promise<void> {
   await expect.poll(() => folder.value, LONG).toBe(at(name));
 }
 
+test('a folder with a name of a demo but no server shows its page without a question', async () => {
+  rmSync(at('theirs/server.js'));
+  await open('theirs');
+  await preview();
+  await expect.poll(address, LONG).toMatch(/theirs\/index\.html$/);
+  expect(started()).toBe('');
+});
+
 test("a stranger's folder with a demo's name starts nothing and gets nothing written, unless the person says so", async () => {
   const before = readdirSync(at('theirs'), { recursive: true });
   await open('theirs');

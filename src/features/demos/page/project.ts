@@ -7,6 +7,7 @@ import type { KnownProject } from '../../preview/page/preview.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { addressOf, type Demo, demoOfPackage } from '../demos.ts';
+import { SERVE } from '../setup.ts';
 
 export async function findProject(folder: string): Promise<KnownProject | undefined> {
   const manifest = await desktopIDE.readFile(`${folder}/package.json`);
@@ -17,7 +18,7 @@ export async function findProject(folder: string): Promise<KnownProject | undefi
   return { starting: demo.starting, start: () => start(demo, folder) };
 }
 
-/** Until this folder is opened by another page. */
+/** Where the person has said no: this window does not ask again until it is loaded anew. */
 const refused = new Set<string>();
 
 /** The name alone makes no demo: what somebody else has written starts only once the person has seen it named. */
@@ -25,6 +26,8 @@ async function mayStart({ title }: Demo, cwd: string): Promise<boolean> {
   if (refused.has(cwd)) return false;
   const { commands = [] } = await desktopIDE.findUnknownDemoStarts({ cwd });
   if (commands.length === 0) return true;
+  // Without a server it has nothing to show but its files, as any folder has.
+  if (!commands.includes(SERVE)) return false;
   const isAllowed = await confirm({
     title: 'Start this project?',
     message: `It has the name of the ${title}, but ${DISPLAY_NAME} did not create it here. Live Preview would run in this folder:\n\n${commands.join('\n')}\n\nThese programs can do all that you can. Start them only if you trust who wrote them.`,
