@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findProgram } from './search-path.ts';
+import { findProgram, lineForCmd } from './search-path.ts';
 
 const GIT = 'C:\\Program Files\\Git\\cmd\\git.exe';
 const NPM = 'C:\\Program Files\\nodejs\\npm.cmd';
@@ -48,4 +48,17 @@ test.each([
   const files = ['/usr/bin/git', '/opt/git', 'git', './git', 'bin/git'];
   const isProgram = (each: string) => files.includes(each);
   expect(findProgram(name, { PATH }, { platform: 'linux', isProgram })).toBe(path);
+});
+
+test.each([
+  ['npm run dev', false],
+  ['cd web && npm start', false],
+  ['gradlew build', true],
+  ['gradlew&&npm start', true],
+  ['.\\npm.cmd', false],
+])('of the line %j the open folder on Windows starts something by its name: %s', (line, isOfFolder) => {
+  const isProgram = (path: string) => [NPM, 'D:\\w\\npm.cmd', 'D:\\w\\gradlew.bat'].includes(path);
+  const env = { Path: PATH, PATHEXT: '.exe;.bat;.cmd' };
+  const command = lineForCmd(line, 'D:\\w', env, { platform: 'win32', isProgram });
+  expect(command).toBe(isOfFolder ? line : `set NoDefaultCurrentDirectoryInExePath=1&&${line}`);
 });

@@ -105,9 +105,24 @@ export function programPath(name: string, env: Environment = process.env): strin
   return path;
 }
 
+/** With it Windows looks up programs in the search path alone. */
+const ELSEWHERE = ['NoDefaultCurrentDirectoryInExePath', '1'] as const;
+
+/**
+ * A line that a person has written for `cmd.exe`: what the search path has starts from there. Only a name that it lacks,
+ * as `gradlew`, means a program of the folder.
+ */
+export function lineForCmd(line: string, folder: string, env: Environment, system: System = HERE): string {
+  const [name = ''] = /^[^\s&|<>]*/.exec(line.trim()) ?? [];
+  const isOfFolder =
+    !findProgram(name, env, system) &&
+    findProgram(name, { PATHEXT: variable(env, 'PATHEXT'), PATH: folder }, system);
+  return isOfFolder ? line : `set ${ELSEWHERE.join('=')}&&${line}`;
+}
+
 /** The environment for a program that looks up others itself: it does not find them in the current folder either. */
 export function withoutCurrentFolder(env: Environment, platform = process.platform): Environment {
   return platform === 'win32'
-    ? { ...env, NoDefaultCurrentDirectoryInExePath: '1' }
+    ? { ...env, ...Object.fromEntries([ELSEWHERE]) }
     : { ...env, PATH: foldersOf(env, platform).join(':') };
 }

@@ -2,6 +2,7 @@
 import { statSync } from 'node:fs';
 import { isAbsolute, sep } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -62,7 +63,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
     return task.start(window, async () => {
       const line = String(request?.command ?? '').trim();
       if (!line) throw new Refusal('Task command is required');
-      return { command: inShell(line), folder };
+      return { command: inShell(line, folder), folder };
     });
   });
   handle(runChannels.taskStop, (_, window) => task.stop(window));
@@ -105,8 +106,10 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
   });
 }
 
-const inShell = (line: string): Launch['command'] =>
-  process.platform === 'win32' ? ['cmd.exe', '/c', line] : [process.env.SHELL || 'bash', '-lc', line];
+const inShell = (line: string, folder: string): Launch['command'] =>
+  process.platform === 'win32'
+    ? ['cmd.exe', '/c', lineForCmd(line, folder, process.env)]
+    : [process.env.SHELL || 'bash', '-lc', line];
 
 function requireFolder(): string {
   const folder = activeWorkspace();
