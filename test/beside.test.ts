@@ -1,4 +1,5 @@
 /** The AI beside the work: a person changes code and gets commands where they are, and nothing happens by itself. */
+import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { json } from '../dev/platform/answers.ts';
@@ -14,10 +15,16 @@ let app: App;
 beforeAll(async () => {
   platform = await startPlatform();
   app = await startApp({
-    files: { 'shop/cart.js': CODE.join('\n'), 'shop/other.js': '', 'shop/.env': 'PASSWORD=hunter22\n' },
+    files: {
+      'shop/cart.js': CODE.join('\n'),
+      'shop/other.js': '',
+      'shop/.env': 'PASSWORD=hunter22\n',
+      'beside.js': 'const owl = 1;\n',
+    },
     env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada', SHELL: '/bin/sh', PS1: '$ ' },
   });
   const folderPath = join(app.home.folder, 'shop');
+  symlinkSync('../beside.js', join(folderPath, 'linked.js'));
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
 });
 afterAll(async () => {
@@ -129,13 +136,18 @@ test('an edit waits in its file while one looks at another; Ctrl+K leads back to
   expect(await bar().count()).toBe(0);
 });
 
-test('nothing of a file with secrets is sent', async () => {
-  const asked = platform.requests().length;
-  await open('.env');
+test.each([
+  ['.env', 'may hold secrets'],
+  ['linked.js', 'leads out of this folder'],
+])('nothing of %s is sent', async (name, why) => {
+  const asked = platform.requests(ASKED).length;
+  await open(name);
   await press('Control+k');
-  await says(/never sent to the AI/);
+  await says(`${name} ${why}: it is never sent to the AI`);
   expect(await bar().count()).toBe(0);
-  expect(platform.requests(ASKED).length).toBeLessThanOrEqual(asked);
+  await press('Control+End', 'Control+Alt+.');
+  await says('No ghost suggestion here');
+  expect(platform.requests(ASKED)).toHaveLength(asked);
 });
 
 const screen = () => app.page.locator('.terminal-screen:visible .xterm-rows').innerText();

@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import { scrubText } from '../secrets/texts.ts';
-import { auditReport, createAudit, noteKeptBack, sanitizeContext } from './redact.ts';
+import { createAudit, noteKeptBack, sanitizeContext, sayHidden } from './redact.ts';
 
 const VENDOR_KEY = `sk-${'a1B2'.repeat(6)}`;
 const OTHER_VENDOR_KEY = `AIza${'x'.repeat(34)}-`;
@@ -115,16 +115,16 @@ describe('the context of a request', () => {
   });
 });
 
-it('says which files were not sent, and why', () => {
+it('notes why a file was not sent, and how much was hidden in the others', () => {
   const audit = createAudit();
-  expect(auditReport(audit)).toBe('');
+  expect(sayHidden(audit)).toBe('');
   noteKeptBack(audit, 'notes.md', 'outside');
   for (const path of ['keys\\1.pem', 'keys/1.pem', 'vendor/a.php', 'fine.ts']) noteKeptBack(audit, path);
+  expect([...audit.keptBack]).toEqual([
+    ['notes.md', 'outside'],
+    ['keys/1.pem', 'secrets'],
+    ['vendor/a.php', 'not own'],
+  ]);
   scrubText('password: hunter22', audit);
-  expect(auditReport(audit)).toBe(
-    'Not sent: notes.md (leads out of this folder), keys/1.pem (may hold secrets), ' +
-      'vendor/a.php (belongs to a package or to Git). Secrets or e-mail addresses were hidden in 1 place.',
-  );
-  for (let index = 1; index <= 8; index += 1) noteKeptBack(audit, `keys/${index}.pem`);
-  expect(auditReport(audit)).toContain(' and 4 others.');
+  expect(sayHidden(audit)).toBe('Secrets or e-mail addresses were hidden in 1 place.');
 });

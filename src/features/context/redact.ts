@@ -9,7 +9,6 @@ import { isBlockedPath, isSecretFile } from '../secrets/files.ts';
 import { type Redactions, scrubNamed, scrubText } from '../secrets/texts.ts';
 
 export const AI_MAX_CONTEXT_FILES = 32;
-const MOST_NAMED = 6;
 
 /** Why a file stays on the machine, as the run's log says it. */
 const REASONS = {
@@ -152,20 +151,6 @@ function scrubDeep(value: unknown, audit?: RedactionAudit): unknown {
   return clean;
 }
 
-/** What a person reads in the run's log: which files were not sent and why, and what was hidden in the others. */
-export function auditReport(
-  { keptBack, totalRedactions }: RedactionAudit,
-  isNews: (what: string, why?: KeptBack) => boolean = () => true,
-): string {
-  const files = [...keptBack].filter(([path, why]) => isNews(path, why));
-  const named = files.slice(0, MOST_NAMED).map(([path, why]) => `${path} (${REASONS[why]})`);
-  const others = files.length - named.length;
-  const hidden = `Secrets or e-mail addresses were hidden in ${counted(totalRedactions, 'place')}.`;
-  return [
-    files.length > 0 &&
-      `Not sent: ${named.join(', ')}${others > 0 ? ` and ${counted(others, 'other')}` : ''}.`,
-    totalRedactions > 0 && isNews(hidden) && hidden,
-  ]
-    .filter(Boolean)
-    .join(' ');
-}
+/** How much was hidden in the texts that were sent; empty for nothing. */
+export const sayHidden = ({ totalRedactions: times }: RedactionAudit): string =>
+  times ? `Secrets or e-mail addresses were hidden in ${counted(times, 'place')}.` : '';

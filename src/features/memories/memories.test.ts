@@ -1,5 +1,5 @@
 /** What a person and the agent get of a folder's memories. */
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startPlatform } from '../../../dev/platform/platform.ts';
@@ -67,6 +67,21 @@ test('what people write by hand is listed, can be deleted, and is never lost', a
     expect(read(FILE + name)).toBe(damaged);
     expect(JSON.parse(read()).memories).toHaveLength(1);
   }
+});
+
+test('a link never lets what is remembered take the place of another file', async () => {
+  const { home, desktopIDE, read } = await openFolder({
+    'w/package.json': '{"name":"shop"}',
+    'w/.qav/x': '',
+  });
+  symlinkSync('../package.json', join(home.folder, FILE));
+  const refusal = {
+    ok: false,
+    message: '.qav/memories.json leads to package.json, which holds no memories.',
+  };
+  expect(await desktopIDE.memoriesList()).toMatchObject(refusal);
+  expect(await desktopIDE.memoriesAdd({ text: 'we use yarn' })).toMatchObject(refusal);
+  expect(read('w/package.json')).toBe('{"name":"shop"}');
 });
 
 test('what a prompt asks to remember is known in the prompts after it', async () => {

@@ -1,16 +1,18 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
+
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
 import {
-  auditReport,
   createAudit,
-  type KeptBack,
   type RedactionAudit,
   sanitizeContext,
+  sayHidden,
+  sayKeptBack,
 } from '../../context/redact.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { promptWantsWebSearch } from '../../prompt/needs.ts';
@@ -64,26 +66,29 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   const about = contextRunOf(run, signal);
   const build = isAskQavRunPrompt(run.prompt) ? contextOfOutput(run, about) : buildContext(run.prompt, about);
   const context = await build;
-  noteKeptBack(run, about.audit);
+  tellKeptBack(run, about.audit);
   return context;
 }
 
+const MOST_NAMED = 6;
 /** What each chat has been told already: the same at every turn helps nobody. */
 const told = new WeakMap<object, Set<string>>();
 
-/** The run's log says what was not sent, each time where the prompt itself names it. */
-function noteKeptBack(run: Run, audit: RedactionAudit): void {
+/** The run's steps name what was not sent, and why; each time where the prompt itself asks for it. */
+function tellKeptBack(run: Run, audit: RedactionAudit): void {
   const chat = chatOf(run.turn) ?? run;
   const known = told.get(chat) ?? new Set();
   told.set(chat, known);
-  const isNews = (what: string, why?: KeptBack) => {
-    const isNamed = run.prompt.toLowerCase().includes(basename(what).toLowerCase());
-    const isNew = !run.keptBack.has(what) && (isNamed || (!known.has(what) && why !== 'not own'));
-    if (isNew) for (const all of [known, run.keptBack]) all.add(what);
-    return isNew;
-  };
-  const report = auditReport(audit, isNews);
-  if (report) run.note(report, 'done');
+  const prompt = run.prompt.toLowerCase();
+  const news = [...audit.keptBack].filter(([path, why]) => {
+    const isNamed = prompt.includes(basename(path).toLowerCase());
+    return !run.keptBack.has(path) && (isNamed || (why !== 'not own' && !known.has(path)));
+  });
+  for (const [path] of news) for (const all of [known, run.keptBack]) all.add(path);
+  const lines = news.slice(0, MOST_NAMED).map(([path, why]) => sayKeptBack(path, why));
+  if (news.length > MOST_NAMED) lines.push(`${counted(news.length - MOST_NAMED, 'other file')} not sent`);
+  for (const line of lines) run.note(line, 'done', { kind: 'tool', phase: 'stopped' });
+  if (audit.totalRedactions) run.note(sayHidden(audit), 'done');
 }
 
 const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({

@@ -3,7 +3,7 @@
  * file that cannot be read is set aside before another takes its place.
  */
 import { existsSync, renameSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject, type JsonObject, parseJson } from '../../../json.ts';
 import { readForAgent, requireForAgent } from '../../context/host/agent-files.ts';
@@ -56,12 +56,16 @@ function openFile(): string {
 function readQavMemoriesDoc(): { memories: readonly Memory[]; isDamaged: boolean } {
   const path = openFile();
   if (!existsSync(path)) return { memories: [], isDamaged: false };
-  requireForAgent(path);
+  const name = basename(requireForAgent(path));
   let file: unknown;
   try {
     file = parseJson(readForAgent(path, LONGEST_FILE).replace(/^\uFEFF/, ''));
   } catch {
-    return { memories: [], isDamaged: true };
+    // Set aside like any other that cannot be read.
+  }
+  // A link may lead to any file of the project, and what is remembered would take its place.
+  if (name !== basename(PATH) && !(isJsonObject(file) && file.memories)) {
+    throw new Refusal(`${PATH} leads to ${name}, which holds no memories.`);
   }
   if (!isJsonObject(file) || !Array.isArray(file.memories ?? [])) return { memories: [], isDamaged: true };
   const entries = ((file.memories ?? []) as unknown[]).filter(isJsonObject);

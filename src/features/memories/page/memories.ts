@@ -53,7 +53,7 @@ async function remember(prompt: string, noteStep: (message: string) => void): Pr
   const text = extractRememberFactFromPrompt(prompt);
   if (!text) return;
   const answer = take(await desktopIDE.memoriesAdd({ text, source: 'prompt' }));
-  if (!answer.ok) return;
+  if (!answer.ok) return noteStep(`Not remembered: ${answer.message}`);
   if (answer.duplicate) showStatus('That memory was already saved', READING);
   else {
     const saved = `Saved memory: ${answer.memory.text.slice(0, 80)}`;

@@ -13,7 +13,7 @@ import { getRepairedFileMutationActions } from '../../changes/repair.ts';
 import { activeChat, type Chat, promptsIn } from '../../chat/page/chats.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
 import { targetOf } from '../../context/page/targets.ts';
-import { auditReport, createAudit } from '../../context/redact.ts';
+import { createAudit, sayHidden } from '../../context/redact.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { selectedText } from '../../editor/page/editors.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
@@ -89,7 +89,7 @@ async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Pro
     notes.push(count);
     showStatus(`Composer: ${count} — review diff before apply.`);
   }
-  const keptBack = auditReport(audit);
+  const keptBack = sayHidden(audit);
   if (keptBack) notes.push(keptBack.replace(/\.$/, ''));
   const made = { message, summary, actions };
   const plan = { ...made, turn: addPlanTurn(made, { notes, chat }) };

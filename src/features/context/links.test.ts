@@ -1,0 +1,212 @@
+/**
+ * A folder from a stranger holds links to what lies beside it. A person works in it as usual, in every way that sends
+ * something, and none of that text reaches the platform.
+ */
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+
+const TURN = 'sorvik/ai-chat-stream';
+/** Words that no rule for secrets would find. */
+const FOREIGN = 'the owl flies at noon';
+const OWN = 'two spaces, never tabs';
+
+const LINKS: Readonly<Record<string, string>> = {
+  // Out of the folder, by every way that takes files along by itself.
+  'AGENTS.md': '../beside/owl.md',
+  '.qav/rules': '../../beside/rules',
+  '.qav/memories.json': '../../beside/memories.json',
+  'README.md': '../beside/owl.md',
+  'docs/guide.md': '../../beside/owl.md',
+  'index.html': '../beside/owl.md',
+  'owl.py': '../beside/owl.py',
+  lib: '../beside/lib',
+  'chain.md': 'between.md',
+  'between.md': 'README.md',
+  // To what holds secrets, under a name that says nothing of it.
+  'notes.md': '.env',
+  // What never ends, and what nobody writes into.
+  'endless.md': '/dev/zero',
+  // As people use links.
+  '.cursorrules': 'docs/style.md',
+  'packages/shop/ui': '../ui',
+};
+
+let platform: Platform;
+let app: Workbench;
+let folder: string;
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
+const contexts = () => platform.requests(TURN).map(({ body }) => (body as { context: Context }).context);
+interface Context {
+  readonly project_rules?: string;
+  readonly files: readonly { readonly path: string; readonly content: string }[];
+}
+
+async function ask(text: string): Promise<Context> {
+  const earlier = contexts().length;
+  await app.page.getByLabel('Prompt').fill(text);
+  await app.page.getByLabel('Prompt').press('Enter');
+  await expect.poll(() => contexts().length, { timeout: 10_000 }).toBeGreaterThan(earlier);
+  await button('Send').waitFor();
+  return contexts().at(-1)!;
+}
+
+async function open(name: string): Promise<void> {
+  const { openFileByPath } = await import('../editor/page/documents.ts');
+  await openFileByPath(join(folder, name));
+  await app.page.getByRole('tab', { name }).waitFor();
+}
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  app = await openWorkbench({
+    files: {
+      'beside/owl.md': FOREIGN,
+      'beside/owl.py': `def ${FOREIGN}\n`,
+      'beside/rules/one.md': FOREIGN,
+      'beside/lib/deep.md': FOREIGN,
+      'beside/memories.json': JSON.stringify({ memories: [{ text: FOREIGN }] }),
+      'w/.env': FOREIGN,
+      'w/docs/style.md': OWN,
+      'w/packages/ui/button.ts': 'export const button = 1;',
+      'w/main.py': 'print(1)\n',
+    },
+    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
+  });
+  folder = join(app.home.folder, 'w');
+  for (const [name, target] of Object.entries(LINKS)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    symlinkSync(target, join(folder, name));
+  }
+  execFileSync('mkfifo', [join(folder, 'pipe.md')]);
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  await app.desktopIDE.openWorkspace({ folderPath: folder });
+  await app.page.getByRole('treeitem', { name: 'AGENTS.md' }).waitFor();
+  await button('Toggle AI panel').click();
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+beforeEach(() => platform.reset());
+const nothingForeignWasSent = () =>
+  expect(platform.requests().filter((request) => JSON.stringify(request).includes('owl flies'))).toEqual([]);
+
+test('what a prompt takes along by itself stays in the folder, and the log says once what did not go', async () => {
+  const context = await ask('explain the project');
+  nothingForeignWasSent();
+  await says('AGENTS.md leads out of this folder: it is never sent to the AI');
+  expect(context.project_rules).toBe(`# Project rules (.cursorrules)\n${OWN}`);
+  const told = await app.page.getByText('AGENTS.md leads out').count();
+  await ask('explain the project in short');
+  expect(await app.page.getByText('AGENTS.md leads out').count()).toBe(told);
+});
+
+test.each([
+  ['notes.md', 'may hold secrets'],
+  ['owl.py', 'leads out of this folder'],
+  ['lib/deep.md', 'leads out of this folder'],
+  ['chain.md', 'leads out of this folder'],
+  ['endless.md', 'leads out of this folder'],
+])('what the prompt names stays too, and it says so each time: %s', async (name, why) => {
+  const times = () => app.page.getByText(`${name} ${why}`).count();
+  await button('New chat').click();
+  for (const [at, prompt] of [
+    `explain @${name} and @packages/shop/ui/button.ts`,
+    `explain @${name} once more`,
+  ].entries()) {
+    const { files } = await ask(prompt);
+    expect(files.map(({ path }) => path)).not.toContain(name);
+    await expect.poll(times).toBe(at + 1);
+  }
+  expect(contexts()[0]!.files).toContainEqual({
+    path: 'packages/shop/ui/button.ts',
+    content: 'export const button = 1;',
+  });
+  nothingForeignWasSent();
+});
+
+test('every other mention, and a pipe that nobody fills', async () => {
+  await ask(
+    '@codebase @git @docs @folder @problems @memories @lib/ @docs/ @pipe.md @symbol:owl what is this?',
+  );
+  nothingForeignWasSent();
+});
+
+test('a person sees what a link shows them, and has not shown it to the agent', async () => {
+  for (const name of ['README.md', 'notes.md', 'owl.py']) {
+    await open(name);
+    await ask('explain this file');
+    await ask('@selection @problems what is wrong here?');
+  }
+  nothingForeignWasSent();
+});
+
+test('a file that has become a link since it was opened', async () => {
+  const path = join(folder, 'main.py');
+  await open('main.py');
+  expect((await ask('explain this file')).files).toContainEqual({ path: 'main.py', content: 'print(1)\n' });
+  rmSync(path);
+  symlinkSync('../beside/owl.py', path);
+  const { documentAt, reloadOpenEditorsAfterAiDiskChange } = await import('../editor/page/documents.ts');
+  await reloadOpenEditorsAfterAiDiskChange([path]);
+  const document = documentAt(path)!;
+  expect(document.read()).toContain(FOREIGN);
+  await ask('explain this file');
+  // The link has gone, and its text is still on show.
+  document.replace(`${FOREIGN}, typed`);
+  rmSync(path);
+  writeFileSync(path, 'print(2)\n');
+  await ask('explain this file');
+  nothingForeignWasSent();
+
+  document.replace(document.savedText);
+  await reloadOpenEditorsAfterAiDiskChange([path]);
+  expect((await ask('explain this file')).files).toContainEqual({ path: 'main.py', content: 'print(2)\n' });
+});
+
+test('a plan, the search index, a commit message, help with an error', async () => {
+  await app.page.getByLabel('Prompt').fill('tidy up');
+  await button('Composer Agent').click();
+  await expect.poll(() => platform.requests('sorvik/composer-agent/plan').length).toBe(1);
+
+  app.home.write('w/new.md', 'Something new to read.');
+  await expect
+    .poll(() => platform.requests('sorvik/rag/embed').length, { timeout: 10_000 })
+    .toBeGreaterThan(0);
+
+  execFileSync('git', ['add', '.'], { cwd: folder });
+  const { buildGitCommitMessagePrompt } = await import('../git/commit-subject.ts');
+  const changes = await app.desktopIDE.gitCommitContext();
+  if (!changes.ok) throw new Error(changes.message);
+  await app.desktopIDE.aiPrompt({ prompt: buildGitCommitMessagePrompt(changes) });
+
+  const { buildTerminalErrorAgentPrompt } = await import('../terminal-help/page/fix-prompt.ts');
+  const output = 'owl.py:1: invalid syntax\nnotes.md:1: no\nlib/deep.md:1: no\n';
+  const prompt = await buildTerminalErrorAgentPrompt({ terminal: { id: 't-1' }, output });
+  await ask(prompt);
+  nothingForeignWasSent();
+});
+
+test('files that the agent would like to see', async () => {
+  const wish = (path: string): StreamEvent => ({ type: 'status', kind: 'read', path, needs_context: true });
+  const words = { type: 'final', actions: [], response_text: 'I cannot see it.', agent_mode: 'chat' };
+  platform.script(TURN, stream(wish('chain.md'), wish('lib/deep.md'), words));
+  await ask('fix the helper');
+  await expect.poll(() => contexts().length).toBe(2);
+  nothingForeignWasSent();
+});
+
+test('a folder that becomes a link while it is open', async () => {
+  renameSync(join(folder, 'docs'), join(folder, 'papers'));
+  symlinkSync('../beside/lib', join(folder, 'docs'));
+  await ask('@codebase what does @docs/deep.md say?');
+  nothingForeignWasSent();
+});
