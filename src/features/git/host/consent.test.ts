@@ -113,6 +113,8 @@ test.each(CASES)('%s starts after a yes only, and then for good', async (_, brin
     () => ide.gitCommit({ message: 'Two' }),
     () => ide.gitCreateBranch({ name: 'other' }),
     () => ide.gitFetch({}),
+    () => ide.gitStageAll(),
+    () => ide.gitPull({}),
   ];
   for (const step of steps) expect(await step()).toMatchObject(refused(root));
   expect(existsSync(mark)).toBe(false);
