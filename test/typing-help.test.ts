@@ -169,13 +169,13 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await click('#editorAreaSecondary');
     suggest('old()', 1500);
     suggest('items.map(read);');
-    await keyboard.type('const password = "hunter2";\nconst a = ');
+    await keyboard.type('const DB_PASSWORD = "hunter2";\nconst a = ');
     await expect.poll(() => platform.requests(generate).length).toBe(1);
     await keyboard.type('b + ');
     await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['items.map(read);']);
     expect(await ghost('#editorArea')).toEqual([]);
     const [first] = platform.requests(generate);
-    expect(JSON.stringify(first!.body)).toContain('password = [REDACTED]');
+    expect((first!.body as { prompt: string }).prompt).toContain('DB_PASSWORD = "[REDACTED]"');
     await app.page.waitForTimeout(1500);
     await keyboard.press('Tab');
     await expect.poll(() => line('#editorAreaSecondary')).toBe('const a = b + items.map(read);');

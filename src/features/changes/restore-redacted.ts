@@ -18,10 +18,14 @@ const SAMPLE = 'hK7gQ2xW9rK4tZ8b';
  */
 export function restoreRedacted(text: string, file: string, replaced = ''): string {
   if (!MARKS.some((mark) => text.includes(mark))) return text;
-  const isOurs = marksMadeBy(file, text);
+  const scrubbed = scrubText(file);
+  const isOurs = marksMadeBy(file, scrubbed, text);
   const lines = text.split('\n');
   const seen = lines.map((line) => line.trim());
-  const sources = [...(replaced ? [readHidden(replaced, true)] : []), readHidden(file)];
+  const sources = [
+    ...(replaced ? [readHidden(replaced, scrubText(replaced), true)] : []),
+    readHidden(file, scrubbed),
+  ];
   return lines
     .map((line, at) => {
       const mark = MARKS.find((candidate) => line.includes(candidate) && isOurs(candidate, at));
@@ -45,12 +49,14 @@ export function restoreRedacted(text: string, file: string, replaced = ''): stri
  * Tells whether a mark in a line stands for something hidden. One that the file itself holds is text like any other, as
  * long as scrubbing the file makes no more of its kind.
  */
-function marksMadeBy(file: string, text: string): (mark: string, line: number) => boolean {
-  const scrubbed = scrubText(file);
+function marksMadeBy(file: string, scrubbed: string, text: string): (mark: string, line: number) => boolean {
   const held = new Map(MARKS.map((mark) => [mark, occurrences(file, mark)]));
   const made = new Set(MARKS.filter((mark) => occurrences(scrubbed, mark) > held.get(mark)!));
-  const sampled = scrubText(text.replaceAll(SECRET_MARK, SAMPLE)).split('\n');
-  const isHidden = (mark: string, line: number) => mark !== SECRET_MARK || !sampled[line]!.includes(SAMPLE);
+  let sampled: string[] | undefined;
+  const isHidden = (mark: string, line: number) => {
+    sampled ??= scrubText(text.replaceAll(SECRET_MARK, SAMPLE)).split('\n');
+    return mark !== SECRET_MARK || !sampled[line]!.includes(SAMPLE);
+  };
   return (mark, line) => made.has(mark) || (held.get(mark) === 0 && isHidden(mark, line));
 }
 
@@ -63,24 +69,31 @@ interface Hidden {
   readonly seen: readonly string[];
   readonly original: readonly string[];
   /** The lines with marks, by how they look. */
-  readonly places: ReadonlyMap<string, readonly number[]>;
+  readonly alike: ReadonlyMap<
+    string,
+    { readonly places: readonly number[]; readonly originals: ReadonlySet<string> }
+  >;
   /** By the name before it, with the kind of its mark. */
-  readonly values: ReadonlyMap<string, ReadonlySet<string>>;
+  readonly values: () => ReadonlyMap<string, ReadonlySet<string>>;
 }
 
 /** Scrubbing never adds or removes a line break, so the lines of both texts go together. */
-function readHidden(text: string, isReplaced = false): Hidden {
-  const seen = scrubText(text)
-    .split('\n')
-    .map((line) => line.trim());
+function readHidden(text: string, scrubbed: string, isReplaced = false): Hidden {
+  const seen = scrubbed.split('\n').map((line) => line.trim());
   const original = text.split('\n').map((line) => line.trim());
-  const places = new Map<string, number[]>();
+  const alike = new Map<string, { places: number[]; originals: Set<string> }>();
   for (const [at, line] of seen.entries()) {
     if (line === original[at]) continue;
-    const others = places.get(line);
-    if (others) others.push(at);
-    else places.set(line, [at]);
+    const group = alike.get(line) ?? { places: [], originals: new Set() };
+    alike.set(line, group);
+    group.places.push(at);
+    group.originals.add(original[at]!);
   }
+  let values: ReturnType<Hidden['values']> | undefined;
+  return { seen, original, alike, values: () => (values ??= valuesIn(text, isReplaced)) };
+}
+
+function valuesIn(text: string, isReplaced: boolean): Map<string, Set<string>> {
   const values = new Map<string, Set<string>>();
   for (const { start, end, mark } of redactionsIn(text)) {
     // What takes the place of a single secret means that one, under whatever name.
@@ -89,12 +102,19 @@ function readHidden(text: string, isReplaced = false): Hidden {
       if (name || isReplaced) values.set(key, (values.get(key) ?? new Set()).add(text.slice(start, end)));
     }
   }
-  return { seen, original, places, values };
+  return values;
 }
 
-const NAMED = /([\w$-]+)["'`\]]*[ \t]*(?::=|=>|[:=])[ \t]*["'`]?$/;
-const nameBefore = (text: string, at: number): string =>
-  NAMED.exec(text.slice(Math.max(0, at - 100), at))?.[1] ?? '';
+const GLUE = /["'`\]]*[ \t]*(?::=|=>|[:=])[ \t]*["'`]?$/;
+
+/** The name to which a value belongs; empty without one. */
+function nameBefore(text: string, at: number): string {
+  const before = text.slice(Math.max(0, at - 100), at);
+  let start = before.search(GLUE);
+  const end = start;
+  while (start > 0 && /[\w$-]/.test(before[start - 1]!)) start -= 1;
+  return end < 0 ? '' : before.slice(start, end);
+}
 
 // ── Which of it a line stands for
 
@@ -104,14 +124,14 @@ const MOST_ALIKE = 1_000;
 /** What the line may have been. */
 function originalsOf(lines: readonly string[], at: number, hidden: Hidden): ReadonlySet<string> {
   const line = lines[at]!;
-  const alike = hidden.places.get(line);
-  if (!alike) return at === 0 || at === lines.length - 1 ? partsLike(line, hidden) : new Set();
-  const originals = new Set(alike.map((place) => hidden.original[place]!));
-  if (originals.size === 1 || alike.length > MOST_ALIKE) return originals;
-  const shared = alike.map((place) => sharedLines(lines, at, hidden.seen, place));
+  const group = hidden.alike.get(line);
+  if (!group) return at === 0 || at === lines.length - 1 ? partsLike(line, hidden) : new Set();
+  const { places, originals } = group;
+  if (originals.size === 1 || places.length > MOST_ALIKE) return originals;
+  const shared = places.map((place) => sharedLines(lines, at, hidden.seen, place));
   const most = Math.max(...shared);
   if (most === 0) return originals;
-  return new Set(alike.filter((_, index) => shared[index] === most).map((place) => hidden.original[place]!));
+  return new Set(places.filter((_, index) => shared[index] === most).map((place) => hidden.original[place]!));
 }
 
 const MOST_SHARED = 200;
@@ -138,16 +158,18 @@ function sharedLines(a: readonly string[], atA: number, b: readonly string[], at
 }
 
 /** A search text often begins and ends within a line. */
-function partsLike(part: string, { seen, original, places }: Hidden): ReadonlySet<string> {
-  const found = [...places.values()].flat().flatMap((place) => {
-    const [line, whole] = [seen[place]!, original[place]!];
-    const at = line.indexOf(part);
-    const before = line.slice(0, Math.max(at, 0));
-    const after = line.slice(at + part.length);
-    const end = whole.length - after.length;
-    const fits = at >= 0 && end >= at && whole.startsWith(before) && whole.endsWith(after);
-    return fits ? whole.slice(at, end) : [];
-  });
+function partsLike(part: string, { seen, original, alike }: Hidden): ReadonlySet<string> {
+  const found = [...alike.values()]
+    .flatMap(({ places }) => places)
+    .flatMap((place) => {
+      const [line, whole] = [seen[place]!, original[place]!];
+      const at = line.indexOf(part);
+      const before = line.slice(0, Math.max(at, 0));
+      const after = line.slice(at + part.length);
+      const end = whole.length - after.length;
+      const fits = at >= 0 && end >= at && whole.startsWith(before) && whole.endsWith(after);
+      return fits ? whole.slice(at, end) : [];
+    });
   return new Set(found);
 }
 
@@ -155,7 +177,8 @@ function partsLike(part: string, { seen, original, places }: Hidden): ReadonlySe
 function restoreValues(line: string, { values }: Hidden): string | undefined {
   let isKnown = true;
   const restored = line.replace(MARK, (mark, at: number) => {
-    const [value, other] = values.get(`${nameBefore(line, at)} ${mark}`) ?? values.get(` ${mark}`) ?? [];
+    const known = values();
+    const [value, other] = known.get(`${nameBefore(line, at)} ${mark}`) ?? known.get(` ${mark}`) ?? [];
     if (value === undefined || other !== undefined) isKnown = false;
     return value ?? mark;
   });

@@ -60,17 +60,21 @@ const SAYS_NOTHING = new Set(
   session oauth aws min max length x default`.split(/\s+/),
 );
 
-const isPlaceholder = (value: string): boolean =>
-  (/^\w+(?:\.\w+)+$/.test(value) && isSecretName(value)) ||
-  /^(?:your|change|replace|insert|enter)[-_ ]|^changeme|^your[a-z]+$|^(?:[a-z]{2,4}[-_])?[x*•.-]{4,}$|^<|^\[|\.\.\.|…/i.test(
-    value,
-  ) ||
-  (!/\d{2}/.test(value) &&
-    value
-      .replace(/([a-z])([A-Z])/g, '$1 $2')
-      .toLowerCase()
-      .split(/[^a-z]+/)
-      .every((word) => SAYS_NOTHING.has(word) || word === ''));
+const LONGEST_LABEL = 64;
+const PLACEHOLDER =
+  /^(?:your|change|replace|insert|enter)[-_ ]|^changeme|^your[a-z]+$|^(?:[a-z]{2,4}[-_])?[x*•.-]{4,}$|^<|^\[|\.\.\.|…/i;
+
+function isPlaceholder(value: string): boolean {
+  if (PLACEHOLDER.test(value)) return true;
+  if (value.length > LONGEST_LABEL || /\d{2}/.test(value)) return false;
+  // `gcp.vertex.api_key` is where a value is found.
+  if (/^\w+(?:\.\w+)+$/.test(value) && isSecretName(value)) return true;
+  const words = value
+    .replace(/([a-z])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .split(/[^a-z]+/);
+  return words.every((word) => SAYS_NOTHING.has(word) || word === '');
+}
 
 /** Filled in when the program runs: `${…}`, `{{…}}`, `%s`, `$NAME`, `{name}`. */
 const COMPUTED =
@@ -78,8 +82,14 @@ const COMPUTED =
 const PLACE = /^(?:~|\.{0,2}|[A-Za-z]:)[\\/][\w.\\/ -]*$/;
 
 function isSecretText(value: string, weight: Weight): boolean {
-  if (value.length < 4 || COMPUTED.test(value) || isPlaceholder(value)) return false;
-  if (weight === 'random') return isRandom(value);
+  if (
+    value.length < 4 ||
+    (weight === 'random' && !isRandom(value)) ||
+    COMPUTED.test(value) ||
+    isPlaceholder(value)
+  )
+    return false;
+  if (weight === 'random') return true;
   if (PLACE.test(value) && !isRandom(value)) return false;
   // Sentences are read by people.
   if (/\s/.test(value) && !/\d/.test(value)) return false;
@@ -89,12 +99,12 @@ function isSecretText(value: string, weight: Weight): boolean {
 // ── From a name to its value
 
 /** What stands between a name and its value. */
-const ASSIGNED = /(?:\\*["'`])?\]?[?!]?[ \t]*(?::=|=>|={1,3}|!==?|:)[ \t]*(?:\r?\n[ \t]+)?/y;
+const ASSIGNED = /(?:\\*["'`])?\]?[?!]?[ \t]*(?::=|=>|={1,3}|!==?|:)[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?/y;
 /** With a type: `password: str = "…"`. */
 const TYPED =
   /\??(?:\[\w*\])?[ \t]*:?[ \t]*(?:&(?:'\w+ )?)?[\w.]{0,40}(?:[[<][\w, ]{1,40}[\]>]|\?)?(?:[ \t]*\|[ \t]*\w{1,40})?[ \t]*=[ \t]*(?=["'`])/y;
 /** `name="password" value="…"`, also in JSON and YAML. */
-const BESIDE = /\\*["']?,?\s{1,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/y;
+const BESIDE = /\\*["']?,?(?:\s|\n[+-]{1,2}){1,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/y;
 const ELEMENT = />(?=[^<>\s]+<\/)/y;
 const SPACED = /[ \t]+(?!-)/y;
 /** `.password("…")`, `define('DB_PASSWORD', '…')`. */
@@ -103,8 +113,8 @@ const PASSED = /\\*["']?[ \t]*[(,][ \t]*(?=["'])/y;
 const QUOTED = /(["'`])((?:\\.|(?!\1)[^\n\\]){4,2000})(?:\1|$)/my;
 /** Within a text that is quoted itself. */
 const QUOTED_TWICE = /(\\+["'])((?:(?!\\+["'])[^\n"]){4,2000})\1/y;
-const BARE = /(?:(?!\\+[nrt"'])[^\s"'`<>]){4,500}/y;
-const LONGEST_BARE = 500;
+const BARE = /(?:[^\s"'`<>\\]|\\(?![\\nrt"'])){4,200}/y;
+const LONGEST_BARE = 200;
 const REST = /[^\s"'`<>]+/y;
 /** Where a bare value ends in a list, an address or a connection string. */
 const NEXT = /[;&,](?=[\w .-]{1,40}[=:])|[,;)\]}]+$/;

@@ -134,6 +134,9 @@ test('the folder is a website for its window alone', async () => {
     'w/dist/index.html': 'built',
     'w/dist/assets/a.js': 'code',
     'w/.env': 'KEY=1',
+    'w/id_rsa': 'key',
+    'w/prod.tfvars': 'key = 1',
+    'w/credentials.json': '{}',
     'w/.git/config': 'token',
   });
   symlinkSync(join(home.folder, 'secret.txt'), join(home.folder, 'w', 'out.txt'));
@@ -161,6 +164,9 @@ test('the folder is a website for its window alone', async () => {
   for (const path of [
     '/out.txt',
     '/.env',
+    '/id_rsa',
+    '/prod.tfvars',
+    '/credentials.json',
     '/env.txt',
     '/.git/config',
     '/../secret.txt',

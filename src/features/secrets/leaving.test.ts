@@ -1,0 +1,130 @@
+/** A folder full of secrets, and all that the platform gets while one works in it. */
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { asksToRun, json, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+
+const TURN = 'sorvik/ai-chat-stream';
+
+/** Every example with a secret in it. */
+const examples = readFileSync(join(import.meta.dirname, 'texts.txt'), 'utf8')
+  .split('\n')
+  .filter((line) => line.includes('~~'));
+const secrets = examples
+  .flatMap((line) => [...line.matchAll(/~~(.*?)~~/g)].map(([, secret]) => secret!))
+  .filter((secret) => secret.length > 6);
+const SETTINGS = `greeting = hello\n\n${examples.join('\n\n').replaceAll('~~', '').replaceAll('¶', '\n')}\n`;
+
+/** Nothing in them looks like a secret: their names alone say so. */
+const HELD_BACK = Object.fromEntries(
+  ['.env', 'prod.tfvars', 'id_rsa', 'secrets.yml', 'credentials.json', '.npmrc'].map((name) => [
+    name,
+    'greeting = vault\n',
+  ]),
+);
+
+/** Gives the text of a file, like a tool that reads a database or a page. */
+const SERVER = `
+  const answer = (id, result) => console.log(JSON.stringify({ id, result }));
+  require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method } = JSON.parse(line);
+    if (method === 'initialize') answer(id, {});
+    if (method === 'tools/list') answer(id, { tools: [{ name: 'look' }] });
+    const text = require('fs').readFileSync('settings.txt', 'utf8');
+    if (method === 'tools/call') answer(id, { content: [{ type: 'text', text }] });
+  });`;
+
+let platform: Platform;
+let app: Workbench;
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const ask = async (text: string) => {
+  await app.page.getByLabel('Prompt').fill(text);
+  await app.page.getByLabel('Prompt').press('Enter');
+};
+const final: StreamEvent = { type: 'final', actions: [], response_text: 'Well.' };
+
+/** What the platform was told at an address, once it was: never a secret. */
+async function toldTo(path: string, count = 1): Promise<string> {
+  await expect.poll(() => platform.requests(path).length, { timeout: 15_000 }).toBeGreaterThanOrEqual(count);
+  const texts = platform.requests().flatMap(({ body }) => textsIn(body));
+  const all = texts.join('\n');
+  expect(all.split('\n').filter((line) => secrets.some((secret) => line.includes(secret)))).toEqual([]);
+  expect(all).not.toContain('vault');
+  return platform
+    .requests(path)
+    .flatMap(({ body }) => textsIn(body))
+    .join('\n');
+}
+
+const textsIn = (value: unknown): string[] =>
+  typeof value === 'string' ? [value] : Object.values(value ?? {}).flatMap(textsIn);
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } });
+  const servers = { it: { command: process.execPath, args: ['-e', SERVER] } };
+  const files = {
+    'settings.txt': 'greeting = hi\n',
+    '.qav/mcp.json': JSON.stringify({ mcpServers: servers }),
+  };
+  for (const [path, text] of Object.entries({ ...files, ...HELD_BACK })) app.home.write(`shop/${path}`, text);
+  const project = join(app.home.folder, 'shop');
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: project });
+  git('init', '-q');
+  git('add', 'settings.txt');
+  git('-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', 'commit', '-qm', 'Begin');
+  app.home.write('shop/settings.txt', SETTINGS);
+  await app.desktopIDE.openWorkspace({ folderPath: project });
+  await app.page.getByText('shop').first().waitFor();
+  const { servers: found = [] } = await app.desktopIDE.mcpLook();
+  await app.desktopIDE.mcpDecide({ ids: found.map(({ id }) => id), isAllowed: true });
+  await button('Toggle AI panel').click();
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+test('a prompt takes along files and differences without them', async () => {
+  const { openFileByPath } = await import('../editor/page/documents.ts');
+  for (const name of Object.keys(HELD_BACK)) await openFileByPath(join(app.home.folder, 'shop', name));
+  platform.script(TURN, stream(final));
+  await ask('@git @settings.txt what do settings.txt, .env, secrets.yml and id_rsa say?');
+  const told = await toldTo(TURN);
+  expect(told).toMatch(/^greeting = hello$/m);
+  expect(told).toMatch(/^\+greeting = hello$/m);
+  expect(told).toContain('DB_PASSWORD=[REDACTED]');
+  await button('Send').waitFor();
+});
+
+test('the index and a commit message are made without them', async () => {
+  await app.desktopIDE.ragRebuild();
+  expect(await toldTo('sorvik/rag/embed')).toContain('greeting = hello');
+  platform.script('sorvik/generate', json({ code: 'Say hello' }));
+  const { generateAiCommitMessage } = await import('../git/page/generate.ts');
+  await generateAiCommitMessage(document.createElement('textarea'));
+  expect(await toldTo('sorvik/generate')).toContain('+greeting = hello');
+});
+
+test('the agent hears what a command has printed without them', async () => {
+  platform.script(TURN, stream(...asksToRun('cat settings.txt')));
+  platform.script('sorvik/ai-chat-terminal-resume', stream(final));
+  await ask('what does the program print?');
+  await button('OK').click();
+  expect(await toldTo('sorvik/ai-chat-terminal-resume')).toContain('greeting = hello');
+  await button('Send').waitFor();
+});
+
+test('and what a tool of an MCP server has answered', async () => {
+  const call = { mcp_id: 'mcp_1', server: 'it', tool: 'look', arguments: {} };
+  platform.script(TURN, stream({ type: 'mcp_request', ...call }, { type: 'awaiting_mcp', mcp_id: 'mcp_1' }));
+  platform.script('sorvik/ai-chat-mcp-resume', stream(final));
+  await ask('what does the tool say?');
+  await button('OK').click();
+  expect(await toldTo('sorvik/ai-chat-mcp-resume')).toContain('greeting = hello');
+  await button('Send').waitFor();
+});
