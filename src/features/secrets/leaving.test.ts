@@ -12,7 +12,7 @@ const TURN = 'sorvik/ai-chat-stream';
 /** Every example with a secret in it. */
 const examples = readFileSync(join(import.meta.dirname, 'texts.txt'), 'utf8')
   .split('\n')
-  .filter((line) => line.includes('~~'));
+  .filter((line) => line.includes('~~') && !line.startsWith('# '));
 const secrets = examples
   .flatMap((line) => [...line.matchAll(/~~(.*?)~~/g)].map(([, secret]) => secret!))
   .filter((secret) => secret.length > 6);
@@ -47,17 +47,16 @@ const ask = async (text: string) => {
 };
 const final: StreamEvent = { type: 'final', actions: [], response_text: 'Well.' };
 
-/** What the platform was told at an address, once it was: never a secret. */
-async function toldTo(path: string, count = 1): Promise<string> {
-  await expect.poll(() => platform.requests(path).length, { timeout: 15_000 }).toBeGreaterThanOrEqual(count);
-  const texts = platform.requests().flatMap(({ body }) => textsIn(body));
-  const all = texts.join('\n');
-  expect(all.split('\n').filter((line) => secrets.some((secret) => line.includes(secret)))).toEqual([]);
-  expect(all).not.toContain('vault');
-  return platform
+/** The platform is told this at an address; a secret it is told nowhere. */
+async function tells(path: string, ...parts: string[]): Promise<void> {
+  await expect.poll(() => platform.requests(path).length, { timeout: 15_000 }).toBeGreaterThan(0);
+  const told = platform
     .requests(path)
     .flatMap(({ body }) => textsIn(body))
     .join('\n');
+  expect(parts.filter((part) => !told.includes(part))).toEqual([]);
+  const lines = platform.requests().flatMap(({ body }) => textsIn(body).join('\n').split('\n'));
+  expect(lines.filter((line) => ['vault', ...secrets].some((secret) => line.includes(secret)))).toEqual([]);
 }
 
 const textsIn = (value: unknown): string[] =>
@@ -94,20 +93,17 @@ test('a prompt takes along files and differences without them', async () => {
   for (const name of Object.keys(HELD_BACK)) await openFileByPath(join(app.home.folder, 'shop', name));
   platform.script(TURN, stream(final));
   await ask('@git @settings.txt what do settings.txt, .env, secrets.yml and id_rsa say?');
-  const told = await toldTo(TURN);
-  expect(told).toMatch(/^greeting = hello$/m);
-  expect(told).toMatch(/^\+greeting = hello$/m);
-  expect(told).toContain('DB_PASSWORD=[REDACTED]');
+  await tells(TURN, '\ngreeting = hello\n', '\n+greeting = hello\n', 'DB_PASSWORD=[REDACTED]');
   await button('Send').waitFor();
 });
 
 test('the index and a commit message are made without them', async () => {
   await app.desktopIDE.ragRebuild();
-  expect(await toldTo('sorvik/rag/embed')).toContain('greeting = hello');
+  await tells('sorvik/rag/embed', 'greeting = hello');
   platform.script('sorvik/generate', json({ code: 'Say hello' }));
   const { generateAiCommitMessage } = await import('../git/page/generate.ts');
   await generateAiCommitMessage(document.createElement('textarea'));
-  expect(await toldTo('sorvik/generate')).toContain('+greeting = hello');
+  await tells('sorvik/generate', '+greeting = hello');
 });
 
 test('the agent hears what a command has printed without them', async () => {
@@ -115,7 +111,7 @@ test('the agent hears what a command has printed without them', async () => {
   platform.script('sorvik/ai-chat-terminal-resume', stream(final));
   await ask('what does the program print?');
   await button('OK').click();
-  expect(await toldTo('sorvik/ai-chat-terminal-resume')).toContain('greeting = hello');
+  await tells('sorvik/ai-chat-terminal-resume', 'greeting = hello');
   await button('Send').waitFor();
 });
 
@@ -125,6 +121,16 @@ test('and what a tool of an MCP server has answered', async () => {
   platform.script('sorvik/ai-chat-mcp-resume', stream(final));
   await ask('what does the tool say?');
   await button('OK').click();
-  expect(await toldTo('sorvik/ai-chat-mcp-resume')).toContain('greeting = hello');
+  await tells('sorvik/ai-chat-mcp-resume', 'greeting = hello');
+  await button('Send').waitFor();
+
+  // One that the person calls answers them alone, until the next prompt.
+  await ask('call look');
+  await button('OK').click();
+  await app.page.getByText('MCP it/look result:').waitFor();
+  platform.reset();
+  platform.script(TURN, stream(final));
+  await ask('and what does that mean?');
+  await tells(TURN, 'MCP `it/look` result:');
   await button('Send').waitFor();
 });

@@ -9,6 +9,7 @@ import { addNotes, deedsOf } from '../../chat/page/turn.ts';
 import { mode } from '../../composer/page/composer.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import {
@@ -96,7 +97,7 @@ async function begin(
   const chat = chatOf(before.turn);
   if (!chat) return;
   const run = new Run({
-    prompt,
+    prompt: scrubText(prompt),
     images: [],
     mode: 'agent',
     isReadOnly: false,

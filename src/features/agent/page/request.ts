@@ -16,6 +16,7 @@ import {
 } from '../../context/redact.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { promptWantsWebSearch } from '../../prompt/needs.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { Tree } from '../../workspace/tree.ts';
@@ -55,7 +56,8 @@ const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
     .slice(-MOST_SENT)
     .flatMap(({ prompt, reply }): ChatHistoryTurn[] => [
       { role: 'user', text: prompt },
-      { role: 'model', text: reply.peek() },
+      // Some replies are the page's own: what a tool has answered, for example.
+      { role: 'model', text: scrubText(reply.peek()) },
     ]);
 
 const hasFile = (tree: Tree, name: RegExp): boolean =>

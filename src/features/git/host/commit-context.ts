@@ -32,7 +32,7 @@ export function registerCommitContext(bridge: Bridge): void {
         diffStat,
         diff: diff.length > MOST_DIFF ? `${diff.slice(0, MOST_DIFF)}\n\n…(diff truncated)` : diff,
         usedUnstaged: usedUnstaged && diff !== '',
-        recentMessages: log
+        recentMessages: scrubText(log)
           .split('\0')
           .map((line) => line.trim())
           .filter(Boolean),
