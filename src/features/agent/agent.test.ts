@@ -78,7 +78,7 @@ describe('a turn', { retry: 1 }, () => {
       terminal_id: 'term_1',
       result: { ok: true, exit_code: 0, stdout: 'all 3 passed\n' },
     });
-    await says('node check.mjs passed · then 1 file changed, not verified since');
+    await says('Changed 1 file · before the last change: node check.mjs passed');
     expect(read('check.mjs')).toContain('all three passed');
     await button('Undo').click();
     await expect.poll(() => existsSync(join(project, 'check.mjs'))).toBe(false);
@@ -116,7 +116,7 @@ describe('a turn', { retry: 1 }, () => {
     const change = { type: 'create_file', path: 'other.txt', content: 'unasked\n' };
     platform.script(TURN, stream(final('I created other.txt.', change)));
     await ask('only create wanted.txt');
-    await says('Changed 1 file · not verified · other.txt left alone: you asked for that');
+    await says('Changed 1 file · no commands run · other.txt left alone: you asked for that');
     expect(existsSync(join(project, 'other.txt'))).toBe(false);
   });
 

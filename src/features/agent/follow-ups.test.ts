@@ -56,7 +56,7 @@ test('the agent mends what it has broken, within what the person allows', async 
   );
   await ask('create only main.js');
   await says('Linter found 1 error(s) — agent self-correcting (1/2)…');
-  await says('Changed 1 file · not verified · other.js left alone: you asked for that');
+  await says('Changed 1 file · no commands run · other.js left alone: you asked for that');
   expect(read('main.js')).toBe(SOUND);
   expect(prompts()[1]).toMatch(
     /^Fix these linter\/compiler errors introduced by your last edit:\n\nmain\.js:1:1\nSyntaxError: /,
@@ -77,7 +77,7 @@ test('it tries twice, and then says what is left', async () => {
     final('Mended now.', write('main.js', 'const c = ;\n')),
   );
   await ask('create main.js and verify it');
-  await says('Changed 1 file · not verified · 1 error left');
+  await says('Changed 1 file · no commands run · 1 error left');
   expect(prompts()).toHaveLength(3);
 });
 
@@ -88,7 +88,7 @@ test('it says what is left also when it changes nothing', async () => {
     final('I see no error.'),
   );
   await ask('create main.js');
-  await says('No file changes · 1 error left');
+  await says('No file changes · no commands run · 1 error left');
   expect(prompts()).toHaveLength(2);
 });
 
@@ -96,7 +96,7 @@ test('what was wrong before is none of its business', async () => {
   const edit = { type: 'apply_edit', file: 'old.js', original_snippet: 'const a', new_snippet: 'let a' };
   platform.script(TURN, final('Done.', edit));
   await ask('only change old.js: use let');
-  await says('Changed 1 file · not verified');
+  await says('Changed 1 file · no commands run');
   await aWhile();
   expect(read('old.js')).toBe('let a = ;\n');
   expect(prompts()).toHaveLength(1);

@@ -81,7 +81,7 @@ const CASES: Record<string, Case> = {
     prompt: 'create hello.py',
     first: [final('I created hello.py with a greeting.')],
     again: [nothing, nothing],
-    says: ['I created hello.py with a greeting.', 'hello.py begun, empty'],
+    says: ['I created hello.py with a greeting.', 'hello.py is empty'],
   },
   'a claim, and nothing else': {
     prompt: 'fix the sum in app.py',
@@ -96,14 +96,14 @@ const CASES: Record<string, Case> = {
     first: [final('{"actions":[{"type":"create_file","path":"hello.py","content":"pri')],
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
-    says: ['The agent sent no words.', 'Changed 1 file · not verified'],
+    says: ['The agent sent no words.', 'Changed 1 file · no commands run'],
   },
   'a plan without files': {
     prompt: 'build a page for my bakery',
     first: [final('{"files_to_create":["index.html","style.css"],"files_to_modify":[]}')],
     again: [sends(create('index.html'), create('style.css'))],
     has: { 'index.html': 'text\n', 'style.css': 'text\n' },
-    says: 'Changed 2 files · not verified',
+    says: 'Changed 2 files · no commands run',
   },
   'a plan whose files never come': {
     prompt: 'create a small quiz with quiz.html and quiz.css',
@@ -117,7 +117,7 @@ const CASES: Record<string, Case> = {
     files: { 'app.py': 'x = 1\n' },
     first: [final('It is 2 now.', { type: 'apply_edit', original_snippet: '1', new_snippet: '2' })],
     again: [nothing],
-    says: 'No file changes · A change left alone: it names no file',
+    says: 'No file changes · no commands run · A change left alone: it names no file',
   },
   'some files of several': {
     prompt: 'Create index.html, style.css and app.js for a portfolio',
@@ -155,7 +155,7 @@ const CASES: Record<string, Case> = {
     ],
     again: [nothing],
     has: { 'src/app.py': 'x = 1\n', 'lib/app.py': null },
-    says: 'No file changes · lib/app.py not changed: There is no such file',
+    says: 'No file changes · no commands run · lib/app.py not changed: There is no such file',
   },
   'a path outside the folder': {
     prompt: 'create hello.py',
@@ -176,7 +176,7 @@ const CASES: Record<string, Case> = {
     first: [final('')],
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
-    says: ['The agent sent no words.', 'Changed 1 file · not verified'],
+    says: ['The agent sent no words.', 'Changed 1 file · no commands run'],
   },
   'an empty answer to a question': {
     prompt: 'what does notes.txt say?',
@@ -188,7 +188,7 @@ const CASES: Record<string, Case> = {
     first: [stream({ type: 'status', kind: 'read', path: 'notes.txt' })],
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
-    says: ['The agent sent no words.', 'Changed 1 file · not verified'],
+    says: ['The agent sent no words.', 'Changed 1 file · no commands run'],
   },
   'a time-out in the middle': {
     prompt: 'create hello.py',
@@ -216,7 +216,7 @@ const CASES: Record<string, Case> = {
     has: { 'hello.py': 'text\n' },
     says: [
       'Live stream unavailable on this network; switching to standard AI chat...',
-      'Changed 1 file · not verified · Stream blocked, using standard mode',
+      'Changed 1 file · no commands run · Stream blocked, using standard mode',
     ],
   },
   'a challenge page': {
@@ -268,7 +268,7 @@ test('after Stop the facts answer what the reply claims', async () => {
   await play('create hello.py');
   await app.page.getByText('requesting structured changes').waitFor();
   await button('Stop agent').click();
-  await app.page.getByText('No file changes · stopped').last().waitFor();
+  await app.page.getByText('No file changes · no commands run · stopped').last().waitFor();
   await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
   await app.page.getByText('I created hello.py.').waitFor();
 });
@@ -278,10 +278,10 @@ test('an empty file gets its text when the person asks for it', async () => {
   platform.script(TURN, final('Print a greeting.'));
   platform.script(CHAT, nothing, nothing, sends(create('hello.py')));
   const folder = await play('create hello.py');
-  await app.page.getByText('No file changes · hello.py begun, empty').waitFor();
+  await app.page.getByText('Changed 1 file · no commands run · hello.py is empty').waitFor();
   await button('Ask for the changes').click();
   await button('Apply').click();
-  await app.page.getByText(/^Changed 1 file · not verified$/).waitFor();
+  await app.page.getByText(/^Changed 1 file · no commands run$/).waitFor();
   expect(readFileSync(join(folder, 'hello.py'), 'utf8')).toBe('text\n');
 });
 
@@ -331,7 +331,7 @@ test('where no stream gets through, the next prompt tries none', async () => {
   platform.script(TURN, challenge);
   platform.script(CHAT, sends(create('one.py')), sends(create('two.py')));
   await play('create one.py');
-  await app.page.getByText('Changed 1 file · not verified').waitFor();
+  await app.page.getByText('Changed 1 file · no commands run').waitFor();
   await app.page.getByLabel('Prompt').fill('create two.py');
   await app.page.getByLabel('Prompt').press('Enter');
   await expect.poll(() => platform.requests(CHAT)).toHaveLength(2);

@@ -72,8 +72,7 @@ function formatBackgroundProcessText(event: AgentStatusEvent, isShell: boolean):
 
 export function addEventRow(log: Log, row: StatusLogEntry): Log {
   const finished = row.status === 'loading' ? -1 : log.findLastIndex((earlier) => isFinishedBy(earlier, row));
-  if (finished >= 0)
-    return log.with(finished, { ...log[finished]!, ...row, ...outputOf(log[finished]!, row) });
+  if (finished >= 0) return log.with(finished, { ...log[finished]!, ...row, ...keptOf(log[finished]!, row) });
   const last = log.at(-1);
   const repeatsStart = row.kind === 'turn_start' && last?.kind === 'turn_start';
   if (repeatsStart && last.message === row.message && last.status === row.status) return log;
@@ -133,9 +132,11 @@ export const withoutAnnouncedCommands = (log: Log): Log =>
 const sameText = (a: string | undefined, b: string | undefined): boolean =>
   !!a?.trim() && a.trim() === b?.trim();
 
-/** Events carry only the beginning of a command's output; the row may hold more. */
-const outputOf = (earlier: StatusLogEntry, row: StatusLogEntry) =>
-  (earlier.output?.length ?? 0) > (row.output?.length ?? 0) ? { output: earlier.output } : {};
+/** Events carry only the beginning of a command's output, and need not say how it ended; the row may know more. */
+const keptOf = (earlier: StatusLogEntry, row: StatusLogEntry) => ({
+  exitCode: row.exitCode ?? earlier.exitCode ?? null,
+  ...((earlier.output?.length ?? 0) > (row.output?.length ?? 0) && { output: earlier.output }),
+});
 
 // ---- the end
 

@@ -146,6 +146,7 @@ test('a file of secrets changes only for whoever has named and ticked it', async
   await app.page.getByLabel('Full rewrite .env').click();
   await button('Apply').click();
   await expect.poll(() => read('.env')).toBe('KEY=new\n');
+  await says('Changed 1 file · no commands run');
   await button('Undo').last().click();
   await expect.poll(() => read('.env')).toBe('KEY=old\n');
 

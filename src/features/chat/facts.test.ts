@@ -9,19 +9,21 @@ import { shapeReply } from './reply.ts';
 function readDeeds(text: string): Deeds {
   const commands: CommandRun[] = [];
   const writes: Deeds['writes'][number][] = [];
-  const proposal = { proposed: 0, isOpen: false };
+  let proposed: Deeds['proposed'] = { files: 0, state: 'applied' };
   for (const [step, told] of text.split('; ').entries()) {
     const at = step + 1;
     const [, verb, count] = /^(wrote|undone|offered|dismissed) (\d+)$/.exec(told) ?? [];
     const [, command = '', code = ''] = /^(.+) -> (\w+)$/.exec(told) ?? [];
     if (verb === 'wrote' || verb === 'undone') {
-      const files = Array.from({ length: Number(count) }, (_, file) => `${file}`);
+      const files = Array.from({ length: Number(count) }, (_, file) => `${verb} ${file}`);
       writes.push({ files, at, isUndone: verb === 'undone' });
-    } else if (verb) Object.assign(proposal, { proposed: Number(count), isOpen: verb === 'offered' });
-    else if (command) commands.push({ command, exitCode: code === 'no' ? null : Number(code), at });
-    else if (told !== 'nothing') throw new Error(`Not understood: ${told}`);
+    } else if (verb) proposed = { files: Number(count), state: verb === 'offered' ? 'open' : 'dismissed' };
+    else if (command) {
+      const end = code === 'no' ? 'declined' : code === 'stopped' ? 'did not finish' : Number(code);
+      commands.push({ command, end, at });
+    } else if (told !== 'nothing') throw new Error(`Not understood: ${told}`);
   }
-  return { commands, writes, ...proposal };
+  return { commands, writes, proposed };
 }
 
 const cases = readFileSync(join(import.meta.dirname, 'replies.txt'), 'utf8')

@@ -1,6 +1,6 @@
 /**
  * What a turn has really done, in one line below the reply. It is told by what was written and by how the commands
- * ended that ran on this machine; what the agent says of it has no part here.
+ * ended that ran on this machine; what the person asks and what the agent says have no part here.
  */
 import { counted } from '../../text.ts';
 import { exitCodeOf, isShellTool } from '../prompt/status-row.ts';
@@ -8,8 +8,8 @@ import type { StatusLogEntry } from './status-log.ts';
 
 export interface CommandRun {
   readonly command: string;
-  /** Null when the person declined it. */
-  readonly exitCode: number | null;
+  /** Its exit code, or why it has none. */
+  readonly end: number | 'declined' | 'did not finish';
   /** When it ended, in ms since the epoch. */
   readonly at: number;
 }
@@ -19,9 +19,8 @@ export interface Deeds {
   readonly commands: readonly CommandRun[];
   /** What was written, oldest first. */
   readonly writes: readonly Write[];
-  /** How many files it would like to change besides, and whether the person still has to say. */
-  readonly proposed: number;
-  readonly isOpen: boolean;
+  /** Files that it would like to change besides. */
+  readonly proposed: { readonly files: number; readonly state: 'open' | 'applied' | 'dismissed' };
 }
 
 interface Write {
@@ -34,10 +33,10 @@ interface Write {
 /** How the commands of a log ended, as the host and the person have told it. */
 export const commandsIn = (log: readonly StatusLogEntry[]): CommandRun[] =>
   log.flatMap((row) => {
-    const exitCode = exitCodeOf(row.exitCode);
-    const isTold = row.user_denied ? isShellTool(row) : row._inlineShell && exitCode !== null;
+    const isTold = row.user_denied ? isShellTool(row) : row._inlineShell && row.status !== 'loading';
     const command = (row.command || row.detail || '').replace(/\s+/g, ' ').trim();
-    return isTold && command ? { command, exitCode: row.user_denied ? null : exitCode, at: row.ts } : [];
+    const end = row.user_denied ? 'declined' : (exitCodeOf(row.exitCode) ?? 'did not finish');
+    return isTold && command ? { command, end, at: row.ts } : [];
   });
 
 // ── What a command proves ───────────────────────────────────────────────────────────────────────────────────
@@ -83,52 +82,58 @@ export interface Facts {
   readonly sign: Sign;
 }
 
-/** A check that still holds, one older than the last change, one that failed. */
-type Sign = 'holds' | 'old' | 'failed' | 'none';
+/** Nothing was done; a check that still holds, one older than the last change, something that failed; else `done`. */
+type Sign = 'nothing' | 'holds' | 'old' | 'failed' | 'done';
 
 /** `notes` tell what else the person has to know: what was left alone, and why. */
-export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
-  const runs = latestRuns(deeds.commands);
-  const failed = runs.filter(({ exitCode }) => !!exitCode);
-  const checks = runs.filter(({ command }) => /test|check/.test(kindOfCommand(command)));
-  const checkedAt = Math.max(0, ...checks.map(({ at, exitCode }) => (exitCode === null ? 0 : at)));
-  const standing = deeds.writes.filter(({ isUndone }) => !isUndone);
-  const changed = filesIn(standing);
-  const since = checkedAt ? filesIn(standing.filter(({ at }) => at > checkedAt)) : 0;
-  const offered = deeds.isOpen ? deeds.proposed : 0;
+export function factsOf({ commands, writes, proposed }: Deeds, notes: readonly string[] = []): Facts {
+  const standing = filesIn(writes.filter(({ isUndone }) => !isUndone));
+  const undone = [...filesIn(writes)].filter((file) => !standing.has(file)).length;
+  const isOpen = proposed.state === 'open' && proposed.files > 0;
+  /** What it has seen is not what is there now, or will be once the offered changes are written. */
+  const isOld = (run: CommandRun) =>
+    hasRun(run) && (isOpen || writes.some(({ at, isUndone }) => (isUndone ? at <= run.at : at > run.at)));
 
-  const edits = () => {
-    if (since) return [];
-    if (changed)
-      return [
-        `Changed ${counted(changed, 'file')}`,
-        ...(checks.length || failed.length ? [] : ['not verified']),
-      ];
-    if (offered) return [];
-    if (deeds.writes.length) return ['Changes undone'];
-    return [runs.some(({ exitCode }) => exitCode !== null) ? 'No direct edits' : 'No file changes'];
-  };
-  const told = [...failed, ...runs.filter(({ exitCode }) => !exitCode)].slice(0, MOST_COMMANDS);
+  const latest = latestRuns(commands);
+  const runs = [...latest.filter(hasFailed), ...latest.filter((run) => !hasFailed(run))];
+  const told = runs.slice(0, MOST_COMMANDS);
+  const [older, newer] = [told.filter(isOld), told.filter((run) => !isOld(run))];
   const parts = [
-    ...edits(),
-    ...(offered ? [`${counted(offered, 'file')} to review`] : []),
-    ...(offered && !changed && !runs.length ? ['no commands run'] : []),
-    ...told.map(({ command, exitCode }) => `\`${command}\` ${endOf(command, exitCode)}`),
-    ...(runs.length > told.length ? [counted(runs.length - told.length, 'more command')] : []),
-    ...(since ? [`then ${counted(since, 'file')} changed, not verified since`] : []),
-    ...notes,
+    ...(standing.size ? [`Changed ${counted(standing.size, 'file')}`] : []),
+    ...(isOpen ? [`${counted(proposed.files, 'file')} to review`] : []),
+    ...(undone ? [`${counted(undone, 'file')} undone`] : []),
+    ...(proposed.state === 'dismissed' ? [`${counted(proposed.files, 'file')} dismissed`] : []),
   ];
-  if (parts.join() === 'No file changes') parts.push('no commands run');
-  const sign = since ? 'old' : failed.length ? 'failed' : checkedAt ? 'holds' : 'none';
-  return { text: parts.join(' · '), sign };
+  if (!standing.size && !isOpen && !undone) {
+    parts.unshift(runs.some(hasRun) ? 'No direct edits' : 'No file changes');
+  }
+  if (runs.length) {
+    parts.push(...newer.map(toldOf));
+    if (older.length)
+      parts.push(`${isOpen ? 'without that' : 'before the last change'}: ${older.map(toldOf).join(', ')}`);
+    if (runs.length > told.length) parts.push(counted(runs.length - told.length, 'more command'));
+  } else parts.push('no commands run');
+  const isIdle = !runs.length && !writes.length && !proposed.files && !notes.length;
+  return { text: [...parts, ...notes].join(' · '), sign: isIdle ? 'nothing' : signOf(runs, isOld) };
 }
 
-const filesIn = (writes: readonly Write[]): number => new Set(writes.flatMap(({ files }) => files)).size;
+function signOf(runs: readonly CommandRun[], isOld: (run: CommandRun) => boolean): Sign {
+  const trials = runs.filter((run) => hasRun(run) && kindOfCommand(run.command) !== 'setup');
+  if (runs.some((run) => hasFailed(run) && !isOld(run))) return 'failed';
+  if (trials.some(isOld)) return 'old';
+  return trials.some(isCheck) ? 'holds' : 'done';
+}
+
+const filesIn = (writes: readonly Write[]): Set<string> => new Set(writes.flatMap(({ files }) => files));
+
+const hasRun = ({ end }: CommandRun): boolean => end !== 'declined';
+const hasFailed = (run: CommandRun): boolean => hasRun(run) && run.end !== 0;
+const isCheck = ({ command }: CommandRun): boolean => /test|check/.test(kindOfCommand(command));
 
 const MOST_COMMANDS = 3;
 
-function endOf(command: string, exitCode: number | null): string {
-  if (exitCode === null) return 'declined';
-  if (exitCode) return `failed (exit ${exitCode})`;
-  return /test|check/.test(kindOfCommand(command)) ? 'passed' : 'ran';
+function toldOf(run: CommandRun): string {
+  const { command, end } = run;
+  const how = typeof end === 'string' ? end : end ? `failed (exit ${end})` : isCheck(run) ? 'passed' : 'ran';
+  return `\`${command}\` ${how}`;
 }

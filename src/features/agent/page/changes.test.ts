@@ -45,7 +45,7 @@ test('what is decided about changes is what happens to the files', async () => {
     return {
       written: written.map(({ path }) => placeOf(path)).sort(),
       offered: (proposal.peek()?.files ?? []).map(({ path }) => placeOf(path)).sort(),
-      isTold: notes.peek().some((note) => note.includes('left alone')),
+      isTold: notes.peek().some((note) => `${note}`.includes('left alone')),
     };
   }
 

@@ -27,7 +27,7 @@ import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
 import { showChanges } from '../../changes/page/review-dialog.tsx';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
-import { addNotes, noteWritten, type Turn } from '../../chat/page/turn.ts';
+import { addNotes, type Note, noteWritten, type Turn } from '../../chat/page/turn.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -97,13 +97,14 @@ async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void>
   if (those('offered').length) await offerReview(run, those('offered'));
 }
 
-function noteProblems({ notes }: Turn, { failed, kept }: AiApplyResult): void {
-  const problems = [...failed, ...kept].map(({ path, message }) => whyNot(basename(path), message));
-  notes.value = [...new Set([...notes.peek(), ...problems])];
-}
+const noteProblems = (turn: Turn, { failed, kept }: AiApplyResult): void =>
+  addNotes(turn, ...[...failed, ...kept].map(({ path, message }) => leftOut(path, message)));
 
-const whyNot = (name: string, problem: string): string =>
-  `${name} not changed: ${problem.replace(/\.$/, '')}`;
+function leftOut(target: string, problem: string): Note {
+  const path = resolveActionFilePath(target, folder.peek());
+  const name = path ? relativePath(folder.peek(), path) : target;
+  return { path, name, why: problem.replace(/\.$/, ''), at: Date.now() };
+}
 
 // ---- before a command
 
@@ -210,7 +211,6 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
     const isDone = (action: FileActionRecord) => !left.has(actionTarget(action).trim());
     noteWritten(run.turn, normalizeActions(actions).filter(isDone), result);
-    if (result.applied) showStatus(`AI applied ${counted(result.applied, 'file change')}`);
     return result;
   } catch (failure) {
     return nothing(formatAiApplyError(failure));
@@ -246,9 +246,9 @@ async function offerReview(run: Run, decisions: readonly Decision[]): Promise<vo
   const isPossible = all.some(({ changesNothing, problem }) => !changesNothing && !problem);
   const left = all.flatMap(({ path, name, changesNothing, problem }) => {
     if (changesNothing) return `${name} reads so already`;
-    return problem && !isPossible ? whyNot(relativePath(folder.peek(), path), problem) : [];
+    return problem && !isPossible ? leftOut(path, problem) : [];
   });
-  addNotes(run.turn, ...new Set(left));
+  addNotes(run.turn, ...left);
   if (all.length && !isPossible) return;
   const files = all.flatMap(({ changesNothing, problem, ...file }) => (changesNothing ? [] : file));
   const actions = decisions.map(({ action }) => action);

@@ -3,11 +3,10 @@
  * has said its last word; all the rest belongs to its turn and is done beside the next run.
  */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
-import { counted } from '../../../text.ts';
 import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
-import { addNotes, deedsOf } from '../../chat/page/turn.ts';
+import { addNotes, type Turn } from '../../chat/page/turn.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { isAskQavRunPrompt } from '../ask-output.ts';
@@ -67,8 +66,6 @@ async function complete(
   turn.isLanding.value = turn.isLive.value = false;
   turn.findChanges.value = () => reviewWhatWasSaid(run);
 
-  const deeds = deedsOf(turn);
-  const changed = new Set(deeds.writes.flatMap(({ files }) => files)).size;
   // In a browser the texts of the files follow, and say enough.
   if (!run.reply && (hasDesktop || !run.actions.length)) run.say(NO_WORDS);
   if (!run.canChangeFiles && !isAskQavRunPrompt(prompt) && (run.actions.length > 0 || run.wish.isWork)) {
@@ -81,9 +78,14 @@ async function complete(
   else turn.next.value = nextOf(run);
   if (!run.followUp) pushAiHistory(prompt, run.reply, run.folder);
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
-  else if (changed) showStatus(`Applied ${counted(changed, 'file change')}`);
-  else showStatus('AI response ready');
+  else showStatus(inStatusLine(turn));
   for (const listener of listeners) listener(run);
+}
+
+/** The same as below the reply, for whoever looks elsewhere. */
+function inStatusLine({ facts }: Turn): string {
+  const told = facts.peek();
+  return !told || told.sign === 'nothing' ? 'AI response ready' : told.text.replaceAll('`', '');
 }
 
 type DoneListener = (run: Run) => void;

@@ -5,7 +5,7 @@
 import { counted } from '../../../text.ts';
 import { commandsIn, kindOfCommand } from '../../chat/facts.ts';
 import { addFollowUp, chatOf } from '../../chat/page/chats.ts';
-import { addNotes, deedsOf } from '../../chat/page/turn.ts';
+import { addNotes, type WrittenBatch } from '../../chat/page/turn.ts';
 import { mode } from '../../composer/page/composer.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
@@ -75,14 +75,14 @@ export async function followUp(run: Run): Promise<void> {
   }
 }
 
-const writtenBy = ({ turn }: Run): string[] => [
-  ...new Set(deedsOf(turn).writes.flatMap(({ files, isUndone }) => (isUndone ? [] : files))),
-];
+/** Files that are still empty have nothing to be looked at. */
+const writtenBy = ({ turn }: Run): readonly WrittenBatch[] =>
+  turn.batches.peek().filter(({ isBegun, isUndone }) => !isBegun && !isUndone);
 
 /** Whether a check has ended since the last change, well or not. */
-function wasChecked({ turn, log }: Run): boolean {
-  const written = Math.max(...deedsOf(turn).writes.map(({ at }) => at));
-  return commandsIn(log).some(
+function wasChecked(run: Run): boolean {
+  const written = Math.max(...writtenBy(run).map(({ at }) => at));
+  return commandsIn(run.log).some(
     ({ command, at }) => at >= written && /test|check/.test(kindOfCommand(command)),
   );
 }

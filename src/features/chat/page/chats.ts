@@ -191,11 +191,14 @@ export function removeTurn(turn: Turn): void {
 export const addFollowUp = (chat: Chat, why: string, turn: Turn): void =>
   add(chat, stepBubble(why), agentBubble(turn));
 
-/** A prompt and its answer, as far as there are any, from when no more was kept of them. */
-export const exchange = (prompt: string, answer: string): Bubble[] => [
-  ...(prompt.trim() ? [userBubble(prompt.trim())] : []),
-  ...(answer.trim() ? [agentBubble(toldTurn(answer, [], { prompt, mayChangeFiles: false }))] : []),
-];
+/** A prompt and its answer, as far as there are any, from when no more was kept of them: not what was done. */
+export function exchange(prompt: string, answer: string): Bubble[] {
+  const turn = { ...toldTurn(answer, [], { prompt, mayChangeFiles: false }), facts: signal(null) };
+  return [
+    ...(prompt.trim() ? [userBubble(prompt.trim())] : []),
+    ...(answer.trim() ? [agentBubble(turn)] : []),
+  ];
+}
 
 /** Shows why a prompt was not taken. */
 export const addNotice = (prompt: string, text: string): void =>

@@ -259,12 +259,12 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   expect(turn.facts.peek()?.text).toBe('1 file to review · no commands run');
   await turn.proposal.peek()!.review();
   expect(turn.proposal.peek()?.state).toBe('applied');
-  expect(turn.facts.peek()?.text).toBe('Changed 1 file · not verified');
+  expect(turn.facts.peek()?.text).toBe('Changed 1 file · no commands run');
   await keep();
   await startAgain('shop');
   const again = page.latestTurn.peek()!;
   await page.undoApply(again.batches.peek()[0]!.id);
-  expect(again.facts.peek()?.text).toBe('Changes undone');
+  expect(again.facts.peek()?.text).toBe('1 file undone · no commands run');
 });
 
 test('two windows show the same chats, and one that is closed in one of them stays closed', async () => {

@@ -8,7 +8,7 @@ import { isJsonObject, parseJson } from '../../../json.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { commandsIn } from '../facts.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBubble } from './chats.ts';
-import { type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
+import { type Note, type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 /** What is kept of a turn beside its words. */
 interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles'> {
@@ -18,7 +18,7 @@ interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles'> {
   readonly proposal: Omit<Proposal, 'review'> | null;
   /** How its commands ended. */
   readonly commands: ReturnType<Turn['log']['peek']>;
-  readonly notes: readonly string[];
+  readonly notes: readonly Note[];
   readonly failure: string;
   /** The agent was at work on it. */
   readonly isOpen: boolean;

@@ -7,7 +7,6 @@ import type { AiApplyResult, ChangedFile, FileActionRecord } from '../../changes
 import type { UndoResult } from '../../changes/channels.ts';
 import { isBegun } from '../../changes/decide.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
-import { readWish } from '../../prompt/wish.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { commandsIn, type Deeds, type Facts, factsOf } from '../facts.ts';
 import { collectLiveTalkLines } from '../progress.ts';
@@ -30,7 +29,7 @@ export interface Turn extends Asked {
   /** What its tools have answered with beside words. */
   readonly pictures: Signal<readonly TurnPicture[]>;
   /** What else became of its changes: what was left alone, and why. */
-  readonly notes: Signal<readonly string[]>;
+  readonly notes: Signal<readonly Note[]>;
   /** Buttons under the reply. */
   readonly offers: Signal<readonly Offer[]>;
   /** Asks the agent for changes that its reply only talks of, and shows them; null while that makes no sense. */
@@ -48,7 +47,7 @@ export interface Turn extends Asked {
   readonly reply: ReadonlySignal<string>;
   /** What the agent did, a plain line each. */
   readonly lines: ReadonlySignal<readonly string[]>;
-  /** What was really done; null while that is open, and where nothing was to be done. */
+  /** What was really done; null while that is open, and where nobody knows. */
   readonly facts: ReadonlySignal<Facts | null>;
 }
 
@@ -59,6 +58,18 @@ export interface Asked {
   readonly mode?: ComposerMode;
   /** It may change files; in other modes nobody expects it. */
   readonly mayChangeFiles: boolean;
+}
+
+export type Note = string | LeftOut;
+
+/** A change that could not be made. What was written of its file decides how that is told. */
+export interface LeftOut {
+  /** Absolute. */
+  readonly path: string;
+  readonly name: string;
+  readonly why: string;
+  /** In ms since the epoch. */
+  readonly at: number;
 }
 
 export interface TurnPicture {
@@ -106,53 +117,58 @@ export interface Offer {
 
 export function startTurn(asked: Asked): Turn {
   const turn = { ...asked, ...emptyRecord(), isLive: signal(true) };
-  const { isSmallTalk } = readWish(asked.prompt);
-  const deeds = computed(() => deedsOf(turn));
   const reply = computed(() => shapeReply(turn.raw.value || turn.announced.value));
-  const lines = computed(() =>
-    isSmallTalk ? [] : collectLiveTalkLines(turn.log.value, turn.isLive.value, reply.value),
-  );
-  const isTold = asked.mayChangeFiles && !isSmallTalk;
-  const facts = computed(() =>
-    isTold && !turn.isLive.value && !turn.isLanding.value ? factsOf(deeds.value, notesOf(turn)) : null,
-  );
+  const lines = computed(() => collectLiveTalkLines(turn.log.value, turn.isLive.value, reply.value));
+  const facts = computed(() => (turn.isLive.value || turn.isLanding.value ? null : factsIn(turn)));
   return { ...turn, reply, lines, facts };
 }
 
 /** A turn whose words are all said, so that they need no shaping: an answer of the page's own, or one that was kept. */
 export function toldTurn(reply: string, lines: readonly string[] = [], asked: Asked = NOT_ASKED): Turn {
   const turn = { ...asked, ...emptyRecord(), raw: signal(reply), isLive: signal(false) };
-  const isTold = computed(() => asked.mayChangeFiles && !readWish(asked.prompt).isSmallTalk);
-  const facts = computed(() => (isTold.value ? factsOf(deedsOf(turn), notesOf(turn)) : null));
+  const facts = computed(() => (asked.prompt ? factsIn(turn) : null));
   return { ...turn, reply: turn.raw, lines: signal(lines), facts };
 }
 
 const NOT_ASKED: Asked = { prompt: '', mayChangeFiles: false };
 
-type Done = Pick<Turn, 'log' | 'batches' | 'proposal' | 'actions' | 'isLanding' | 'notes'>;
+type Done = Pick<Turn, 'log' | 'batches' | 'proposal' | 'notes'>;
+
+const factsIn = (turn: Done): Facts => factsOf(deedsOf(turn), notesOf(turn));
 
 /** What it has really done so far. */
-export function deedsOf({ log, batches, proposal, actions, isLanding }: Done): Deeds {
-  const changes = batches.value.filter((batch) => !batch.isBegun);
-  const proposed = new Set(proposal.value?.files.map(({ path }) => path)).size;
+export function deedsOf({ log, batches, proposal }: Omit<Done, 'notes'>): Deeds {
+  const { files = [], state = 'applied' } = proposal.value ?? {};
   return {
     commands: commandsIn(log.value),
-    writes: changes.map(({ files, at, isUndone }) => ({
+    writes: batches.value.map(({ files, at, isUndone }) => ({
       files: files.map(({ path }) => path),
       at,
       isUndone,
     })),
-    proposed: proposed || (isLanding.value ? actions.value.length : 0),
-    isOpen: proposal.value?.state === 'open',
+    proposed: { files: new Set(files.map(({ path }) => path)).size, state },
   };
 }
 
+/** What else there is to tell, each thing once. */
 function notesOf({ batches, notes }: Done): string[] {
+  const told = notes.value.flatMap((note) =>
+    typeof note === 'string' ? note : toldOfLeftOut(note, batches.value),
+  );
   const filesOf = (isBegun: boolean) =>
     batches.value.flatMap((batch) => (batch.isUndone || batch.isBegun !== isBegun ? [] : batch.files));
   const filled = new Set(filesOf(false).map(({ path }) => path));
   const empty = filesOf(true).filter(({ path }) => !filled.has(path));
-  return [...empty.map(({ name }) => `${name} begun, empty`), ...notes.value];
+  return [...new Set([...empty.map(({ name }) => `${name} is empty`), ...told])];
+}
+
+/** Nothing once the file was written after all. */
+function toldOfLeftOut({ path, name, why, at }: LeftOut, batches: readonly WrittenBatch[]): string[] {
+  const written = batches.filter(
+    ({ isUndone, files }) => !isUndone && files.some((file) => file.path === path),
+  );
+  if (written.some((batch) => batch.at > at)) return [];
+  return [`${written.length ? 'a part of ' : ''}${name} not changed: ${why}`];
 }
 
 const emptyRecord = () => ({
@@ -163,7 +179,7 @@ const emptyRecord = () => ({
   batches: signal<readonly WrittenBatch[]>([]),
   proposal: signal<Proposal | null>(null),
   offers: signal<readonly Offer[]>([]),
-  notes: signal<readonly string[]>([]),
+  notes: signal<readonly Note[]>([]),
   pictures: signal<readonly TurnPicture[]>([]),
   findChanges: signal<(() => Promise<unknown>) | null>(null),
   next: signal(''),
@@ -186,7 +202,7 @@ export function startAgain(turn: Turn): void {
 }
 
 /** Says what else became of its changes. */
-export const addNotes = ({ notes }: Pick<Turn, 'notes'>, ...more: readonly string[]): void =>
+export const addNotes = ({ notes }: Pick<Turn, 'notes'>, ...more: readonly Note[]): void =>
   void (notes.value = [...notes.peek(), ...more]);
 
 /** Enters what was written for it. */
@@ -204,10 +220,14 @@ export function noteWritten(
 export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult): void {
   const standing = [...kept, ...refused.map(({ path }) => path)];
   const stands = ({ path }: ChangedFile) => standing.some((each) => isWithin(path, each));
-  turn.batches.value = turn.batches.peek().map((batch) => {
-    if (batch.id !== id) return batch;
-    const files = batch.files.filter(stands);
-    return files.length ? { ...batch, files } : { ...batch, isUndone: true };
+  turn.batches.value = turn.batches.peek().flatMap((batch) => {
+    if (batch.id !== id || batch.isUndone) return batch;
+    const left = batch.files.filter(stands);
+    const gone = batch.files.filter((file) => !stands(file));
+    return [
+      ...(left.length ? [{ ...batch, files: left }] : []),
+      ...(gone.length ? [{ ...batch, files: gone, isUndone: true }] : []),
+    ];
   });
 }
 
