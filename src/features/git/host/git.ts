@@ -64,7 +64,13 @@ const look = async (args: readonly string[], where: Where): Promise<string> =>
   (await run(args, { ...where, env: LOOKING })).stdout;
 
 /** Where git has nothing to say, because there is no commit yet for example: the empty text. */
-export const readAny = (args: readonly string[]): Promise<string> => read(args).catch(() => '');
+export const readAny = (args: readonly string[]): Promise<string> =>
+  read(args).catch((error: Error) => {
+    if (!/promisor remote/.test(error.message)) return '';
+    throw new Refusal(
+      'Parts of this repository are still on its server. "git diff" in a terminal fetches them.',
+    );
+  });
 
 /** A path is never taken for a pattern, wherever in the repository the open folder lies. */
 export const exactly = (path: string): string => `:(top,literal)${path}`;

@@ -124,7 +124,7 @@ function setTraps({ home, gitIn, trap }: Person, folder: string) {
 
 test('a look at a repository starts none of the programs that its configuration names', async () => {
   const person = await openPerson();
-  const { home, gitIn, started, forget, trap } = person;
+  const { home, ide, gitIn, started, forget, trap } = person;
   const texts = {
     'a.txt': 'one\n',
     'b.two': 'one\n',
@@ -144,11 +144,18 @@ test('a look at a repository starts none of the programs that its configuration 
   gitIn('shop', 'reset', '-q', gitIn('shop', 'hash-object', '-t', 'commit', '-w', '../commit').trim());
   gitIn('shop', 'remote', 'add', 'origin', `ext::${trap('remote')}`);
 
+  home.write('shop/part/a.txt', 'new\n');
+  gitIn('shop/part', 'commit', '-qam', 'Change the part');
+
   for (const folder of ['shop', 'shop/part']) {
     setTraps(person, folder);
-    for (const name of Object.keys(texts)) home.write(join(folder, name), 'two\n');
+    for (const name of Object.keys(texts)) {
+      if (name !== 'e.txt') home.write(join(folder, name), 'two\n');
+    }
     touch(person, folder, 'e.txt');
   }
+  gitIn('shop/part', 'config', 'filter.inner.clean', trap('inner'));
+  appendFileSync(join(home.folder, 'shop/part/.gitattributes'), '*.four filter=inner\n');
   // The configuration goes on in other files.
   gitIn('shop', 'config', 'extensions.worktreeConfig', 'true');
   gitIn('shop', 'config', '--worktree', 'filter.three.process', trap('worktree'));
@@ -171,6 +178,8 @@ test('a look at a repository starts none of the programs that its configuration 
   expect(seen.history.commits).toMatchObject([{ message: 'Add the part' }, { message: 'Begin' }]);
   home.write('shop/more', `[filter "four"]\n\tclean = "${trap('included')}"\n`);
   await person.askAll();
+  // It looks at the submodules before it asks.
+  expect(await ide.gitSwitchBranch({ name: 'main' })).toMatchObject({ ok: false, asks: {} });
   await person.open('shop/part');
   await person.askAll();
   expect(started()).toEqual([]);
@@ -245,8 +254,11 @@ test('a look fetches nothing of what is still with the server', async () => {
   gitIn('shop', 'read-tree', 'HEAD');
   home.write('shop/a.txt', 'two\n');
   await person.open('shop');
-  const { files, history } = await person.askAll();
+  const { files, history, differences, context } = await person.askAll();
   expect(files).toEqual({ 'a.txt': ' M' });
+  for (const answer of [...differences, context]) {
+    expect(answer).toMatchObject({ ok: false, message: expect.stringContaining('still on its server') });
+  }
   expect(history.commits).toHaveLength(1);
   expect(started()).toEqual([]);
   expect(() => gitIn('shop', 'diff')).toThrow();
