@@ -162,12 +162,10 @@ function notesOf({ batches, notes }: Done): string[] {
   return [...new Set([...empty.map(({ name }) => `${name} is empty`), ...told])];
 }
 
-/** Nothing once the file was written after all. */
+/** Nothing once the file was written after all, or what was written of it is taken back. */
 function toldOfLeftOut({ path, name, why, at }: LeftOut, batches: readonly WrittenBatch[]): string[] {
-  const written = batches.filter(
-    ({ isUndone, files }) => !isUndone && files.some((file) => file.path === path),
-  );
-  if (written.some((batch) => batch.at > at)) return [];
+  const written = batches.filter(({ files }) => files.some((file) => file.path === path));
+  if (written.some((batch) => batch.isUndone || batch.at > at)) return [];
   return [`${written.length ? 'a part of ' : ''}${name} not changed: ${why}`];
 }
 
