@@ -206,7 +206,7 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
   if (obstacle) return nothing(obstacle);
   try {
     if (run.mode === 'agent') await noteFaultsBefore(run, placesOf(actions));
-    const result = await applyActions(actions, optionsOf(run));
+    const result = await applyActions(actions, { ...optionsOf(run), isFree: run.isFree });
     if (!result.ok) return nothing(result.message ?? '');
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
     const isDone = (action: FileActionRecord) => !left.has(actionTarget(action).trim());

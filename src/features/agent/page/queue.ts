@@ -1,6 +1,7 @@
 /** Prompts that wait for the run before them. When the page goes they are kept with what was being written. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { activeChat, type Chat } from '../../chat/page/chats.ts';
+import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import { showStatus } from '../../status/page/status.ts';
 
 export interface QueuedPrompt {
@@ -10,6 +11,8 @@ export interface QueuedPrompt {
   readonly chat: Chat;
   /** When it was queued, in ms since the epoch. */
   readonly ts: number;
+  /** The person has left the editors alone since. */
+  readonly isFree: Free;
 }
 
 const waiting = signal<readonly QueuedPrompt[]>([]);
@@ -18,11 +21,13 @@ export const queuedPrompts: ReadonlySignal<readonly QueuedPrompt[]> = waiting;
 
 let lastId = 0;
 
-export function enqueueAiPrompt(prompt: string): void {
-  const text = prompt.trim();
+export function enqueueAiPrompt(written: string): void {
+  const text = written.trim();
   if (!text) return;
   const ts = Date.now();
-  waiting.value = [...waiting.peek(), { id: `qp-${ts}-${++lastId}`, text, chat: activeChat.peek(), ts }];
+  const id = `qp-${ts}-${++lastId}`;
+  const prompt = { id, text, chat: activeChat.peek(), ts, isFree: freeFromNow() };
+  waiting.value = [...waiting.peek(), prompt];
   const count = waiting.peek().length;
   showStatus(
     count === 1 ? 'Prompt queued. It will run after current response.' : `Prompt queued (${count} waiting).`,

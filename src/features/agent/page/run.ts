@@ -11,6 +11,7 @@ import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
 import { selectedText } from '../../editor/page/editors.ts';
+import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
 import { readWish, type Wish } from '../../prompt/wish.ts';
@@ -35,6 +36,8 @@ export interface RunStart {
   /** The prompts before it in its chat, the newest first. */
   readonly earlier: readonly string[];
   readonly followUp?: FollowUp | undefined;
+  /** Whether a file that it changes may come to the front. By default as long as the person leaves the editors alone. */
+  readonly isFree?: Free | undefined;
 }
 
 /** Why a run has begun by itself: to mend what the agent has broken, or to run the check that the person wants. */
@@ -69,6 +72,7 @@ export class Run {
   readonly isReadOnly: boolean;
   readonly earlier: readonly string[];
   readonly followUp: FollowUp | undefined;
+  readonly isFree: Free;
   readonly turn: Turn;
   /** What the prompt asks for, and what it rules out. */
   readonly wish: Wish;
@@ -112,6 +116,7 @@ export class Run {
     this.isReadOnly = isReadOnly;
     this.earlier = earlier;
     this.followUp = followUp;
+    this.isFree = start.isFree ?? followUp?.errand.isFree ?? freeFromNow();
     if (followUp?.kind === 'check') this.wish = ONLY_A_CHECK;
     else this.wish = followUp ? { ...followUp.errand.wish, goal: '' } : readWish(prompt, earlier);
     this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles: this.canChangeFiles });

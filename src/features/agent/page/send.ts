@@ -14,6 +14,7 @@ import {
   collectAiAttachedImagesForContext,
 } from '../../composer/page/images.ts';
 import type { AiContextPayload } from '../../context/page/context.ts';
+import type { Free } from '../../editor/page/hands.ts';
 import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
 import { isVagueBuild } from '../../prompt/needs.ts';
@@ -36,6 +37,8 @@ export interface SendOptions {
   readonly fromQueue?: boolean;
   /** What goes with such a prompt. */
   readonly images?: readonly AttachedImage[];
+  /** The person has left the editors alone since they wrote it. */
+  readonly isFree?: Free;
   /** Where it was written; by default the chat on show. */
   readonly chat?: Chat;
   /** The run may change no file, whatever the mode. */
@@ -73,6 +76,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     mode: mode.peek(),
     isReadOnly: options.forceReadOnly ?? false,
     earlier: promptsIn(chat.bubbles.peek()),
+    isFree: options.isFree,
   });
   run.begin();
   addTurn(formatAskQavPromptForDisplay(run.prompt), run.turn, { images, chat });
@@ -98,7 +102,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
 export function sendNext(): void {
   if (currentRun.peek() || hold.peek() || demoRunning.peek()) return;
   const next = takeQueuedPrompt();
-  if (next) void send(next.text, { fromQueue: true, chat: next.chat });
+  if (next) void send(next.text, { fromQueue: true, chat: next.chat, isFree: next.isFree });
 }
 
 // ---- while another run is active

@@ -9,10 +9,10 @@ import { counted } from '../../../text.ts';
 import {
   activeDocument,
   documents,
-  openFileByPath,
   reloadOpenEditorsAfterAiDiskChange,
 } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
+import { type Free, freeFromNow, isInEditors, showUnasked } from '../../editor/page/hands.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -65,8 +65,8 @@ export function installUndo(): void {
 export interface ApplyOptions {
   /** The composer's mode and what else decides whether files may change now. */
   readonly gate: FileGate;
-  /** Whether to show the first changed file in the editor afterwards. Default true. */
-  readonly show?: boolean;
+  /** Whether the first changed file may come to the front. Default: unless the person works in the editors from now on. */
+  readonly isFree?: Free;
   /** The folder that the changes are meant for: nothing is changed once another one is open. Default: the open one. */
   readonly folder?: string;
 }
@@ -78,11 +78,14 @@ export interface ApplyOptions {
 export const applyActions = (
   actions: readonly FileActionRecord[],
   options: ApplyOptions,
-): Promise<AiApplyResult> => inTurn(() => applyBatch(actions, options));
+): Promise<AiApplyResult> => {
+  const isFree = options.isFree ?? freeFromNow();
+  return inTurn(() => applyBatch(actions, { ...options, isFree }));
+};
 
 async function applyBatch(
   actions: readonly FileActionRecord[],
-  { gate, show = true, folder: root = folder.peek() }: ApplyOptions,
+  { gate, isFree, folder: root = folder.peek() }: ApplyOptions & { readonly isFree: Free },
 ): Promise<AiApplyResult> {
   const nothing = { batch: '', applied: 0, changedPaths: [], changedFiles: [], failed: [], kept: [] };
   if (!canApplyAiFileMutations(gate)) {
@@ -121,7 +124,7 @@ async function applyBatch(
     }
   }
 
-  if (changes.length) await finishBatch(changes, show);
+  if (changes.length) await finishBatch(changes, isFree);
   if (stopped) throw stopped;
   if (failures.length && !changes.length) throw failures[0];
   if (failed[0]) showStatus(failed[0].message);
@@ -157,13 +160,13 @@ function remember(changes: FileChange[], change: FileChange): void {
   else changes.push(change);
 }
 
-async function finishBatch(changes: readonly FileChange[], show: boolean): Promise<void> {
+async function finishBatch(changes: readonly FileChange[], isFree: Free): Promise<void> {
   await lookForUndoable();
   const first = changes.find(({ after }) => after !== undefined);
-  if (!show || !first) return;
+  if (!first) return;
   const isInView = activeDocument.peek()?.path === first.path;
   // The files are written, whatever becomes of showing one.
-  const shown = await openFileByPath(first.path).catch(() => undefined);
+  const shown = await showUnasked(first.path, () => isFree() && !isInEditors()).catch(() => undefined);
   // Where somebody reads or types, nothing scrolls away.
   if (!shown || isInView || !first.before) return;
   const line = alignedDiff(first.before, first.after ?? '').findIndex(({ kind }) => kind !== 'same') + 1;

@@ -1,6 +1,7 @@
 /** Review & Apply: shows what the agent wants to change and writes what the user lets through. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { counted } from '../../../text.ts';
+import { freeFromNow } from '../../editor/page/hands.ts';
 import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -78,9 +79,10 @@ async function review(
   const changes = await buildAiActionsPreview(hunks);
   const decision = options.decision ?? (await askWhatToApply(changes));
   if (!decision) return void showStatus('Apply cancelled');
+  const isFree = freeFromNow();
   if (decision === 'all') {
     await options.beforeWriting?.(hunks, []);
-    return report(await applyActions(hunks, options));
+    return report(await applyActions(hunks, { ...options, isFree }));
   }
   if (!decision.size) {
     return void showStatus(
@@ -96,7 +98,7 @@ async function review(
     chosen,
     untouched.map(({ actionIndex }) => hunks[actionIndex]!),
   );
-  const result = report(await applyActions(chosen, options));
+  const result = report(await applyActions(chosen, { ...options, isFree }));
   return { ...result, left: new Set(untouched.map(({ filePath }) => filePath)) };
 }
 

@@ -12,6 +12,7 @@ import {
   unsavedElsewhere,
   unsavedUnder,
 } from '../../editor/page/documents.ts';
+import { isInHand } from '../../editor/page/hands.ts';
 import { saveDocument, withoutSaving } from '../../editor/page/saving.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
@@ -86,7 +87,11 @@ export async function deleteEntry(path: string, batch: Batch): Promise<FileChang
   const answer = await withoutSaving(path, () => desktopIDE.changeByAgent({ batch: batch.id, path }));
   if (!answer.ok) throw new Error(answer.message || 'Unable to delete file');
   batch.id = answer.batch;
-  await reloadOpenEditorsAfterAiDiskChange(documentsUnder(path).map((document) => document.path));
+  // Else the next key would go into whichever file stands behind it.
+  await reloadOpenEditorsAfterAiDiskChange(
+    documentsUnder(path).map((document) => document.path),
+    isInHand,
+  );
   return { path, before, after: undefined };
 }
 

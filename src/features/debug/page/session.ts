@@ -1,12 +1,11 @@
 /** Debugging a file of the open folder: the form with its profiles, the session, and where the program stands. */
 import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
-import { showLine } from '../../editor/page/editors.ts';
 import { onEdited } from '../../editor/page/events.ts';
+import { freeFromNow, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { createConsole } from '../../run/page/console.ts';
@@ -91,6 +90,7 @@ function type(text: string): void {
 
 export async function startDebugging(): Promise<void> {
   if (isActive.peek()) return showStatus('A debug session is already active');
+  isFree = freeFromNow();
   if (!profile.now.peek().targetPath.trim() && !takeCurrentFile()) return;
   const { runtime, targetPath, args } = profile.keep()!;
   if (!(await saveForProgram(folder.peek()))) return;
@@ -130,6 +130,7 @@ function end(line: string, says: string): void {
 
 /** The host knows best whether the program is in a state for it. */
 export async function act(action: DebugAction): Promise<void> {
+  isFree = freeFromNow();
   const answer = await desktopIDE.debugCommand({ action });
   if (!answer.ok) showFailure(answer.message, 'Debug command failed');
   else if (action === 'pause')
@@ -142,6 +143,8 @@ export async function act(action: DebugAction): Promise<void> {
 const STEP_MS = 120;
 /** It has moved since it was last shown where. */
 let isOnItsWay = false;
+/** The person has left the editors alone since they let it go on. */
+let isFree = freeFromNow();
 let leaving: ReturnType<typeof setTimeout> | undefined;
 
 /** What runs has another text of these files. */
@@ -186,20 +189,21 @@ function pauseAt(to: Stop): undefined {
   // Another watch does not lead back to where one has looked away from.
   if (!isOnItsWay) return;
   isOnItsWay = false;
-  // What somebody types stays in the file that they type in.
-  whenNobodyTypes(async () => {
-    if (stop.peek() !== to) return;
-    const [top] = to.frames;
-    if (top!.path) await showLine(top!.path, top!.line);
-    if (!top!.path) showStatus('Paused while it waits: none of your code runs — Cont available');
-    else if (edited.has(top!.path)) {
-      const name = basename(top!.path);
-      showStatus(
-        `${name} has changed since the program began: start it again to stop at the right lines`,
-        8_000,
-      );
-    } else showStatus('Paused at breakpoint — Cont / Step available');
-  });
+  void showPause(to);
+}
+
+async function showPause({ frames: [top] }: Stop): Promise<void> {
+  const { path, line } = top!;
+  if (!path) return showStatus('Paused while it waits: none of your code runs — Cont available');
+  const isShown = await showLine(path, line, isFree);
+  const name = basename(path);
+  if (edited.has(path)) {
+    showStatus(
+      `${name} has changed since the program began: start it again to stop at the right lines`,
+      8_000,
+    );
+  } else if (isShown) showStatus('Paused at breakpoint — Cont / Step available');
+  else showStatus(`Paused in ${name} on line ${line} — Cont / Step available`, 8_000);
 }
 
 addLineMarks(({ path }) => {

@@ -112,9 +112,20 @@ export async function openFileByPath(
   displayName?: string,
   { written, pane }: OpenOptions = {},
 ): Promise<OpenDocument | undefined> {
+  const there = written ? undefined : documentAt(path);
+  const document = there ?? (await openBehind(path, displayName, written));
+  return document && present(document, pane);
+}
+
+/** Opens a file as a tab behind the others, with what was typed into it last. */
+export async function openBehind(
+  path: string,
+  displayName?: string,
+  written?: FileOnDisk,
+): Promise<OpenDocument | undefined> {
   if (!path) return undefined;
   const there = documentAt(path);
-  if (there && !written) return present(there, pane);
+  if (there && !written) return there;
   const file = written ?? (await readFromDisk(path));
   await drafts.areThere();
   const draft = written ? undefined : await drafts.take(path);
@@ -124,7 +135,7 @@ export async function openFileByPath(
   }
   const document = addDocument(path, file, draft, displayName);
   if (written) document.takeFromDisk(written);
-  return present(document, pane);
+  return document;
 }
 
 /** Brings an unsaved text back as a tab behind the others. */
@@ -274,16 +285,19 @@ export function repointOpenTabsAfterRename(from: string, to: string): void {
 
 /**
  * Brings open documents in line with files that the agent has changed; undo brings their earlier text back. Where
- * the file has gone its tab closes. Text that nobody has saved stays, here as there.
+ * the file has gone its tab closes, unless it `stays`. Text that nobody has saved stays, here as there.
  */
-export async function reloadOpenEditorsAfterAiDiskChange(paths: readonly string[]): Promise<void> {
+export async function reloadOpenEditorsAfterAiDiskChange(
+  paths: readonly string[],
+  stays = (_: OpenDocument) => false,
+): Promise<void> {
   for (const document of new Set(paths.map(documentAt))) {
     if (!document || document.isUntitled) continue;
     const edits = document.edits.peek();
     const file = await readFromDisk(document.path);
     if ('hash' in file) {
       if (!document.isDirty && document.edits.peek() === edits) document.takeFromDisk(file);
-    } else if (document.isDirty) document.hasLostFile = file.isMissing;
+    } else if (document.isDirty || stays(document)) document.hasLostFile = file.isMissing;
     else {
       const wasBeside = beside.peek() === document;
       drop(document);

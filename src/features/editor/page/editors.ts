@@ -315,13 +315,6 @@ export async function revealLine(path: string, line: number, column = 1): Promis
   });
 }
 
-/** Shows a line that the person has not asked for: cursor and keyboard stay where they are. */
-export async function showLine(path: string, line: number): Promise<void> {
-  if (!(await openFileByPath(path))) return;
-  showText();
-  if (await initMonacoEditor()) made.peek()?.primary.revealLineInCenterIfOutsideViewport(line);
-}
-
 async function showPlace(
   document: OpenDocument,
   place: Monaco.IRange | Monaco.IPosition | undefined,

@@ -11,6 +11,7 @@ import { activeDocument } from './documents.ts';
 import { draftsProblem, hasUnsavedUntitled, installDrafts, mayClose, sendDrafts } from './drafts.ts';
 import { initMonacoEditor } from './editors.ts';
 import { installFollowDisk } from './follow-disk.ts';
+import { watchHands } from './hands.ts';
 import { installMarks } from './marks.ts';
 import { installTextsPage } from './texts-page.tsx';
 import { installWordCompletion } from './word-completion.ts';
@@ -20,6 +21,7 @@ export function installEditor(): void {
   installDrafts();
   installFollowDisk();
   installEditorCommands();
+  watchHands();
   installMarks();
   installWordCompletion();
   installTextsPage();

@@ -1,0 +1,54 @@
+/**
+ * Knows what the person does in the editors. A file that they have not asked for comes to the front only where they have
+ * done nothing since they asked for something: else it would take what they type next.
+ */
+import { activeDocument, type OpenDocument, openBehind, openFileByPath, splitDocument } from './documents.ts';
+import { containers, editors, initMonacoEditor, showText } from './editors.ts';
+import { onShown } from './events.ts';
+
+/** Asked later, it says whether the person has done nothing in the editors since. */
+export type Free = () => boolean;
+
+let deeds = 0;
+
+export function watchHands(): void {
+  const hear = ({ target }: Event) => {
+    if (target instanceof Element && target.closest('.editor-bar, .panes')) deeds++;
+  };
+  for (const event of ['keydown', 'pointerdown']) addEventListener(event, hear, { capture: true });
+  onShown(() => deeds++);
+}
+
+/** The person asks for something at this moment. */
+export function freeFromNow(): Free {
+  const before = deeds;
+  return () => deeds === before;
+}
+
+const hasKeyboard = (place: HTMLElement): boolean => place.contains(document.activeElement);
+
+/** Whether the next key goes into one of the editors. */
+export const isInEditors = (): boolean => Object.values(containers).some(hasKeyboard);
+
+/** Whether the next key goes into this document. */
+export const isInHand = (one: OpenDocument): boolean =>
+  (activeDocument.peek() === one && hasKeyboard(containers.primary)) ||
+  (splitDocument.peek() === one && hasKeyboard(containers.secondary));
+
+/** Opens a file by itself, as a tab behind the others where the person is at work. Undefined unless it shows. */
+export async function showUnasked(path: string, isFree: Free): Promise<OpenDocument | undefined> {
+  const opened = await openBehind(path);
+  if (!opened || (activeDocument.peek() && !isFree())) return undefined;
+  const before = deeds;
+  const showing = openFileByPath(opened.path);
+  deeds = before;
+  return showing;
+}
+
+/** Shows a line that the person has not asked for: cursor and keyboard stay where they are. False where they are at work. */
+export async function showLine(path: string, line: number, isFree: Free): Promise<boolean> {
+  if (!(await showUnasked(path, isFree))) return false;
+  showText();
+  if (await initMonacoEditor()) editors.peek()?.primary.revealLineInCenterIfOutsideViewport(line);
+  return true;
+}

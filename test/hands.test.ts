@@ -1,0 +1,92 @@
+/** A person types on while things arrive that they have asked for: every word stays where it was meant. */
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type StreamEvent, stream } from '../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../dev/platform/platform.ts';
+import { type App, startApp } from './app.ts';
+
+const TURN = 'sorvik/ai-chat-stream';
+
+let platform: Platform;
+let app: App;
+let project: string;
+
+beforeAll(async () => {
+  platform = await startPlatform();
+  const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' };
+  app = await startApp({
+    window: true,
+    env,
+    files: { 'site/mine.txt': 'first\n', 'site/other.txt': 'other\n' },
+  });
+  project = join(app.home.folder, 'site');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), project);
+  await button('Toggle AI panel').click();
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const tab = (name: string) => app.page.locator('.editor-tab', { hasText: name });
+const shownTab = (name: string) => tab(name).and(app.page.locator('[aria-selected="true"]'));
+const read = (path: string) =>
+  existsSync(join(project, path)) ? readFileSync(join(project, path), 'utf8') : '';
+const editor = (pane = '#editorArea') => app.page.locator(`${pane} .view-lines`);
+const { press, type } = {
+  press: (key: string) => app.page.keyboard.press(key),
+  type: (text: string) => app.page.keyboard.type(text, { delay: 15 }),
+};
+
+async function openFile(name: string): Promise<void> {
+  await press('Control+p');
+  await type(name);
+  await app.page.getByRole('option', { name }).first().waitFor();
+  await press('Enter');
+  await shownTab(name).waitFor();
+}
+
+async function ask(prompt: string, pause: number, ...actions: StreamEvent[]): Promise<void> {
+  const reply = `Done: ${prompt}.`;
+  const final = { type: 'final', actions: [...actions, { type: 'chat', text: reply }], response_text: reply };
+  platform.script(TURN, stream({ pause }, { ...final, agent_mode: 'tool' }));
+  const field = app.page.getByLabel('Prompt', { exact: true });
+  await field.fill(prompt);
+  await field.press('Enter');
+}
+const create = (path: string, content: string) => ({ type: 'create_file', path, content });
+
+test('the work of the agent comes to the front only where nobody has touched the editors since', async () => {
+  await openFile('mine.txt');
+  await ask('create new.txt', 600, create('new.txt', 'by the agent\n'));
+  await editor().click();
+  await press('Control+End');
+  const sentence = 'one goes on with this sentence while the agent thinks, and it stays in one piece';
+  await type(sentence);
+  await expect.poll(() => read('new.txt')).toBe('by the agent\n');
+  await tab('new.txt').waitFor();
+  await type(' to its end');
+  await press('Control+s');
+  await expect.poll(() => read('mine.txt')).toBe(`first\n${sentence} to its end`);
+  expect(read('new.txt')).toBe('by the agent\n');
+
+  await ask('create next.txt', 0, create('next.txt', 'next\n'));
+  await shownTab('next.txt').waitFor();
+
+  await ask(
+    'change mine.txt and create one more file',
+    0,
+    create('mine.txt', 'changed\n'),
+    create('z.txt', 'z\n'),
+  );
+  await button('Review & Apply').click();
+  await button('Apply').click();
+  await openFile('other.txt');
+  await type('typed ');
+  await expect.poll(() => read('z.txt')).toBe('z\n');
+  await type('on');
+  await press('Control+s');
+  await expect.poll(() => read('other.txt')).toBe('typed onother\n');
+});
