@@ -10,7 +10,7 @@ import { isRandom, type Place } from './forms.ts';
 /** How much a name says: any value of a "password" is one, of a "token" only what looks like a key. */
 type Weight = 'any' | 'mixed' | 'random';
 
-const WORD = /pass(?:word|wd|phrase|code)?|pwd|secret|token|auth|salt|psk|key/gi;
+const WORD = /pass(?:word|wd|phrase|code)?|pwd|secret|token|auth|salt|psk|key|session|cookie/gi;
 const IN_NAME = /[\w$-]/;
 const LONGEST_NAME = 80;
 
@@ -22,7 +22,7 @@ const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
   [/(?:password|passwd|passphrase|passcode|secret)$|(?:^| )(?:db)?pwd$/, 'any'],
   [/(?:api|secret|access|private|auth|encryption|signing|master|account) ?key$/, 'any'],
   [/(?:^| )(?:pass|psk)$/, 'mixed'],
-  [/(?:token|(?:^| )auth|salt)$/, 'random'],
+  [/(?:token|salt|session|cookie|(?:^| )auth|session ?id)$/, 'random'],
 ];
 /** `STRIPE_KEY`; but `cacheKey` and `KEY` are no secrets. */
 const SETTING = /^[A-Z][A-Z\d]*(?:_[A-Z\d]+)*$/;
@@ -53,7 +53,7 @@ export const isSecretName = (name: string): boolean => weightOf(name) !== undefi
 const SAYS_NOTHING = new Set(
   `your my the a an me it this that with to here in for of is change changeme changeit replace replaceme insert enter
   put add set use actual some any example sample placeholder dummy fake todo tbd foo bar baz none null nil undefined true
-  false yes no empty missing redacted masked hidden removed secret secrets password passwd pass pwd passphrase token
+  false yes no empty missing redacted masked hidden removed secret secrets password passwd pass pwd passphrase passwort kennwort senha wachtwoord token
   tokens key keys api apikey access auth private client user username name email login id db database app service value
   test string text str int integer number boolean bool bytes any unknown object char varchar type field input header
   optional required nullable confirm confirmation option options flag and or from current new old forgot reset show hide csrf xsrf jwt bearer refresh
@@ -91,24 +91,67 @@ function isSecretText(value: string, weight: Weight): boolean {
     return false;
   if (weight === 'random') return true;
   if (PLACE.test(value) && !isRandom(value)) return false;
-  // Sentences are read by people.
-  if (/\s/.test(value) && !/\d/.test(value)) return false;
-  return weight === 'any' || (/\d/.test(value) && /[a-z]/i.test(value) && !/\s|^0x/.test(value));
+  // Sentences are read by people: "At least 12 characters".
+  const isMixed = /[a-z][^\sa-z]*\d|\d[^\sa-z]*[a-z]/i.test(value) && !/^0x/.test(value);
+  return /\s/.test(value) ? isMixed && weight === 'any' : isMixed || weight === 'any';
 }
 
 // ── From a name to its value
 
-/** What stands between a name and its value. */
-const ASSIGNED = /(?:\\*["'`])?\]?[?!]?[ \t]*(?::=|=>|={1,3}|!==?|:)[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?/y;
-/** With a type: `password: str = "…"`. */
-const TYPED =
-  /\??(?:\[\w*\])?[ \t]*:?[ \t]*(?:&(?:'\w+ )?)?[\w.]{0,40}(?:[[<][\w, ]{1,40}[\]>]|\?)?(?:[ \t]*\|[ \t]*\w{1,40})?[ \t]*=[ \t]*(?=["'`])/y;
-/** `name="password" value="…"`, also in JSON and YAML. */
-const BESIDE = /\\*["']?,?(?:\s|\n[+-]{1,2}){1,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/y;
-const ELEMENT = />(?=[^<>\s]+<\/)/y;
-const SPACED = /[ \t]+(?!-)/y;
-/** `.password("…")`, `define('DB_PASSWORD', '…')`. */
-const PASSED = /\\*["']?[ \t]*[(,][ \t]*(?=["'])/y;
+interface Name {
+  readonly start: number;
+  readonly end: number;
+  readonly weight: Weight;
+}
+
+/** What may stand between a name and its value. */
+interface Way {
+  readonly glue: RegExp;
+  /** Where the glue alone would fit much else. */
+  readonly isMeant?: (text: string, name: Name) => boolean;
+  /** Instead of the name's own. */
+  readonly weight?: Weight;
+  /** Judges a value without quotes; undefined where it needs some. */
+  readonly isBare?: (text: string, name: Name, value: Place) => boolean;
+}
+
+const before = (text: string, { start }: Name): string => text.slice(Math.max(0, start - 12), start);
+
+const WAYS: readonly Way[] = [
+  {
+    glue: /(?:\\*["'`])?\]?[?!]?[ \t]*(?::[=-]|=>|={1,3}|!==?|:)[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
+    isBare: isBareValue,
+  },
+  // With a type: `password: str = "…"`.
+  {
+    glue: /\??(?:\[\w*\])?[ \t]*:?[ \t]*(?:&(?:'\w+ )?)?[\w.]{0,40}(?:[[<][\w, ]{1,40}[\]>]|\?)?(?:[ \t]*\|[ \t]*\w{1,40})?[ \t]*=[ \t]*[bruf@$]{0,2}(?=["'`])/iy,
+  },
+  // What counts without it: `process.env.DB_PASSWORD || "…"`.
+  { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\bor\b)[ \t]*(?=["'`])/y },
+  // `name="password" value="…"`, also in JSON and YAML.
+  {
+    glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){1,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/y,
+    isBare: () => true,
+  },
+  { glue: />(?=[^<>\s]+<\/)/y, isMeant: (text, { start }) => text[start - 1] === '<', isBare: () => true },
+  // `<entry key="password">…`.
+  { glue: /["'][^<>\n]{0,60}>(?=[^<>\s]+<\/)/y, weight: 'mixed', isBare: () => true },
+  {
+    glue: /[ \t]+(?!-)/y,
+    isMeant: (text, name) =>
+      text.startsWith('--', name.start) || /(?:#define|ENV|ARG|setx)[ \t]+$/.test(before(text, name)),
+    isBare: () => true,
+  },
+  // SQL, and the settings of servers: `PASSWORD '…'`.
+  { glue: /[ \t]+(?=["'])/y, weight: 'mixed' },
+  // `.password("…")`, `define('DB_PASSWORD', '…')`.
+  {
+    glue: /\\*["']?[ \t]*[(,][ \t]*(?=["'])/y,
+    isMeant: (text, name) =>
+      name.weight === 'any' && (text[name.end] === '(' || /\(\\*["']$/.test(before(text, name))),
+    weight: 'mixed',
+  },
+];
 
 const QUOTED = /(["'`])((?:\\.|(?!\1)[^\n\\]){4,2000})(?:\1|$)/my;
 /** Within a text that is quoted itself. */
@@ -121,16 +164,10 @@ const NEXT = /[;&,](?=[\w .-]{1,40}[=:])|[,;)\]}]+$/;
 
 /** Code that stands for a value: a call, a part of something, an operator. */
 const EXPRESSION =
-  /^[!&*@~-]*[A-Za-z_$][\w$]*(?:[([?!]|(?:\.|->|::|\?\.)(?:[A-Za-z_$]|$)|\|\||&&)|^(?:!?\d|\w{1,3}|[A-Za-z_$]+)[,;)}\]]|^[([{|\\/^]|:$/;
+  /^[!&*@~-]*[A-Za-z_$][\w$]*(?:[([]|\?\S|(?:\.|->|::|\?\.)(?:[A-Za-z_$]|$)|\|\||&&)|^(?:!?\d|\w{1,3}|[A-Za-z_$]+)[,;)}\]]|^[([{|\\/^]|:$/;
 const CALL = /^[\w.]+\(/;
 const VARIABLE =
   /^[!&*@~-]*(?:[A-Za-z_$]+|[A-Za-z]+\d+[A-Z][a-z]\w*)$|^\w*(?:[Pp]ass|PASS|pwd|[Ss]ecret|SECRET|[Tt]oken|TOKEN|[Kk]ey|KEY)\w*$/;
-
-interface Name {
-  readonly start: number;
-  readonly end: number;
-  readonly weight: Weight;
-}
 
 export function namedSecretsIn(text: string): Place[] {
   const places: Place[] = [];
@@ -152,68 +189,60 @@ export function namedSecretsIn(text: string): Place[] {
 }
 
 function literalOf(text: string, name: Name): Place | undefined {
-  const { start, end, weight } = name;
-  const before = text.slice(Math.max(0, start - 12), start);
-  const isSetting = SETTING.test(text.slice(start, end)) || /[;&?]$/.test(before);
-  const isGiven = text.startsWith('--', start) || /(?:#define|ENV|ARG|setx)[ \t]+$/.test(before);
-  const behind = (glue: RegExp, judge: (value: string, at: Place) => boolean) => {
-    glue.lastIndex = end;
-    return glue.test(text) ? literalAt(text, glue.lastIndex, weight, judge) : undefined;
-  };
-  const always = () => true;
-  return (
-    behind(ASSIGNED, (value, place) => {
-      if (isSetting && place.start === end + 1) return !CALL.test(value);
-      // On the line below stands either the value alone, as in YAML, or code.
-      if (text.slice(end, place.start).includes('\n') && /[^\r\n]/.test(text[place.end] ?? '')) return false;
-      return !EXPRESSION.test(value) && (!VARIABLE.test(value) || isAlone(text, name, place));
-    }) ??
-    behind(TYPED, always) ??
-    behind(BESIDE, always) ??
-    (text[start - 1] === '<' ? behind(ELEMENT, always) : undefined) ??
-    (isGiven ? behind(SPACED, always) : undefined) ??
-    (weight === 'any' ? passed(text, name) : undefined)
-  );
+  for (const { glue, isMeant, weight = name.weight, isBare } of WAYS) {
+    if (isMeant && !isMeant(text, name)) continue;
+    glue.lastIndex = name.end;
+    if (!glue.test(text)) continue;
+    const at = glue.lastIndex;
+    const place = quotedAt(text, at) ?? (isBare && bareAt(text, at));
+    if (!place || !isSecretText(text.slice(place.start, place.end), weight)) continue;
+    if (place.start > at || isBare?.(text, name, place)) return wholeOf(text, place);
+  }
+  return undefined;
 }
 
-function passed(text: string, { start, end }: Name): Place | undefined {
-  PASSED.lastIndex = end;
-  const isFirst = /\(\\*["']$/.test(text.slice(Math.max(0, start - 4), start));
-  const isCalled = text[end] === '(' || isFirst;
-  return isCalled && PASSED.test(text) ? literalAt(text, PASSED.lastIndex, 'mixed', () => false) : undefined;
-}
-
-/** A line of a settings file, which has nothing but a name and a word: `password: swordfish`. */
-function isAlone(text: string, { start, end }: Name, value: Place): boolean {
-  if (!/^[a-z]+$/.test(text.slice(value.start, value.end))) return false;
-  const [before = ''] = /[^\n]*$/.exec(text.slice(Math.max(0, start - 40), start)) ?? [];
-  const after = text[value.end] ?? '\n';
-  return (
-    /^[\s+-]*$/.test(before) && /[\r\n]/.test(after) && /^[ \t]*(?:=|:[ \t])/.test(text.slice(end, end + 4))
-  );
-}
-
-/** `isValue` judges what stands there without quotes. */
-function literalAt(
-  text: string,
-  at: number,
-  weight: Weight,
-  isValue: (value: string, place: Place) => boolean,
-): Place | undefined {
+function quotedAt(text: string, at: number): Place | undefined {
   for (const quoted of [QUOTED, QUOTED_TWICE]) {
     quoted.lastIndex = at;
     const [, quote = '', value = ''] = quoted.exec(text) ?? [];
-    const start = at + quote.length;
-    if (value) return isSecretText(value, weight) ? { start, end: start + value.length } : undefined;
+    if (value) return { start: at + quote.length, end: at + quote.length + value.length };
   }
+  return undefined;
+}
+
+function bareAt(text: string, at: number): Place | undefined {
   BARE.lastIndex = at;
   const found = BARE.exec(text)?.[0] ?? '';
   const next = found.search(NEXT);
-  const value = next < 0 ? found : found.slice(0, next);
-  const place = { start: at, end: at + value.length };
-  if (!isSecretText(value, weight) || !isValue(value, place)) return undefined;
-  REST.lastIndex = place.end;
-  return value.length === LONGEST_BARE && REST.test(text) ? { start: at, end: REST.lastIndex } : place;
+  return found ? { start: at, end: at + (next < 0 ? found.length : next) } : undefined;
+}
+
+/** Only the beginning of a long value is judged. */
+function wholeOf(text: string, { start, end }: Place): Place {
+  REST.lastIndex = end;
+  return end - start === LONGEST_BARE && REST.test(text) ? { start, end: REST.lastIndex } : { start, end };
+}
+
+/** In a file of settings that is any word; in code only what can be nothing else. */
+function isBareValue(text: string, name: Name, { start, end }: Place): boolean {
+  const value = text.slice(start, end);
+  const isSetting = SETTING.test(text.slice(name.start, name.end)) || /[;&?]$/.test(before(text, name));
+  if (isSetting && /^(?:=|:-)$/.test(text.slice(name.end, start))) return !CALL.test(value);
+  const isAtEnd = /[\r\n]/.test(text[end] ?? '\n');
+  // On the line below stands either the value alone, as in YAML, or code.
+  if (!isAtEnd && text.slice(name.end, start).includes('\n')) return false;
+  if (EXPRESSION.test(value)) return false;
+  return !VARIABLE.test(value) || (isAtEnd && /^[a-z]+$/.test(value) && isAlone(text, name));
+}
+
+/** At the beginning of a line, as in `password: swordfish` and `mail.password=swordfish`. */
+function isAlone(text: string, { start, end }: Name): boolean {
+  const [line = ''] = /[^\n]*$/.exec(text.slice(Math.max(0, start - 40), start)) ?? [];
+  const isPath = text[end] === '=' && !/\b(?:this|self)\./.test(line);
+  return (
+    (isPath ? /^[\s+-]*(?:[\w-]+\.)*$/ : /^[\s+-]*$/).test(line) &&
+    /^[ \t]*(?:=|:[ \t])/.test(text.slice(end, end + 4))
+  );
 }
 
 // ── Behind a user's name, and in requests
@@ -221,6 +250,9 @@ function literalAt(
 const LOGIN = /(:\/\/[^\s/:@"'`[\]]*:)[^\s/?@"'`]+(?=@)/g;
 /** `curl -u ann:…`; but `docker run -u node:node` names a group. */
 const OPTION = /((?<!\S)(?:-u|--user)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g;
+/** Programs that take a password without a word for it. */
+const COMMAND =
+  /(\b(?:sshpass[ \t]+-p[ \t]*|mysql(?:dump|admin)?[ \t][^\n|;&]{0,100}?(?<=[ \t])-p|redis-cli[ \t][^\n|;&]{0,100}?(?<=[ \t])-a[ \t]+|IDENTIFIED BY[ \t]+)["']?)[^\s"']{4,}/g;
 const TICKET = /((?<![\w-])(?:Bearer|Basic)[ \t]{1,4})[\w.~+/=-]{12,}/gi;
 
 /** Passwords in addresses and on command lines, and what a request shows to be let in. */
@@ -229,6 +261,7 @@ export function loginsIn(text: string): Place[] {
   return [
     ...behindPart(LOGIN, text, isPassword),
     ...behindPart(OPTION, text, isPassword),
+    ...behindPart(COMMAND, text, isPassword),
     ...behindPart(TICKET, text, isRandom),
   ];
 }
