@@ -54,6 +54,8 @@ export async function read(args: readonly string[], options: Where = {}): Promis
 
 const ELSEWHERE = 'The git configuration of this folder leads to files elsewhere, so it is not used.';
 
+const BARE = 'This folder holds the data of a git repository and none of its files.';
+
 /** How git may look at a folder. */
 export const waysIn = (folder = openFolder()): Promise<Ways> =>
   waysOf(folder, (args) => look(lookingOnly(args), { folder }));
@@ -93,6 +95,7 @@ async function run(args: readonly string[], options: GitOptions = {}) {
   }
   if (failure) throw failure;
   if (hasTimedOut) throw new Refusal(`Git timed out after ${Math.round(limitMs / 1000)}s`);
+  if (/^fatal: cannot use bare repository/m.test(text)) throw new Refusal(BARE);
   if (code !== 0) {
     const hasNoAuthor = /tell me who you are|empty ident name|auto-detect email/i.test(text);
     throw new Refusal(reasonIn(text) || 'Git command failed', { ...(hasNoAuthor && { hasNoAuthor }) });
@@ -111,4 +114,4 @@ const reasonIn = (text: string) =>
     .trim();
 
 export const isNoRepository = (error: unknown): boolean =>
-  error instanceof Refusal && /not a git repository|cannot use bare repository/i.test(error.message);
+  error instanceof Refusal && /not a git repository/i.test(error.message);

@@ -15,6 +15,9 @@ import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 import type { MayAsk } from '../channels.ts';
 
+// What the machine itself sets for git, such as Git LFS, has no part in this.
+process.env.GIT_CONFIG_NOSYSTEM = '1';
+
 const ADA = `
 [user]
 	name = Ada
@@ -233,7 +236,11 @@ test('a repository counts only where its files lie beside its ".git"', async () 
   // The data of a repository among the files make them none.
   gitIn('', 'init', '-q', '--bare', 'bare');
   await person.open('bare');
-  expect(await ide.getGitStatus()).toMatchObject({ ok: false, notRepo: true });
+  expect(await ide.getGitStatus()).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('none of its files'),
+  });
+  expect(await ide.gitInit()).toMatchObject({ ok: false });
 });
 
 test('a look fetches nothing of what is still with the server', async () => {
@@ -274,6 +281,8 @@ test('submodules and other working trees are repositories like any other', async
   gitIn('shop', 'commit', '-qm', 'Add the part');
   gitIn('shop', 'worktree', 'add', '-q', '../side');
   gitIn('', 'clone', '-q', '--separate-git-dir=data', 'shop', 'apart');
+  mkdirSync(join(home.folder, 'apart/within'));
+  symlinkSync('apart/within', join(home.folder, 'link'));
   for (const folder of ['shop/parts/a', 'shop', 'side', 'apart']) {
     home.write(join(folder, 'a.txt'), 'two\n');
     await person.open(folder);
@@ -286,6 +295,28 @@ test('submodules and other working trees are repositories like any other', async
     expect(history.commits?.[0]).toMatchObject({ message: `Change ${folder}` });
     expect(files).toEqual({});
   }
+  await person.open('link');
+  expect(await ide.getGitStatus()).toMatchObject({ ok: true });
+});
+
+test.each([
+  ['', true],
+  ['a=b', false],
+  ['\xff', false],
+])('a filter called "%s" does not start either', async (name, isRead) => {
+  const person = await openPerson();
+  const { home, gitIn, started, trap } = person;
+  makeRepository(person, 'shop', { 'a.txt': 'one\n' });
+  const write = (path: string, text: string) =>
+    writeFileSync(join(home.folder, 'shop', path), text, { encoding: 'latin1', flag: 'a' });
+  write('.git/config', `[filter "${name}"]\n\tclean = ${trap('clean')}\n`);
+  write('.gitattributes', `*.txt filter=${name}\n`);
+  home.write('shop/a.txt', 'two\n');
+  await person.open('shop');
+  expect((await person.askAll()).status).toMatchObject({ ok: isRead });
+  expect(started()).toEqual([]);
+  gitIn('shop', 'status');
+  expect(started()).toEqual(['clean']);
 });
 
 const CAPITALS = '[filter "capitals"]\n\tclean = tr a-z A-Z\n\tsmudge = tr A-Z a-z\n\trequired = true\n';
@@ -321,4 +352,20 @@ test.each([
   }
   expect((await person.askAll()).files).toEqual({ 'a.txt': 'M ' });
   expect(gitIn('shop', 'show', ':a.txt')).toBe('TWO\n');
+});
+
+test("the person's own Git LFS does not start what the folder adds to it", async () => {
+  const person = await openPerson();
+  const { home, gitIn, forget, started, trap } = person;
+  home.write('.gitconfig', `${ADA}[filter "lfs"]\n\tclean = ${trap('lfs')}\n`);
+  makeRepository(person, 'shop', { '.gitattributes': '*.txt filter=lfs', 'a.txt': 'one\n' });
+  home.write('shop/a.txt', 'two\n');
+  await person.open('shop');
+  forget();
+  await person.askAll();
+  expect(started()).toEqual(['lfs']);
+  gitIn('shop', 'config', 'lfs.extension.x.clean', 'x');
+  forget();
+  expect((await person.askAll()).files).toEqual({ 'a.txt': ' M' });
+  expect(started()).toEqual([]);
 });

@@ -3,7 +3,7 @@
  * configuration names, fetches nothing, and reads no files but those beside the `.git`. What the person has set for all
  * their repositories holds as ever.
  */
-import { realpathSync, statSync } from 'node:fs';
+import { existsSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
@@ -64,7 +64,7 @@ export function waysOf(folder: string, ask: Ask): Promise<Ways> {
 }
 
 function stateOf(folder: string): string {
-  const place = findWorkingTree(folder)?.place;
+  const place = workingTreeOf(folder)?.place;
   const own = [join(homedir(), '.gitconfig'), join(homedir(), '.config/git/config')];
   const files = place
     ? [join(place, 'config'), join(place, 'config.worktree'), join(sharedFolder(place), 'config'), ...own]
@@ -76,28 +76,32 @@ function stateOf(folder: string): string {
   return [place, ...states].join('\n');
 }
 
+/** Git looks for it from where the folder really lies. */
+const workingTreeOf = (folder: string) =>
+  existsSync(folder) ? findWorkingTree(realpathSync.native(folder)) : undefined;
+
 async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: boolean }> {
   const placeOf = async (question: string) =>
-    realpathSync(resolve(folder, (await ask(['rev-parse', question])).replace(/\r?\n$/, '')));
+    realpathSync.native(resolve(folder, (await ask(['rev-parse', question])).replace(/\r?\n$/, '')));
   const [top, place, shared, config] = await Promise.all([
     placeOf('--show-toplevel'),
     placeOf('--absolute-git-dir'),
     placeOf('--git-common-dir'),
     ask(['config', '--list', '--show-scope', '-z']),
   ]);
-  const root = findWorkingTree(folder)?.root;
   const { hasMore, ...filters } = readFilters(config);
   // Another repository's `.git` has files of its own; only a linked working tree shares the commits of one.
   const isInPlace =
+    workingTreeOf(folder)?.root === top &&
     (place === join(top, '.git') || basename(place) !== '.git') &&
     (shared === place || shared === dirname(dirname(place)));
   return {
-    ways: { isElsewhere: !isInPlace || !root || realpathSync(root) !== top, ...filters },
+    ways: { isElsewhere: !isInPlace, ...filters },
     hasMore,
   };
 }
 
-const FILTER = /^filter\.(.+)\.(?:clean|smudge|process|required)$/s;
+const FILTER = /^filter\.(.*)\.(?:clean|smudge|process|required)$/s;
 const OF_PERSON = new Set(['system', 'global', 'command']);
 
 /** From `git config --list --show-scope -z`; `hasMore`: the folder's configuration goes on in files that may change. */
@@ -118,8 +122,8 @@ function readFilters(config: string) {
   const settings: [string, string][] = [];
   const silenced: string[] = [];
   for (const name of names) {
-    // Git would read another name from the command line.
-    if (name.includes('='))
+    // From the command line git would read another name.
+    if (/[=\uFFFD]/.test(name))
       throw new Refusal(`This folder names a git filter "${name}", so git is not used here.`);
     const [clean, process, required] = [
       `filter.${name}.clean`,
