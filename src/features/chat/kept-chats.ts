@@ -14,7 +14,7 @@ export interface ChatSessionRecord {
   /** When the transcript was changed, in ms since the epoch; a fraction tells two windows apart. */
   readonly savedAt: number;
   readonly promptDraft: string;
-  /** The last exchange, beside a transcript of an earlier version. */
+  /** The last exchange, beside a transcript of an earlier version or in its place. */
   readonly lastUserMessage?: string;
   readonly latestAiResponse?: string;
 }
@@ -94,6 +94,8 @@ function changeChat(
   const there = session?.promptDraft ?? '';
   if (draft && isOtherDraft(there, draft.before)) return undefined;
   return {
+    // What an earlier version kept beside its transcript stays until there is a transcript of ours.
+    ...(!transcript && session),
     id,
     title: title?.text ?? session?.title ?? '',
     isNamed: title?.isGiven ?? session?.isNamed ?? false,
@@ -119,7 +121,10 @@ export function readChats(stored: unknown): ChatTabsPayload | null {
       promptDraft: text(raw.promptDraft),
       ...(raw.savedAt
         ? {}
-        : { lastUserMessage: text(raw.lastUserMessage), latestAiResponse: text(raw.latestAiResponse) }),
+        : {
+            lastUserMessage: text(raw.lastUserMessage) || text(raw.aiLastPromptText),
+            latestAiResponse: text(raw.latestAiResponse),
+          }),
     }),
   );
   return { active: text(stored.active), sessions: sessions.filter(hasContent) };

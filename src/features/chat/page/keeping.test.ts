@@ -200,6 +200,37 @@ test('chats come from an earlier version, or from the history where none were ke
   expect(shown()).toEqual(['prompt 9', 'Yes.', '> ']);
 });
 
+test('a chat of which an earlier version kept only the last exchange shows it, and looking at it loses nothing', async () => {
+  page.addTurn('one', 'Yes.');
+  await keep();
+  const kept = join(host.home.userData, 'workspace-meta');
+  const session = (id: string, lastUserMessage: string, latestAiResponse: string) => ({
+    id,
+    title: id,
+    outputHtml: '',
+    lastUserMessage,
+    latestAiResponse,
+  });
+  const sessions = [session('c1', 'hello', 'Hi.'), session('c2', 'and then', 'Go on.')];
+  writeFileSync(
+    join(kept, readdirSync(kept)[0]!, 'chat-tabs.json'),
+    JSON.stringify({ active: 'c1', sessions }),
+  );
+  await startAgain('shop');
+  expect(shown()).toEqual(['hello', 'Hi.', '> ']);
+  // A name is given without a look at the chat.
+  page.chats.peek()[1]!.name.value = 'Plans';
+  await keep();
+  await startAgain('shop');
+  await page.showChat(page.chats.peek()[1]!);
+  expect(shown()).toEqual(['and then', 'Go on.', '> ']);
+  await page.showChat(page.chats.peek()[0]!);
+  await keep();
+  await startAgain('shop');
+  expect(titles()).toEqual(['hello', 'Plans']);
+  expect(shown()).toEqual(['hello', 'Hi.', '> ']);
+});
+
 test('what is typed while the chats are on their way stays', async () => {
   page.addTurn('in the shop', 'Yes.');
   await keep();

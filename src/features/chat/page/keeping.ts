@@ -263,7 +263,7 @@ function fill(chat: Chat, session: ChatSessionRecord): void {
   const said = pieces.filter((piece) => !isNext(piece));
   const same = countSame(before.pieces ?? [], said);
   const rest = readTranscript(said.slice(same).join(''));
-  const isOurs = rest.length === said.length - same;
+  const isOurs = pieces.length > 0 && rest.length === said.length - same;
   const earlier = isOurs ? [] : readEarlierTranscript(outputHtml, latestAiResponse);
   chat.images.value = pieces.filter(isNext).flatMap(readNext);
   chat.bubbles.value = isOurs
