@@ -35,6 +35,9 @@ export const openFolder = (): string => {
 };
 
 export async function git(args: readonly string[], options: GitOptions = {}): Promise<string> {
+  // A step may need no repository.
+  const ways = await waysIn(options.folder).catch(() => undefined);
+  if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
   const isAllowed = await requireConsent(options.folder ?? openFolder());
   return begin(isAllowed || args[0] === 'push' ? args : [...NO_FURTHER, ...args], options);
 }

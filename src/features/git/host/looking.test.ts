@@ -228,10 +228,12 @@ test('a repository counts only where its files lie beside its ".git"', async () 
     expect(await ide.getGitStatus(), name).toMatchObject({ ok: true });
     lead(name);
     const { status, ...others } = await person.askAll();
-    expect(status, name).toMatchObject({ ok: false, message: expect.stringContaining('files elsewhere') });
+    const refused = { ok: false, message: expect.stringContaining('files elsewhere') };
+    expect(status, name).toMatchObject(refused);
     expect(JSON.stringify(others)).not.toMatch(/diary|Secret|Begin/);
-    expect(await ide.gitStageAll(), name).toMatchObject({ ok: false });
-    expect(await ide.gitCommit({ message: 'Take it' }), name).toMatchObject({ ok: false });
+    expect(await ide.gitStageFile({ filePath: 'a.txt' }), name).toMatchObject(refused);
+    expect(await ide.gitCommit({ message: 'Take it' }), name).toMatchObject(refused);
+    expect(await ide.gitInit(), name).toMatchObject(refused);
   }
   // The data of a repository among the files make them none.
   gitIn('', 'init', '-q', '--bare', 'bare');
