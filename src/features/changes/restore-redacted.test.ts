@@ -73,7 +73,8 @@ describe('marks in an edit', () => {
   });
 
   it('bring a private key back as a whole or not at all', () => {
-    const file = `a\n${PEM.join('\n')}\nb`;
+    const file = `{\n\n${PEM.join('\n')}\nb`;
+    expect(restoreRedacted(scrubText(file), file)).toBe(file);
     expect(restoreRedacted(`new\n${HIDDEN_PEM.join('\n')}`, file)).toBe(`new\n${PEM.join('\n')}`);
     for (const places of [
       [0, 1, 4],
@@ -89,6 +90,7 @@ describe('marks in an edit', () => {
     ['the mark was moved into other code', 'connect("[REDACTED]");', FILE],
     ['the name is another one', 'const secret = "[REDACTED]";', FILE],
     ['several lines fit', 'password: [REDACTED]', 'password: hunter22\npassword: hunter23'],
+    ['a third line is like two others', pick(HIDDEN, [0, 1, 2, 1, 2, 3, 4, 5]), STAGES.join('\n')],
     ['nothing tells which of them it is', 'x\n  password: [REDACTED]\ny', STAGES.join('\n')],
     ['the file is new', 'PASSWORD = "[REDACTED]"', ''],
     ['a new file has it in an address', 'url: postgres://ann:[REDACTED]@db/shop', ''],

@@ -22,6 +22,8 @@ export function restoreRedacted(text: string, file: string, replaced = ''): stri
   const isOurs = marksMadeBy(file, scrubbed, text);
   const lines = text.split('\n');
   const seen = lines.map((line) => line.trim());
+  const times = new Map<string, number>();
+  for (const line of seen) times.set(line, (times.get(line) ?? 0) + 1);
   const sources = [
     ...(replaced ? [readHidden(replaced, scrubText(replaced), true)] : []),
     readHidden(file, scrubbed),
@@ -32,7 +34,7 @@ export function restoreRedacted(text: string, file: string, replaced = ''): stri
       if (!mark) return line;
       let matches = 0;
       for (const source of sources) {
-        const found = originalsOf(seen, at, source);
+        const found = originalsOf(seen, at, source, times.get(seen[at]!)!);
         if (found.size === 1) return line.replace(seen[at]!, () => [...found][0]!);
         matches ||= found.size;
       }
@@ -121,13 +123,20 @@ function nameBefore(text: string, at: number): string {
 /** Beyond that many lines that look the same, none is told from the others. */
 const MOST_ALIKE = 1_000;
 
-/** What the line may have been. */
-function originalsOf(lines: readonly string[], at: number, hidden: Hidden): ReadonlySet<string> {
+/** What the line may have been; it stands there so many times. */
+function originalsOf(
+  lines: readonly string[],
+  at: number,
+  hidden: Hidden,
+  times: number,
+): ReadonlySet<string> {
   const line = lines[at]!;
   const group = hidden.alike.get(line);
   if (!group) return at === 0 || at === lines.length - 1 ? partsLike(line, hidden) : new Set();
   const { places, originals } = group;
   if (originals.size === 1 || places.length > MOST_ALIKE) return originals;
+  // One that is new may stand for any of them.
+  if (times > places.length) return originals;
   const shared = places.map((place) => sharedLines(lines, at, hidden.seen, place));
   const most = Math.max(...shared);
   if (most === 0) return originals;
@@ -135,26 +144,24 @@ function originalsOf(lines: readonly string[], at: number, hidden: Hidden): Read
 }
 
 const MOST_SHARED = 200;
+const holdsWords = (line: string): boolean => /\w/.test(line.replace(MARK, ''));
 
 /**
- * How many lines around both places are the same. In a private key the lines are nothing but marks: one counts only
- * with all of the others and what stands around them.
+ * How many lines with words are the same around both places. In a private key the lines are nothing but marks: one counts
+ * only with all of the others, between what stands before and after them.
  */
 function sharedLines(a: readonly string[], atA: number, b: readonly string[], atB: number): number {
-  const isBare = (line: string) => !/\w/.test(line.replace(MARK, ''));
   const towards = (step: 1 | -1): number => {
-    let count = 0;
-    while (count < MOST_SHARED) {
-      const next = a[atA + step * (count + 1)];
-      if (next === undefined || next !== b[atB + step * (count + 1)]) break;
-      count += 1;
+    let words = 0;
+    for (let away = step; Math.abs(away) <= MOST_SHARED; away += step) {
+      const line = a[atA + away];
+      if (line === undefined || line !== b[atB + away]) break;
+      if (holdsWords(line)) words += 1;
     }
-    return count;
+    return words;
   };
   const [before, after] = [towards(-1), towards(1)];
-  if (!isBare(a[atA]!)) return before + after;
-  const isWhole = !isBare(a[atA - before] ?? '') && !isBare(a[atA + after] ?? '');
-  return isWhole ? before + after : 0;
+  return holdsWords(a[atA]!) || (before && after) ? before + after : 0;
 }
 
 /** A search text often begins and ends within a line. */
