@@ -25,6 +25,7 @@ File changes
 Write "### Plan" and below it one line for each file, with CREATE, MODIFY or DELETE and the counts of added and removed lines:
 [[FILE_ACTION: CREATE | path/to/file.js | +50 -0]]
 Place your narration above the "### Plan" section and above these lines.
+[REDACTED] stands for a secret that stays with the user. Keep it in the line where it stands. Write it into no other file: read the value from the environment there.
 
 Limits
 - You work in a sandbox: no access outside the project root, no changes to the system, no terminal command without the user's confirmation.

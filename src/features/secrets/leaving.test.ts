@@ -1,11 +1,12 @@
 /** A folder full of secrets, and all that the platform gets while one works in it. */
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { asksToRun, json, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { scrubText } from './texts.ts';
 
 const TURN = 'sorvik/ai-chat-stream';
 
@@ -133,4 +134,25 @@ test('and what a tool of an MCP server has answered', async () => {
   await ask('and what does that mean?');
   await tells(TURN, 'MCP `it/look` result:');
   await button('Send').waitFor();
+});
+
+test('what the agent writes back holds them again, and what it cannot know is not written', async () => {
+  const { changeSettings } = await import('../preferences/page/settings.ts');
+  changeSettings({ aiAutoApplyActions: true });
+  const path = join(app.home.folder, 'shop/settings.txt');
+  const [first, ...rest] = scrubText(SETTINGS).split('\n');
+  const content = [first!.replace('hello', 'goodbye'), ...rest].join('\n');
+  const copy = { type: 'create_file', path: 'copy.txt', content: 'db:\n  password: "[REDACTED]"\n' };
+  const actions = [{ type: 'write_full_file', path: 'settings.txt', content }];
+  platform.script(TURN, stream({ ...final, actions, agent_mode: 'tool' }));
+  await ask('say goodbye in settings.txt');
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe(SETTINGS.replace('hello', 'goodbye'));
+  await button('Send').waitFor();
+
+  platform.script(TURN, stream({ ...final, actions: [copy], agent_mode: 'tool' }));
+  const again = json({ success: true, actions: [copy] });
+  platform.script('sorvik/ai-chat', again, again, again);
+  await ask('create copy.txt with the password');
+  await app.page.getByText('copy.txt not changed: The edit holds [REDACTED]').waitFor();
+  expect(existsSync(join(app.home.folder, 'shop/copy.txt'))).toBe(false);
 });

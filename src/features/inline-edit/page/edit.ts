@@ -127,7 +127,9 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     const lineStart = newLine ? newLine.slice(1) : line.slice(0, range.startColumn - 1);
     let text: string;
     try {
-      text = fitReplacement(restoreRedacted(replacement, linesAround(range)), selected, lineStart);
+      const lines = linesAround(range);
+      const restored = restoreRedacted(replacement, lines, isInsert ? '' : lines);
+      text = fitReplacement(restored, selected, lineStart);
     } catch (error) {
       return ask.fail('Failed — try again', (error as Error).message);
     }
