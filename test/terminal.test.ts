@@ -1,6 +1,6 @@
 /** Terminals as a person meets them: a real shell in the panel. */
 import { spawnSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
@@ -25,7 +25,7 @@ let app: App;
 let page: Page;
 
 beforeAll(async () => {
-  const files = { 'shop/full.mjs': FULL_SCREEN, 'shop/a.txt': '' };
+  const files = { 'shop/full.mjs': FULL_SCREEN, 'shop/a.txt': '', 'garden/b.txt': '' };
   app = await startApp({ files, env: { SHELL: '/bin/sh', PS1: '$ ', ENV: '$HOME/rc' } });
   page = app.page;
 });
@@ -161,22 +161,83 @@ describe('terminals', () => {
     await shows('again first');
   });
 
-  test('the last one is replaced; hiding the panel ends them all, and nothing of them comes back', async () => {
+  test('the last one is replaced', async () => {
     await openPanel();
     const pid = await shellPid();
     await enter('exit');
     await expect.poll(() => isAlive(pid)).toBe(false);
     await expect.poll(async () => (await screen().innerText()).trim()).toBe('$');
-    const next = await shellPid();
-    await enter('echo old output');
-    await shows(/old output\s+\$/);
+  });
+
+  test('run on while the panel is hidden, whichever way, and show then what they have said meanwhile', async () => {
+    await openPanel();
+    const said = join(app.home.folder, 'said');
+    await enter(
+      'cd /; name=kept; while sleep .2; do i=$((i + 1)); echo "<$i>" $(stty size); echo $i > ~/said; done',
+    );
+    await shows('<1>');
+    const button = (name: string) => page.getByRole('button', { name, exact: true }).click();
+    const hiding: Record<string, () => Promise<void>> = {
+      chord: () => page.keyboard.press('Control+`'),
+      title: () => button('Toggle Terminal Panel'),
+      cross: () => button('Close terminal panel'),
+    };
+    for (const [way, hide] of Object.entries(hiding)) {
+      await hide();
+      await expect.poll(() => page.locator('#terminalPanel').isVisible(), { message: way }).toBe(false);
+      expect(await page.getByRole('dialog').count()).toBe(0);
+      const now = () => Number(readFileSync(said, 'utf8'));
+      const meanwhile = now() + 3;
+      await expect.poll(now, { message: way }).toBeGreaterThan(meanwhile);
+      await page.keyboard.press('Control+`');
+      await shows(`<${meanwhile}>`);
+    }
+    // A size that it had only while hidden would have broken its lines.
+    const sizes = (await screen().innerText()).replaceAll('\xa0', ' ').match(/(?<=> )\d+ \d+/g);
+    expect(new Set(sizes).size).toBe(1);
+    await page.keyboard.press('Control+c');
+    await enter('echo "$name in $PWD"');
+    await shows('kept in /');
+    expect(await rows().count()).toBe(0);
+  });
+
+  test('a flood in a hidden one comes to its end', async () => {
+    await openPanel();
+    await enter('yes 0123456789012345678901234567890123456789 | head -c 30000000; echo > ended');
     await page.keyboard.press('Control+`');
-    await expect.poll(() => isAlive(next)).toBe(false);
+    const ended = join(app.home.folder, 'shop', 'ended');
+    await expect.poll(() => existsSync(ended), { timeout: 60_000 }).toBe(true);
     await page.keyboard.press('Control+`');
-    await shows('$ ');
-    await enter('echo new $((1 + 1))');
-    await shows('new 2');
-    expect(await screen().innerText()).not.toContain('old output');
+    await shows(/(\d{40}\s+){5}\d*\$\s*$/);
+  });
+
+  test('after a change of folder the panel opens with a shell there, the earlier ones beside it', async () => {
+    const open = (folder: string) =>
+      page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folder);
+    const tree = (name: string) => page.getByRole('treeitem', { name }).first().waitFor();
+    await openPanel();
+    await enter('echo first');
+    await shows(/first\s+\$/);
+    await open(join(app.home.folder, 'garden'));
+    await tree('b.txt');
+    // A terminal in use stays where it is.
+    await enter('ls');
+    await shows('a.txt');
+    await page.keyboard.press('Control+`');
+    for (const _ of [1, 2]) {
+      await page.keyboard.press('Control+`');
+      await expect.poll(() => rows().count()).toBe(2);
+      await shows('$ ');
+      await enter('ls');
+      await shows('b.txt');
+      await page.keyboard.press('Control+`');
+    }
+    // Back in the first folder, so is its shell.
+    await open(join(app.home.folder, 'shop'));
+    await tree('a.txt');
+    await page.keyboard.press('Control+`');
+    await shows('first');
+    expect(await rows().count()).toBe(2);
   });
 
   test('end no program without a question that names it', async () => {
@@ -184,14 +245,18 @@ describe('terminals', () => {
     await openPanel();
     const pid = await shellPid();
     await enter('sleep 1234');
-    await page.keyboard.press('Control+`');
+    await page.getByRole('button', { name: 'Kill terminal' }).click();
     await expect.poll(() => question.innerText()).toContain('sleep 1234 is still running');
-    // Who hides the panel to go on writing means no button with it.
+    // Who goes on writing means no button with it.
     await page.keyboard.type('a word \n');
     await question.getByRole('button', { name: 'Cancel' }).click();
+    // a hidden one too
+    await page.keyboard.press('Control+`');
+    await expect.poll(() => page.locator('#terminalPanel').isVisible()).toBe(false);
     void page.evaluate(() => window.desktopIDE.closeWindow());
     await expect.poll(() => question.innerText()).toContain('sleep 1234 is still running');
     await question.getByRole('button', { name: 'Cancel' }).click();
+    await page.keyboard.press('Control+`');
     await page.keyboard.press('Control+c');
     await shows(/\^C\s+\$\s*$/);
 

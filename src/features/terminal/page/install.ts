@@ -2,18 +2,11 @@
 import { effect, untracked } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
-import { askBeforeHiding, bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
+import { bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
 import { TerminalActions } from './actions.tsx';
 import { TerminalStage } from './stage.tsx';
-import {
-  areTerminalsBusy,
-  closeAllTerminals,
-  ensureTerminal,
-  mayEnd,
-  openTerminal,
-  showTerminal,
-} from './terminals.ts';
+import { areTerminalsBusy, mayEnd, openTerminal, showTerminal, terminalToOpen } from './terminals.ts';
 
 export function installTerminals(): void {
   addPanelTab({
@@ -35,9 +28,7 @@ export function installTerminals(): void {
   );
 
   effect(() => {
-    if (bottomPanel.value) untracked(ensureTerminal);
-    else untracked(closeAllTerminals);
+    if (bottomPanel.value) untracked(terminalToOpen);
   });
-  askBeforeHiding(() => mayEnd());
   holdWindow({ isUnsaved: areTerminalsBusy, leave: () => mayEnd() });
 }

@@ -3,11 +3,12 @@ import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { labelForProfile } from '../profiles.ts';
 import type { createScreen, Screen } from './screen.ts';
 
 export interface Terminal {
-  /** "t-1", "t-2" …; counted anew once the panel was hidden. */
+  /** "t-1", "t-2" … */
   readonly id: string;
   readonly profile: string;
   readonly label: string;
@@ -25,6 +26,8 @@ export interface Session extends Terminal {
   /** Number of its shell; 0 until it has had one. */
   run(): number;
   hasFocus(): boolean;
+  /** Its shell has begun in this folder, or would. */
+  isOf(folder: string): boolean;
   /** Something was typed, so that more than the shell may run by now. */
   isUsed(): boolean;
   /** More than the shell ran a moment after the last Enter, or that moment is not over. What came later it misses. */
@@ -71,6 +74,7 @@ export function createSession(sessionId: string, profile: string): Session {
   let releaseKeys: (() => HeldKeys) | undefined;
   let size = { cols: 80, rows: 24 };
   let run = 0;
+  let startedIn: string | undefined;
   let startedAt = 0;
   let isTypedInto = false;
   let isBusy = false;
@@ -83,6 +87,7 @@ export function createSession(sessionId: string, profile: string): Session {
   function start(): void {
     run = ++lastRun;
     startedAt = Date.now();
+    startedIn = folder.peek();
     isTypedInto = unsent.length > 0;
     isRunning.value = true;
     desktopIDE.startTerminal({ sessionId, profile, run });
@@ -136,6 +141,7 @@ export function createSession(sessionId: string, profile: string): Session {
       if (wantsFocus) releaseKeys ??= holdKeys('Terminal');
     },
     hasFocus: () => screen?.hasFocus() ?? false,
+    isOf: (folder) => (startedIn ?? folder) === folder,
     isUsed: () => isRunning.peek() && isTypedInto,
     isBusy: () => isBusy || look !== undefined,
     fitInto(element) {

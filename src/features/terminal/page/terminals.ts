@@ -1,6 +1,6 @@
 /**
  * The terminals of this page: which are open and which one shows. While the bottom panel is open there is at
- * least one; hiding the panel ends them all. Where more than a shell runs, the person is asked first.
+ * least one; hidden they run on. Where more than a shell would end, the person is asked first.
  */
 import { batch, computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
@@ -8,6 +8,7 @@ import { readText, writeText } from '../../../ui/storage.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { bottomPanel, showPanel } from '../../workbench/page/panel.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { PROFILES } from '../profiles.ts';
 import { createSession, loadScreens, runningPrograms, type Session, type Terminal } from './session.ts';
 
@@ -31,16 +32,17 @@ export function setDefaultProfile(id: string): void {
 }
 
 /** Opens a terminal and shows it. */
-export function openTerminal(profile = profileInUse.peek()): Terminal {
+export function openTerminal(profile?: string): Terminal {
   const terminal = add(profile);
   showPanel('terminal');
   terminal.focus();
   return terminal;
 }
 
-/** Shows the active terminal; opens one when there is none. */
+/** Shows the active terminal, also where another folder was opened meanwhile; else the one to open with. */
 export function showTerminal(): Terminal {
-  const terminal = ensureTerminal();
+  const shown = bottomPanel.peek() === 'terminal' ? active.peek() : undefined;
+  const terminal = shown ?? terminalToOpen();
   showPanel('terminal');
   terminal.focus();
   return terminal;
@@ -77,21 +79,26 @@ export async function mayEnd(sessions = all.peek()): Promise<boolean> {
   });
 }
 
-export function closeAllTerminals(): void {
-  for (const session of all.peek()) session.close();
-  all.value = [];
-  lastNumber = 0;
-}
+/** The folder of the terminal with which the panel last opened. */
+let lastFolder = '';
 
-export const ensureTerminal = (): Terminal => active.peek() ?? add(profileInUse.peek());
+/** What the panel opens with: the terminal that showed last, or after a change of folder one of the new folder. */
+export function terminalToOpen(): Terminal {
+  const here = folder.peek();
+  if (here !== lastFolder) activeId.value = all.peek().find((session) => session.isOf(here))?.id ?? '';
+  lastFolder = here;
+  return active.peek() ?? add();
+}
 
 let lastNumber = 0;
 
-function add(profile: string): Terminal {
+function add(profile = profileInUse.peek()): Terminal {
   loadScreens().catch(() => {
-    closeAllTerminals();
+    for (const session of all.peek()) session.close();
+    all.value = [];
     showStatus('Terminal runtime missing');
   });
+  lastFolder = folder.peek();
   const session = createSession(`t-${++lastNumber}`, profile);
   batch(() => {
     all.value = [...all.peek(), session];
@@ -105,7 +112,7 @@ function leave(session: Session): void {
   batch(() => {
     all.value = all.peek().filter((other) => other !== session);
     if (!active.peek()) activeId.value = all.peek()[0]?.id ?? '';
-    if (bottomPanel.peek()) ensureTerminal();
+    if (bottomPanel.peek() && !active.peek()) add();
   });
 }
 

@@ -21,16 +21,17 @@ const TERMINAL_PANEL_MAX_RATIO_KEY = 'kuv.ide.terminalPanelMaxRatio';
 const tab = signal('terminal');
 const open = signal(false);
 
-/** Id of the tab that the bottom panel shows; empty while the panel is hidden. */
-export const bottomPanel: ReadonlySignal<string> = computed(() => {
-  const tabs = panelTabs.value;
-  if (!open.value || tabs.length === 0) return '';
-  return tabs.some(({ id }) => id === tab.value) ? tab.value : tabs[0]!.id;
-});
-
 const onWelcome = signal(false);
 /** Whether it was last asked for while no folder was open: only then does it show below the welcome screen. */
 export const panelOnWelcome: ReadonlySignal<boolean> = onWelcome;
+
+/** Id of the tab that the bottom panel shows; empty while the panel is hidden. */
+export const bottomPanel: ReadonlySignal<string> = computed(() => {
+  const tabs = panelTabs.value;
+  const hasPlace = folder.value !== '' || onWelcome.value;
+  if (!open.value || !hasPlace || tabs.length === 0) return '';
+  return tabs.some(({ id }) => id === tab.value) ? tab.value : tabs[0]!.id;
+});
 
 /** Shows the bottom panel on a tab, or on the one it showed last. */
 export function showPanel(id: string = tab.peek()): void {
@@ -39,18 +40,8 @@ export function showPanel(id: string = tab.peek()): void {
   open.value = true;
 }
 
-let mayHide = async (): Promise<boolean> => true;
-/** Takes what is asked before the panel hides, by a part of it that ends something then. */
-export const askBeforeHiding = (ask: typeof mayHide): void => void (mayHide = ask);
-
-let hiding: Promise<void> | undefined;
-
-export function hidePanel(): Promise<void> {
-  hiding ??= mayHide()
-    .then((isFree) => void (isFree && (open.value = false)))
-    .finally(() => (hiding = undefined));
-  return hiding;
-}
+/** Whatever runs in it goes on. */
+export const hidePanel = (): void => void (open.value = false);
 
 const storedHeight = () => readSize(readText(TERMINAL_PANEL_HEIGHT_KEY));
 const storedRatio = () => readRatio(readText(TERMINAL_PANEL_MAX_RATIO_KEY));
