@@ -50,7 +50,7 @@ type Ask = (args: readonly string[]) => Promise<string>;
 
 const known = new Map<string, { state: string; ways: Promise<Ways> }>();
 
-/** Asks git once for each state of the configuration. */
+/** Asks git once for each state of the configuration, unless that would not tell when the answer changes. */
 export function waysOf(folder: string, ask: Ask): Promise<Ways> {
   const state = stateOf(folder);
   const last = known.get(folder);
@@ -59,7 +59,7 @@ export function waysOf(folder: string, ask: Ask): Promise<Ways> {
   const entry = { state, ways: found.then(({ ways }) => ways) };
   known.set(folder, entry);
   const forget = () => void (known.get(folder) === entry && known.delete(folder));
-  found.then(({ hasMore }) => hasMore && forget(), forget);
+  found.then(({ hasMore, ways }) => (hasMore || ways.isElsewhere) && forget(), forget);
   return entry.ways;
 }
 
