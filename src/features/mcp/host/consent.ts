@@ -7,7 +7,7 @@ import { dirname, join, relative } from 'node:path';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
-import { isSecretName } from '../../secrets/named.ts';
+import { isSecretName } from '../../secrets/judge.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf, isWithin } from '../../workspace/host/guard.ts';

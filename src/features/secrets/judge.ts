@@ -1,0 +1,88 @@
+/** What a name says of its value, and a value of itself: whether somebody keeps it secret. */
+import { isRandom } from './forms.ts';
+
+// ── Names
+
+/** How much a name says: any value of a "password" is one, of a "token" only what looks like a key. */
+export type Weight = 'any' | 'mixed' | 'random';
+
+/** What people put behind a name that stays the same thing: `DB_PASSWORD_PROD`, `SECRET_KEY_BASE`, `password2`. */
+const VARIANT =
+  /(?: (?:prod|production|dev|development|test|staging|local|old|new|base|value|raw|plain|\d+))+$/;
+
+const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
+  [/(?:password|passwd|passphrase|passcode|secret)$|(?:^| )(?:db)?pwd$/, 'any'],
+  [/(?:api|secret|access|private|auth|encryption|signing|master|account) ?key$/, 'any'],
+  [/(?:^| )(?:pass|psk)$/, 'mixed'],
+  [/(?:token|salt|session|cookie|(?:^| )auth|session ?id)$/, 'random'],
+];
+/** `STRIPE_KEY`; a `cacheKey` is no secret. */
+export const SETTING = /^[A-Z][A-Z\d]*(?:_[A-Z\d]+)*$/;
+
+export function weightOf(name: string): Weight | undefined {
+  // A mark is no name.
+  if (name.startsWith('REDACTED')) return undefined;
+  const words = name
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .replace(/[^a-z\d]+/g, ' ')
+    .replace(/([a-z])(\d+)$/, '$1 $2')
+    .trim()
+    .replace(VARIANT, '');
+  const weight = WEIGHTS.find(([names]) => names.test(words))?.[1];
+  if (!SETTING.test(name) || weight === 'any') return weight;
+  if (/(?:token|pass|auth)$/.test(words)) return 'mixed';
+  return weight ?? (/(?:^| )key$/.test(words) && !/public/.test(words) ? 'random' : undefined);
+}
+
+/** Whether what goes by this name is kept to oneself, whatever it is. */
+export const isSecretName = (name: string): boolean => weightOf(name) !== undefined;
+
+// ── Values
+
+/** The words of placeholders and labels: a value made of nothing else tells nobody anything. */
+const SAYS_NOTHING = new Set(
+  `your my the a an me it this that with to here in for of is change changeme changeit replace replaceme insert
+  enter put add set use actual some any example sample placeholder dummy fake todo tbd foo bar baz none null nil
+  undefined true false yes no empty missing redacted masked hidden removed secret secrets password passwd pass
+  pwd passphrase passwort kennwort senha wachtwoord token tokens key keys api apikey access auth private client
+  user username name email login id db database app service value test string text str int integer number
+  boolean bool bytes any unknown object char varchar type field input header optional required nullable confirm
+  confirmation option options flag and or from current new old forgot reset show hide csrf xsrf jwt bearer
+  refresh session oauth aws min max length x default`.split(/\s+/),
+);
+
+const LONGEST_LABEL = 64;
+const PLACEHOLDER =
+  /^(?:your|change|replace|insert|enter)[-_ ]|^changeme|^your[a-z]+$|^(?:[a-z]{2,4}[-_])?[x*•.-]{4,}$|^<|^\[|\.\.\.|…/i;
+
+function isPlaceholder(value: string): boolean {
+  if (PLACEHOLDER.test(value)) return true;
+  if (value.length > LONGEST_LABEL || /\d{2}/.test(value)) return false;
+  // `gcp.vertex.api_key` is where a value is found.
+  if (/^\w+(?:\.\w+)+$/.test(value) && isSecretName(value)) return true;
+  const words = value
+    .replace(/([a-z])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .split(/[^a-z]+/);
+  return words.every((word) => SAYS_NOTHING.has(word) || word === '');
+}
+
+/** Filled in when the program runs: `${…}`, `{{…}}`, `%s`, `$NAME`, `{name}`. */
+const COMPUTED =
+  /\[REDACTED|\$\{|\$\(|\{\{|#\{|<%|^\$[A-Za-z_]|^%[\w(]|^\{[\w.]*\}$|^&(?:#|lt;)|^(?:vault|op|file|https?|arn|env):/;
+const PLACE = /^(?:~|\.{0,2}|[A-Za-z]:)[\\/][\w.\\/ -]*$/;
+
+/** Whether it stands there itself, and for nothing else. */
+export const isOpen = (value: string): boolean => !COMPUTED.test(value) && !isPlaceholder(value);
+
+/** Whether a value with such a name is a secret. */
+export function isSecretText(value: string, weight: Weight): boolean {
+  if (value.length < 4) return false;
+  if (weight === 'random') return isRandom(value) && isOpen(value);
+  if (!isOpen(value)) return false;
+  if (PLACE.test(value) && !isRandom(value)) return false;
+  // Sentences are read by people: "At least 12 characters".
+  const isMixed = /[a-z][^\sa-z]*\d|\d[^\sa-z]*[a-z]/i.test(value) && !/^0x/.test(value);
+  return /\s/.test(value) ? isMixed && weight === 'any' : isMixed || weight === 'any';
+}
