@@ -1,5 +1,6 @@
 /** Running the file in the editor, as a person does it: a key, an answer, and the way back to the line that failed. */
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from './app.ts';
 
@@ -7,6 +8,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
   const app = await startApp({
     files: {
       'shop/main.cjs': '\n\nprocess.stdin.once("data", (name) => { throw new Error("no " + name); });',
+      'shop/slow.cjs': 'process.stdout.write("Sure? "); setTimeout(() => console.log("later"), 2000);',
     },
   });
   const { page } = app;
@@ -25,7 +27,12 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
       expect
         .poll(async () => (await output.innerText()).replaceAll('\xa0', ' '), { timeout: 15_000 })
         .toContain(text);
+    const field = page.getByLabel('Input for the program');
+    const hasKeyboard = (place: Locator) => () => place.evaluate((it) => it.matches(':focus-within'));
+    await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
     await shows('Your name?');
+    await page.keyboard.press('Escape');
+    await expect.poll(hasKeyboard(editor)).toBe(true);
     const question = page.getByRole('dialog');
     void page.evaluate(() => window.desktopIDE.closeWindow());
     await expect.poll(() => question.innerText()).toContain('main.cjs is still running');
@@ -35,12 +42,11 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await expect.poll(() => editor.innerText()).toContain('//more');
     // The key that has started it leads to where it is answered.
     await page.keyboard.press('F5');
-    await expect
-      .poll(() => page.getByLabel('Input for the program').evaluate((field) => field.matches(':focus')))
-      .toBe(true);
+    await expect.poll(hasKeyboard(field)).toBe(true);
     await page.keyboard.type('Ada');
     await page.keyboard.press('Enter');
     await shows('[process exited: 1]');
+    await expect.poll(hasKeyboard(editor)).toBe(true);
 
     await page.locator('.output .xterm-screen').hover();
     await page.mouse.wheel(0, -5_000);
@@ -49,6 +55,17 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.mouse.move(box.x + 30, box.y + 8, { steps: 3 });
     await page.mouse.click(box.x + 30, box.y + 8);
     await expect.poll(() => page.locator('.line-numbers.active-line-number').first().innerText()).toBe('3');
+
+    // A program gets no keys of who has typed on since it was started.
+    await page.getByRole('button', { name: 'Explorer' }).click();
+    await page.getByText('slow.cjs').first().dblclick();
+    await editor.getByText('later').click();
+    await page.keyboard.press('F5');
+    await shows('slow.cjs');
+    await page.keyboard.type('//on');
+    await shows('later');
+    expect(await hasKeyboard(editor)()).toBe(true);
+    expect(await editor.innerText()).toContain('//on');
   } finally {
     await app.close();
   }

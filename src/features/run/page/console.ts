@@ -13,6 +13,8 @@ import { placesIn } from '../links.ts';
 export interface Console {
   /** The last lines, without colours; empty until there is something. */
   readonly lastLines: ReadonlySignal<string>;
+  /** The last line is unfinished, or ends like a question. */
+  asks(): boolean;
   /** Begins anew with a line of our own. */
   begin(line: string): void;
   /** A line of our own below all that the program has said. */
@@ -62,6 +64,7 @@ export function createConsole({ onInput, onSize }: ConsoleOptions): Console {
 
   return {
     lastLines,
+    asks: () => /\S[^\n]*$/.test(textIn(end)) || /[:?]$/.test(lastLines.peek()),
     begin(line) {
       kept = end = '';
       void write(CLEAR);

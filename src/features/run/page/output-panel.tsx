@@ -5,9 +5,8 @@ import type { TargetedKeyboardEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
-import type { Console } from './console.ts';
 import { SessionBadge } from './last-lines.tsx';
-import { earlyAnswer, type Session, sessions, shownSession, showOutput } from './sessions.ts';
+import { answerProgram, earlyAnswer, type Session, sessions, shownSession, showOutput } from './sessions.ts';
 
 export function OutputActions() {
   const shown = shownSession.value;
@@ -82,18 +81,23 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
           readonly={!isActive}
           autocomplete="off"
           spellcheck={false}
-          onKeyDown={(event) => sendLine(event, output)}
+          onKeyDown={(event) => answer(event, session)}
         />
       )}
     </div>
   );
 }
 
-/** A line goes with Enter; with Ctrl+D the program hears that there is no more, with Ctrl+C that it is to end. */
-function sendLine(event: TargetedKeyboardEvent<HTMLInputElement>, { type }: Console): void {
+/**
+ * A line goes with Enter; with Ctrl+D the program hears that there is no more, with Ctrl+C that it is to end. Escape leads
+ * back to where the keyboard came from, and what was typed waits.
+ */
+function answer(event: TargetedKeyboardEvent<HTMLInputElement>, session: Session): void {
+  const { type } = session.output;
   const field = event.currentTarget;
   const key = event.ctrlKey ? `Ctrl+${event.key.toLowerCase()}` : event.key;
   const hasSelection = field.selectionStart !== field.selectionEnd;
+  if (key === 'Escape' && !event.isComposing) return void answerProgram(session);
   if (key === 'Enter' && !event.isComposing) type(`${field.value}\r`);
   else if (key === 'Ctrl+d') type(`${field.value}\x04`);
   else if (key === 'Ctrl+c' && !hasSelection) type('\x03');

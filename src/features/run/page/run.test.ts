@@ -177,3 +177,19 @@ test('a task is a line for the shell, saved with its first start; it runs beside
   expect(run.isActive.value).toBe(true);
   await run.stopRun();
 });
+
+test('knows a program that waits for an answer by its last line', async () => {
+  const { output } = (await open({})).run;
+  for (const [said, asks] of [
+    ['Your name: ', true],
+    ['\x1b[1G\x1b[0J> \x1b[3G', true],
+    ['How old are you?\r\n', true],
+    ['\x1b[1mYour name:\x1b[0m\r\n', true],
+    ['Why?\r\nListening on http://localhost:3000/\r\n', false],
+    ['done 1\rdone 2\r\n\x1b[0m', false],
+  ] as const) {
+    output.begin('[run]');
+    void output.write(said);
+    expect([said, output.asks()]).toEqual([said, asks]);
+  }
+});

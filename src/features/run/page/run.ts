@@ -13,7 +13,14 @@ import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
 import { createConsole } from './console.ts';
 import { openProgramForm, type Program } from './program-form.ts';
-import { addSession, answerProgram, type Badge, type Session, showOutput } from './sessions.ts';
+import {
+  addSession,
+  answerProgram,
+  answerWhenAsked,
+  type Badge,
+  type Session,
+  showOutput,
+} from './sessions.ts';
 import { wayToShow } from './shown-files.ts';
 
 // ---- the form
@@ -178,6 +185,7 @@ async function start(
   }
   beginOutput({ runtime, targetPath }, args);
   badge.value = { tone: 'info', label: `Running (${runtime})` };
+  answerWhenAsked(run);
   const answer = await desktopIDE.runStart({ runtime, targetPath, args });
   // It was stopped while it was compiled.
   if (!isActive.peek() || own !== lastStart) return undefined;

@@ -2,10 +2,11 @@
  * What the bottom panel can show of programs: the last run, the last task, the last package, and what is debugged. What
  * runs ends with the window.
  */
-import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
+import { computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import type { Tone } from '../../../ui/controls.tsx';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
+import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { goThereOrBack } from '../../workbench/page/focus.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
@@ -50,6 +51,7 @@ export const shownSession = computed(
 
 export function addSession<S extends Session>(session: S): S {
   all.value = [...all.peek(), session];
+  session.program?.isActive.subscribe((isActive) => void (isActive || leaveLine()));
   return session;
 }
 
@@ -88,3 +90,41 @@ export const answerProgram = (session: Session): boolean =>
     earlyAnswer.peek()?.release();
     earlyAnswer.value = session.program && { to: session, release: holdKeys('Input for the program') };
   });
+
+/** Output that has not changed for so long, in ms, stands still. */
+const STILL_MS = 300;
+
+/**
+ * To be called when a program starts: takes the keyboard to its line once it waits for an answer, unless the person has
+ * typed or clicked by then. Who writes on while a server runs does so in the editor.
+ */
+export function answerWhenAsked(session: Session): void {
+  const person = new AbortController();
+  const options = { capture: true, signal: person.signal };
+  for (const type of ['keydown', 'pointerdown']) addEventListener(type, () => person.abort(), options);
+  let still: ReturnType<typeof setTimeout> | undefined;
+  const look = () => {
+    if (!session.output.asks()) return;
+    person.abort();
+    answerProgram(session);
+  };
+  const stop = effect(() => {
+    void session.output.lastLines.value;
+    clearTimeout(still);
+    if (session.program?.isActive.value) still = setTimeout(look, STILL_MS);
+    else person.abort();
+  });
+  person.signal.addEventListener('abort', () => {
+    clearTimeout(still);
+    stop();
+  });
+}
+
+/** What one types on for so long, in ms, was still meant for the program. */
+const LEAVING_MS = 400;
+
+/** Once a program has ended, the keyboard goes back from its line to where it came from. */
+function leaveLine(): void {
+  const leave = () => goThereOrBack('.output-input[readonly]', () => {});
+  setTimeout(() => whenNobodyTypes(leave), LEAVING_MS);
+}
