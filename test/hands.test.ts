@@ -8,6 +8,9 @@ import { type App, startApp } from './app.ts';
 
 const TURN = 'sorvik/ai-chat-stream';
 
+const LINES = ['one', 'two', 'three', 'four', 'five', ''];
+const WITHOUT_REVIEW = { 'config/Quorvia/ide-settings.json': '{"aiAutoApplyActions":true}' };
+
 let platform: Platform;
 let app: App;
 let project: string;
@@ -18,7 +21,13 @@ beforeAll(async () => {
   app = await startApp({
     window: true,
     env,
-    files: { 'site/mine.txt': 'first\n', 'site/other.txt': 'other\n' },
+    files: {
+      ...WITHOUT_REVIEW,
+      'site/mine.txt': 'first\n',
+      'site/other.txt': 'other\n',
+      'site/list.txt': LINES.join('\n'),
+      'site/same.txt': LINES.join('\n'),
+    },
   });
   project = join(app.home.folder, 'site');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), project);
@@ -30,6 +39,8 @@ afterAll(async () => {
 });
 
 const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const prompt = () => app.page.getByLabel('Prompt', { exact: true });
+const says = (text: string) => app.page.getByText(text).last().waitFor();
 const tab = (name: string) => app.page.locator('.editor-tab', { hasText: name });
 const shownTab = (name: string) => tab(name).and(app.page.locator('[aria-selected="true"]'));
 const read = (path: string) =>
@@ -48,13 +59,12 @@ async function openFile(name: string): Promise<void> {
   await shownTab(name).waitFor();
 }
 
-async function ask(prompt: string, pause: number, ...actions: StreamEvent[]): Promise<void> {
-  const reply = `Done: ${prompt}.`;
+async function ask(words: string, pause: number, ...actions: StreamEvent[]): Promise<void> {
+  const reply = `Done: ${words}.`;
   const final = { type: 'final', actions: [...actions, { type: 'chat', text: reply }], response_text: reply };
   platform.script(TURN, stream({ pause }, { ...final, agent_mode: 'tool' }));
-  const field = app.page.getByLabel('Prompt', { exact: true });
-  await field.fill(prompt);
-  await field.press('Enter');
+  await prompt().fill(words);
+  await prompt().press('Enter');
 }
 const create = (path: string, content: string) => ({ type: 'create_file', path, content });
 
@@ -89,4 +99,40 @@ test('the work of the agent comes to the front only where nobody has touched the
   await type('on');
   await press('Control+s');
   await expect.poll(() => read('other.txt')).toBe('typed onother\n');
+});
+
+const changedBy = (change: (line: string) => string) => LINES.map(change).join('\n');
+const whole = (path: string, content: string) => ({ type: 'write_full_file', path, content });
+
+test('what one types into a file stays when the whole text of the agent arrives for it', async () => {
+  await openFile('list.txt');
+  const agents = changedBy((line) => (/one|five/.test(line) ? line.toUpperCase() : line));
+  await ask('shout in list.txt', 1500, whole('list.txt', agents));
+  await editor().click();
+  await press('Control+Home');
+  for (let at = 0; at < 2; at++) await press('ArrowDown');
+  await press('End');
+  await type(' and a sentence that goes on while the lines around it change, until its very last word');
+  await expect.poll(() => read('list.txt')).toContain('FIVE');
+  await press('Control+s');
+  const both = agents.replace(
+    'three',
+    'three and a sentence that goes on while the lines around it change, until its very last word',
+  );
+  await expect.poll(() => read('list.txt')).toBe(both);
+});
+
+test('where both have changed the same line, the change waits unticked and says so', async () => {
+  await openFile('same.txt');
+  await ask('shout in same.txt', 800, whole('same.txt', LINES.join('\n').toUpperCase()));
+  await editor().click();
+  await press('Control+End');
+  await press('ArrowUp');
+  await press('End');
+  await type(' is mine');
+  await button('Review & Apply').click();
+  await says('it would take out what you have written since');
+  expect(await button('Apply').isDisabled()).toBe(true);
+  await button('Cancel').click();
+  expect(await editor().innerText()).toContain('is');
 });

@@ -108,6 +108,8 @@ export interface FileActionMeta {
   reason?: string;
   /** Why nobody may take it unseen: it stands unticked in a review, with these words. */
   doubt?: string;
+  /** The text that the agent made it from, where it is known: what a person has written since then stays. */
+  base?: string | undefined;
   /** The agent's tool that produced the action. */
   tool?: string;
   expanded_from_multiple?: boolean;
@@ -135,6 +137,8 @@ export interface AiApplyResult {
   changedFiles: ChangedFile[];
   /** Actions that could not be done, and why. */
   failed: FileNote[];
+  /** Those of them that would take out what the person has written since, to be offered. */
+  doubted: FileActionRecord[];
   /** Actions that were left out to protect what is on disk, and why. */
   kept: FileNote[];
   blocked?: true;

@@ -9,11 +9,13 @@ export function expandActionsToHunks(actions: readonly FileActionRecord[]): File
   return actions.flatMap((action) => {
     const edits = action.type === 'apply_edit' ? (action.edits ?? []).filter(Boolean) : [];
     if (edits.length < 2) return action;
-    return edits.map((edit, index) => ({
-      ...action,
-      edits: [edit],
-      meta: { ...action.meta, hunk_index: index + 1, hunk_total: edits.length },
-    }));
+    let base = action.meta?.base;
+    return edits.map((edit, index) => {
+      const meta = { ...action.meta, base, hunk_index: index + 1, hunk_total: edits.length };
+      const hunk = { ...action, edits: [edit], meta };
+      if (base !== undefined) base = newTextIfItFits(base, hunk);
+      return hunk;
+    });
   });
 }
 
@@ -112,7 +114,8 @@ const withNewText = (action: FileActionRecord, text: string): FileActionRecord =
 const countBreaks = (text: string): number => text.split('\n').length - 1;
 
 function moveRanges(action: FileActionRecord, leftOut: readonly ChangedLines[]): FileActionRecord {
-  if (!action.edits || leftOut.length === 0) return action;
+  // With the text that it was made from it finds its place by itself.
+  if (!action.edits || leftOut.length === 0 || action.meta?.base !== undefined) return action;
   return { ...action, edits: action.edits.map((edit) => moveRange(edit, leftOut)) };
 }
 

@@ -7,6 +7,7 @@
  */
 
 import { type FileActionEdit, type FileActionRecord, firstNonEmpty, firstSet } from './actions.ts';
+import { type Merged, mergeTexts } from './merge.ts';
 import { restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
@@ -67,6 +68,24 @@ export function changedTextOf(content: string, action: FileActionRecord): string
     throw new Error((snippet && explainSnippetReplaceFailure(current, snippet)) || NO_CHANGE);
   }
   return text.startsWith('\uFEFF') ? text : mark + text;
+}
+
+/** Why a change is taken only by whoever has seen what it does. */
+export const TAKES_OUT = 'it would take out what you have written since';
+
+/** The new content of a file in which a person may have written since the agent saw it; empty where it is deleted. */
+export function mergedTextOf(content: string, action: FileActionRecord): Merged {
+  const base = action.meta?.base;
+  const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
+  const current = content.slice(mark.length);
+  const isSame = base === undefined || base === current;
+  if (action.type === 'delete_file') return { text: '', takesOut: !isSame };
+  if (isSame) return { text: changedTextOf(content, action), takesOut: false };
+  const agents = newTextOf(base, action);
+  // That says why.
+  if (agents === base && action.type === 'apply_edit') changedTextOf(base, action);
+  const { text, takesOut } = mergeTexts(base, current, agents);
+  return { text: mark + text, takesOut };
 }
 
 const BLOCK = ['original_code_block', 'original_snippet', 'old_code_block'] as const;

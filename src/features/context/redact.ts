@@ -25,10 +25,13 @@ export const sayKeptBack = (name: string, why: KeptBack): string =>
 export interface RedactionAudit extends Redactions {
   /** Files that would have gone along, each with its reason. */
   readonly keptBack: Map<string, KeptBack>;
+  /** What the files that went along read like, as a whole, by absolute path. */
+  readonly sent: Map<string, string>;
 }
 
 export const createAudit = (): RedactionAudit => ({
   keptBack: new Map(),
+  sent: new Map(),
   secretRedactions: 0,
   apiKeyRedactions: 0,
   emailRedactions: 0,

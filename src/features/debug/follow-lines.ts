@@ -1,17 +1,17 @@
+import { lineChanges } from '../editor/line-changes.ts';
+
 /** The lines (1-based) after a change of their text: what stood on them before stands on them still. */
 export function followLines(lines: readonly number[], before: string, after: string): number[] {
-  const old = before.split('\n');
-  const now = after.split('\n');
-  const most = Math.min(old.length, now.length);
-  let above = 0;
-  while (above < most && old[above] === now[above]) above++;
-  let below = 0;
-  while (below < most - above && old.at(-1 - below) === now.at(-1 - below)) below++;
-  const last = now.length - below;
+  const changes = lineChanges(before.split('\n'), after.split('\n'));
   const moved = lines.flatMap((line) => {
-    if (line <= above) return line;
-    if (line > old.length - below) return line + now.length - old.length;
-    return last > above ? Math.min(line, last) : [];
+    let shift = 0;
+    for (const { from, to, put } of changes) {
+      if (line <= from) break;
+      const first = from + shift;
+      if (line <= to) return put.length ? Math.min(line + shift, first + put.length) : [];
+      shift += put.length - (to - from);
+    }
+    return line + shift;
   });
   return [...new Set(moved)];
 }

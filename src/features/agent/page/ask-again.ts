@@ -66,5 +66,5 @@ export async function askForActions(
   const answer = await desktopIDE.aiChat(request, signal);
   if (!answer.ok) throw new Error(answer.message);
   if (answer.latency_notice) showLatencyNotice(answer.latency_notice);
-  return readActions(answer.actions).filter(isAiFileMutationAction);
+  return run.given.root(readActions(answer.actions).filter(isAiFileMutationAction));
 }

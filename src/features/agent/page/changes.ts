@@ -19,7 +19,7 @@ import {
   refusalsIn,
 } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
-import { formatAiApplyError } from '../../changes/new-text.ts';
+import { formatAiApplyError, TAKES_OUT } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
@@ -90,11 +90,16 @@ async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void>
   addNotes(run.turn, ...refusalsIn(decisions));
   const written = those('written').map(({ action }) => action);
   // What is only begun counts as no change, and so is a batch of its own.
+  const offered = those('offered');
   for (const batch of [written.filter((action) => !isBegun(action)), written.filter(isBegun)]) {
     if (!batch.length) continue;
-    noteProblems(run.turn, await writeChanges(run, batch));
+    const result = await writeChanges(run, batch);
+    noteProblems(run.turn, result);
+    offered.push(
+      ...result.doubted.map((action): Decision => ({ action, outcome: 'offered', why: TAKES_OUT })),
+    );
   }
-  if (those('offered').length) await offerReview(run, those('offered'));
+  if (offered.length) await offerReview(run, offered);
 }
 
 const noteProblems = (turn: Turn, { failed, kept }: AiApplyResult): void =>
@@ -178,8 +183,8 @@ async function writeBeforeCommand(
 ): Promise<string> {
   if (!actions.length) return '';
   noteMade(run, actions, asked);
-  const { applied, failed, message } = await writeChanges(run, actions);
-  const problem = failed[0]?.message || message;
+  const { applied, failed, doubted, message } = await writeChanges(run, actions);
+  const problem = failed[0]?.message || (doubted.length && `Left for a review: ${TAKES_OUT}.`) || message;
   if (problem || !applied)
     return problem || 'Pending file edits could not be applied before the shell command.';
   run.note(`Applied ${counted(applied, 'pending file change')} before shell`, 'success', {
@@ -199,6 +204,7 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
     changedPaths: [],
     changedFiles: [],
     failed: actions.map((action) => ({ path: actionTarget(action), message })),
+    doubted: [],
     kept: [],
     message,
   });
@@ -209,8 +215,11 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
     const result = await applyActions(actions, { ...optionsOf(run), isFree: run.isFree });
     if (!result.ok) return nothing(result.message ?? '');
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
-    const isDone = (action: FileActionRecord) => !left.has(actionTarget(action).trim());
-    noteWritten(run.turn, normalizeActions(actions).filter(isDone), result);
+    const isDone = (action: FileActionRecord) =>
+      !left.has(actionTarget(action).trim()) && !result.doubted.includes(action);
+    const done = normalizeActions(actions).filter(isDone);
+    noteWritten(run.turn, done, result);
+    run.given.follow(done);
     return result;
   } catch (failure) {
     return nothing(formatAiApplyError(failure));

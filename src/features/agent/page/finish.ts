@@ -33,6 +33,7 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
   const words = wordsOf(event, run.turn.raw.peek());
   run.stopListening();
   run.actions = event.actions.filter(isAiFileMutationAction);
+  run.actions = await run.given.root(run.actions);
   const finding = await findChanges(run, words).catch(
     (): Finding => ({ changes: run.openActions, end: 'there' }),
   );
@@ -60,6 +61,7 @@ async function complete(
   await landChanges(run, changes).catch((failure) => {
     addNotes(turn, formatAiApplyError(failure));
   });
+  run.given.forget();
   if (event.is_blocked) addNotes(turn, 'Stream blocked, using standard mode');
   run.closeLog('success');
   run.say(words);

@@ -39,6 +39,7 @@ export async function answerPause(run: Run, pause: AgentPause): Promise<void> {
 async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'shell'>): Promise<void> {
   const request = { terminal_id: id, command };
   run.pending = pendingActions;
+  run.pending = await run.given.root(pendingActions);
   const shown = command.trim() || '(command not shown)';
   const resume = (answer: object) => {
     if (!run.isActive) return;
@@ -73,7 +74,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     return resume({ skip_shell: true, result: heldBack(told) });
   };
 
-  const before = await changesBefore(run, pendingActions);
+  const before = await changesBefore(run, run.pending);
   if (!run.isActive) return;
   if (before.obstacle) return heldUp(before.obstacle);
 

@@ -69,6 +69,7 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   const build = isAskQavRunPrompt(run.prompt) ? contextOfOutput(run, about) : buildContext(run.prompt, about);
   const context = await build;
   tellKeptBack(run, about.audit);
+  run.given.show(about.audit.sent);
   return context;
 }
 

@@ -6,6 +6,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { type FileActionRecord, isAiFileMutationAction, normalizeActions } from '../../changes/actions.ts';
+import { GivenTexts } from '../../changes/page/given.ts';
 import { addNotes, changedPathsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
@@ -76,6 +77,8 @@ export class Run {
   readonly turn: Turn;
   /** What the prompt asks for, and what it rules out. */
   readonly wish: Wish;
+  /** What it has seen of the files. */
+  given = new GivenTexts();
   /** What was selected in the editor when the prompt was sent. */
   readonly selection = selectedText();
   /** Changes that it had ready at its last command. */
@@ -268,6 +271,7 @@ export class Run {
     const run = new Run(this, this.turn);
     run.request = this.request;
     run.folder = this.folder;
+    run.given = this.given;
     Object.assign(run.retries, this.retries);
     run.begin();
     return run;

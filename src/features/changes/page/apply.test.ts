@@ -26,6 +26,7 @@ vi.mock('./review-dialog.tsx', () => ({
 const load = async () => ({
   ...(await import('./apply.ts')),
   ...(await import('./review.tsx')),
+  ...(await import('./given.ts')),
   ...(await import('../../editor/page/documents.ts')),
   ...(await import('../../workspace/page/folder.ts')),
   ...(await import('../../status/page/status.ts')),
@@ -333,5 +334,77 @@ describe('a review', () => {
     expect(page.statusText.value).toBe(status);
     expect(seen).toHaveBeenCalledTimes(questions);
     expect(read('a')).toBe('mine');
+  });
+});
+
+describe('what a person has written since the agent saw the file', () => {
+  const LINES = ['one', 'two', 'three', 'four', ''];
+  const TEXT = LINES.join('\n');
+  const line = (number: number, new_text: string) => ({
+    type: 'apply_edit',
+    file: 'a.txt',
+    edits: [{ range: { start_line: number, end_line: number }, new_text }],
+  });
+
+  it.each<[string, FileActionRecord]>([
+    ['a whole text', create('a.txt', TEXT.replace('three', '3'))],
+    ['a snippet', edit('a.txt', 'three', '3')],
+    ['a line by its number', line(3, '3')],
+  ])('stays beside %s', async (_, action) => {
+    for (const end of ['\n', '\r\n']) {
+      const inFile = (text: string) => text.replaceAll('\n', end);
+      write('a.txt', inFile(TEXT));
+      const tab = await open('a.txt');
+      const given = new page.GivenTexts();
+      tab.replace(inFile(`typed\n${TEXT}and on`));
+      const actions = await given.root([action]);
+      await apply(...actions);
+      expect([read('a.txt'), tab.read()]).toEqual(
+        Array(2).fill(inFile(`typed\n${TEXT.replace('three', '3')}and on`)),
+      );
+      await page.undoLastApply();
+      expect(tab.read()).toBe(inFile(`typed\n${TEXT}and on`));
+
+      // the agent goes on from what it has written itself
+      given.follow(actions);
+      write('a.txt', inFile(`typed\n${TEXT.replace('three', '3')}and on`));
+      await apply(...(await given.root([create('a.txt', TEXT.replace('three', '3').replace('one', '1'))])));
+      expect(read('a.txt')).toBe(inFile(`typed\n1\ntwo\n3\nfour\nand on`));
+      page.drop(tab);
+    }
+  });
+
+  it('is taken out only by whoever has seen that', async () => {
+    write('a.txt', TEXT);
+    const tab = await open('a.txt');
+    const given = new page.GivenTexts();
+    tab.replace(TEXT.replace('three', 'three is mine'));
+    const mine = tab.read();
+    const actions = await given.root([line(3, '3'), line(1, '1')]);
+    expect(await apply(...actions)).toMatchObject({ applied: 1, doubted: [actions[0]] });
+    expect(tab.read()).toBe(mine.replace('one', '1'));
+    expect((await apply(...(await given.root([remove('a.txt')])))).doubted).toHaveLength(1);
+
+    const options = { ...OPTIONS, applyInferred: false };
+    answer.decide = (changes) => {
+      expect(changes).toMatchObject([{ doubt: 'it would take out what you have written since', minus: 1 }]);
+      return 'all';
+    };
+    await page.reviewAndApply(actions.slice(0, 1), options);
+    expect(tab.read()).toBe('1\ntwo\n3\nfour\n');
+  });
+
+  it('stays in the review as well, also where another program has written it', async () => {
+    write('a.txt', TEXT);
+    const given = new page.GivenTexts();
+    given.show(new Map([[at('a.txt'), TEXT]]));
+    const actions = await given.root([create('a.txt', TEXT.replace('one', '1'))]);
+    write('a.txt', `${TEXT}by a program\n`);
+    answer.decide = (changes) => {
+      expect(changes).toMatchObject([{ doubt: '', plus: 1, minus: 1 }]);
+      return 'all';
+    };
+    await page.reviewAndApply(actions, { ...OPTIONS, applyInferred: false });
+    expect(read('a.txt')).toBe(`${TEXT.replace('one', '1')}by a program\n`);
   });
 });

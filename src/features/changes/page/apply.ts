@@ -29,7 +29,7 @@ import {
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
 import { isEmptyFile } from '../decide.ts';
-import { changedTextOf, formatAiApplyError } from '../new-text.ts';
+import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
 import {
   type Batch,
   changeFile,
@@ -69,6 +69,8 @@ export interface ApplyOptions {
   readonly isFree?: Free;
   /** The folder that the changes are meant for: nothing is changed once another one is open. Default: the open one. */
   readonly folder?: string;
+  /** The person has seen that these take out what they have written since. */
+  readonly agreed?: ReadonlySet<FileActionRecord>;
 }
 
 /**
@@ -85,9 +87,10 @@ export const applyActions = (
 
 async function applyBatch(
   actions: readonly FileActionRecord[],
-  { gate, isFree, folder: root = folder.peek() }: ApplyOptions & { readonly isFree: Free },
+  { gate, isFree, folder: root = folder.peek(), agreed }: ApplyOptions & { readonly isFree: Free },
 ): Promise<AiApplyResult> {
-  const nothing = { batch: '', applied: 0, changedPaths: [], changedFiles: [], failed: [], kept: [] };
+  const lists = { changedPaths: [], changedFiles: [], failed: [], doubted: [], kept: [] };
+  const nothing = { batch: '', applied: 0, ...lists };
   if (!canApplyAiFileMutations(gate)) {
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
@@ -95,6 +98,7 @@ async function applyBatch(
   const changes: FileChange[] = [];
   const failures: unknown[] = [];
   const failed: FileNote[] = [];
+  const doubted: FileActionRecord[] = [];
   const kept: FileNote[] = [];
   let stopped: Error | undefined;
 
@@ -112,14 +116,16 @@ async function applyBatch(
         kept.push({ path: target, message: `${target} exists already and stays as it is.` });
         continue;
       }
+      const mayTakeOut = agreed?.has(action);
       remember(
         changes,
         action.type === 'delete_file'
-          ? await deleteEntry(path, written)
-          : await changeFile(path, (now) => textAfter(action, now), written),
+          ? await deleteEntry(path, (content) => textAfter(action, { content }, mayTakeOut), written)
+          : await changeFile(path, (now) => textAfter(action, now, mayTakeOut), written),
       );
     } catch (failure) {
-      failures.push(failure);
+      if (failure instanceof TakesOut) doubted.push(action);
+      else failures.push(failure);
       failed.push({ path: target, message: formatAiApplyError(failure) });
     }
   }
@@ -140,6 +146,7 @@ async function applyBatch(
       ...countChangedLines(alignedDiff(before, after)),
     })),
     failed,
+    doubted,
     kept,
   };
 }
@@ -147,9 +154,20 @@ async function applyBatch(
 /** Actions of other types change no file. */
 const APPLIED: ReadonlySet<string> = new Set(['create_file', 'write_full_file', 'apply_edit', 'delete_file']);
 
-function textAfter(action: FileActionRecord, { content, message }: FileNow): string {
-  if (action.type === 'apply_edit' && content === undefined) throw new Error(message);
-  return changedTextOf(content ?? '', action);
+class TakesOut extends Error {}
+
+function textAfter(
+  action: FileActionRecord,
+  { content, message }: Pick<FileNow, 'content'> & Partial<FileNow>,
+  mayTakeOut = false,
+): string {
+  if (content === undefined) {
+    if (action.type === 'apply_edit') throw new Error(message);
+    return changedTextOf('', action);
+  }
+  const { text, takesOut } = mergedTextOf(content, action);
+  if (takesOut && !mayTakeOut) throw new TakesOut(TAKES_OUT);
+  return text;
 }
 
 /** Several changes of one file become one, from the first text to the last. */

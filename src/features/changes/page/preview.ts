@@ -5,7 +5,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { actionTarget, type FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
-import { changedTextOf, formatAiApplyError } from '../new-text.ts';
+import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
 import { type Content, NotText, readNow } from './safe-change.ts';
 
 export interface PreviewedChange {
@@ -48,7 +48,7 @@ export async function buildAiActionsPreview(
     const path = resolveActionFilePath(actionTarget(action), folder.peek());
     const file = files.get(path) ?? { content: undefined, failure: undefined };
     const before = file.content ?? '';
-    const { content = '', problem } = attempt(action, file);
+    const { content = '', problem, takesOut } = attempt(action, file);
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
     const diff = problem ? [] : alignedDiff(before, content);
     const filePath = path || actionTarget(action);
@@ -63,10 +63,14 @@ export async function buildAiActionsPreview(
       after: problem ? before : content,
       diff,
       problem,
-      doubt: action.meta?.doubt ?? '',
+      doubt: takesOut ? TAKES_OUT : doubtOf(action),
     };
   });
 }
+
+/** What was written since may have gone again. */
+const doubtOf = ({ meta }: FileActionRecord): string =>
+  meta?.doubt && meta.doubt !== TAKES_OUT ? meta.doubt : '';
 
 function tagsOf({ meta }: FileActionRecord): string[] {
   const tags = meta?.inferred ? ['[inferred from prompt]'] : [];
@@ -87,10 +91,8 @@ async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<stri
     try {
       const { path: place, content } = await readNow(path);
       const document = documentAt(place);
-      const unsaved = document?.isDirty
-        ? document.read()
-        : !document && (await unsavedElsewhere(place))?.value;
-      return { content: unsaved || content, failure: undefined };
+      const unsaved = document ? document.isDirty && document.read() : (await unsavedElsewhere(place))?.value;
+      return { content: typeof unsaved === 'string' ? unsaved : content, failure: undefined };
     } catch (failure) {
       return { content: undefined, failure };
     }
@@ -102,7 +104,7 @@ async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<stri
 function attempt(
   action: FileActionRecord,
   { content, failure }: File,
-): { content?: string; problem: string } {
+): { content?: string; problem: string; takesOut?: boolean } {
   const isDeletion = action.type === 'delete_file';
   try {
     // a picture or a folder has no lines to show, and comes back with Undo all the same
@@ -110,7 +112,10 @@ function attempt(
     if (failure) throw failure;
     if (content === undefined && (isDeletion || action.type === 'apply_edit'))
       throw new Error('There is no such file.');
-    return { content: isDeletion ? '' : changedTextOf(content ?? '', action), problem: '' };
+    // What the person has deleted since comes back whole.
+    if (content === undefined) return { content: changedTextOf('', action), problem: '' };
+    const { text, takesOut } = mergedTextOf(content, action);
+    return { content: text, problem: '', takesOut };
   } catch (reason) {
     return { problem: formatAiApplyError(reason) };
   }

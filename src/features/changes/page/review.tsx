@@ -6,12 +6,12 @@ import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../pro
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
-import { type AiApplyResult, type FileActionRecord, normalizeActions } from '../actions.ts';
+import { type AiApplyResult, actionTarget, type FileActionRecord, normalizeActions } from '../actions.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
-import { formatAiApplyError } from '../new-text.ts';
+import { formatAiApplyError, TAKES_OUT } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
 import { ensureWorkspaceForAiApply } from './ensure-folder.ts';
-import { buildAiActionsPreview } from './preview.ts';
+import { buildAiActionsPreview, type PreviewedChange } from './preview.ts';
 import { type AiDiffDecision, askWhatToApply } from './review-dialog.tsx';
 
 const inFlight = signal(false);
@@ -24,6 +24,8 @@ export interface ReviewOptions extends ApplyOptions {
   readonly applyInferred: boolean;
   /** What was chosen in a review of the caller's own; by default a dialog asks. Counts the actions hunk by hunk. */
   readonly decision?: AiDiffDecision;
+  /** What the person has seen there. */
+  readonly shown?: readonly PreviewedChange[];
   /** Runs before the first file changes. `left` are the actions of files of which nothing was taken. */
   readonly beforeWriting?: (
     chosen: readonly FileActionRecord[],
@@ -79,10 +81,13 @@ async function review(
   const changes = await buildAiActionsPreview(hunks);
   const decision = options.decision ?? (await askWhatToApply(changes));
   if (!decision) return void showStatus('Apply cancelled');
-  const isFree = freeFromNow();
+  const agreed = new Set(
+    (options.shown ?? changes).flatMap((one) => (one.doubt === TAKES_OUT ? hunks[one.actionIndex]! : [])),
+  );
+  const writing = { ...options, agreed, isFree: freeFromNow() };
   if (decision === 'all') {
     await options.beforeWriting?.(hunks, []);
-    return report(await applyActions(hunks, { ...options, isFree }));
+    return report(await applyActions(hunks, writing));
   }
   if (!decision.size) {
     return void showStatus(
@@ -98,16 +103,17 @@ async function review(
     chosen,
     untouched.map(({ actionIndex }) => hunks[actionIndex]!),
   );
-  const result = report(await applyActions(chosen, { ...options, isFree }));
+  const result = report(await applyActions(chosen, writing));
   return { ...result, left: new Set(untouched.map(({ filePath }) => filePath)) };
 }
 
 const isInferred = ({ meta }: FileActionRecord): boolean => meta?.inferred === true && !meta.doubt;
 
 function report(result: AiApplyResult, what = 'file change'): AiApplyResult {
-  const { applied, failed, kept } = result;
+  const { applied, failed, doubted, kept } = result;
   const done = applied ? `Applied ${counted(applied, what)}` : 'No AI actions were applied';
-  const problem = [...failed, ...kept][0];
+  const left = doubted.map((action) => ({ path: actionTarget(action), message: TAKES_OUT }));
+  const problem = [...failed, ...left, ...kept][0];
   if (!problem) showStatus(done);
   else {
     const name = basename(problem.path);

@@ -77,13 +77,21 @@ export async function changeFile(
   throw new Error(`"${basename(asked)}" is being edited. Try again when you have paused.`);
 }
 
-/** Deletes a file, a folder or a link; what is typed there and not yet saved comes back with Undo. */
-export async function deleteEntry(path: string, batch: Batch): Promise<FileChange> {
+/**
+ * Deletes a file, a folder or a link; what is typed there and not yet saved comes back with Undo. `look` sees the text
+ * that would go, and may refuse.
+ */
+export async function deleteEntry(
+  path: string,
+  look: (before: string) => void,
+  batch: Batch,
+): Promise<FileChange> {
   for (const file of await unsavedUnder(path)) await saveUnsaved(file);
   const before = await readNow(path).then(
     ({ content }) => content,
     () => undefined,
   );
+  if (before !== undefined) look(before);
   const answer = await withoutSaving(path, () => desktopIDE.changeByAgent({ batch: batch.id, path }));
   if (!answer.ok) throw new Error(answer.message || 'Unable to delete file');
   batch.id = answer.batch;

@@ -29,17 +29,21 @@ export async function textToSend(
     return undefined;
   }
   const draft = await unsavedElsewhere(path);
-  return (draft?.value ?? (file.ok ? fileText(file.content).text : undefined))?.slice(0, limit);
+  const text = draft?.value ?? (file.ok ? fileText(file.content).text : undefined);
+  if (text !== undefined && text.length < limit) audit?.sent.set(path, text);
+  return text?.slice(0, limit);
 }
 
-/** Those of the documents whose text may be sent. */
+/** Those of the documents whose text may be sent. With an audit, it is read at once. */
 export async function sendable(
   documents: readonly OpenDocument[],
   audit?: RedactionAudit,
 ): Promise<OpenDocument[]> {
   const reasons = await Promise.all(documents.map(whyNotSent));
   for (const [at, why] of reasons.entries()) if (why) noteKeptBack(audit, nameOf(documents[at]!.path), why);
-  return documents.filter((_, at) => !reasons[at]);
+  const open = documents.filter((_, at) => !reasons[at]);
+  if (audit) for (const document of open) audit.sent.set(document.path, document.read());
+  return open;
 }
 
 export async function whyNotSent({

@@ -1,6 +1,7 @@
 /** One editor model for each document: undo, markers and marks belong to the file, whichever pane shows it. */
 import { computed } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
+import { textChanges } from '../line-changes.ts';
 import type { OpenDocument, TextHolder } from './document.ts';
 import { documents } from './documents.ts';
 
@@ -67,35 +68,25 @@ function textOf(model: Model): TextHolder {
       if (text.includes('\n')) model.pushEOL(text.includes('\r\n') ? 1 : 0);
       // a step of its own: the component counts the places of an edit by the line ends that it finds
       model.pushStackElement();
-      model.pushEditOperations(null, [difference(model, text)], () => null);
+      model.pushEditOperations(null, differences(model, text), () => null);
       model.pushStackElement();
     },
     dispose: () => model.dispose(),
   };
 }
 
-/**
- * The one stretch that differs: cursors, marks and folded parts outside it stay where they are. It never begins
- * or ends within a surrogate pair, which the component would replace whole.
- */
-function difference(model: Model, text: string): Monaco.editor.IIdentifiedSingleEditOperation {
-  const old = model.getValue();
-  const shorter = Math.min(old.length, text.length);
-  let start = 0;
-  while (start < shorter && old.charCodeAt(start) === text.charCodeAt(start)) start++;
-  if (/[\uD800-\uDBFF]/.test(old.charAt(start - 1))) start--;
-  let end = 0;
-  while (end < shorter - start && old.at(-1 - end) === text.at(-1 - end)) end++;
-  if (/[\uDC00-\uDFFF]/.test(old.charAt(old.length - end))) end--;
-  const from = model.getPositionAt(start);
-  const to = model.getPositionAt(old.length - end);
-  return {
-    range: {
-      startLineNumber: from.lineNumber,
-      startColumn: from.column,
-      endLineNumber: to.lineNumber,
-      endColumn: to.column,
-    },
-    text: text.slice(start, text.length - end),
-  };
-}
+/** Cursors, marks and folded parts outside of what differs stay where they are. */
+const differences = (model: Model, text: string): Monaco.editor.IIdentifiedSingleEditOperation[] =>
+  textChanges(model.getValue(), text).map(({ at, length, text }) => {
+    const from = model.getPositionAt(at);
+    const to = model.getPositionAt(at + length);
+    return {
+      range: {
+        startLineNumber: from.lineNumber,
+        startColumn: from.column,
+        endLineNumber: to.lineNumber,
+        endColumn: to.column,
+      },
+      text,
+    };
+  });

@@ -7,6 +7,7 @@ import { requireSignIn } from '../../account/page/account.ts';
 import { normalizeActions, readActions } from '../../changes/actions.ts';
 import { decideChanges, refusalsIn } from '../../changes/decide.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
+import { GivenTexts } from '../../changes/page/given.ts';
 import { inferSimpleReplaceEditFromPromptWithDisk } from '../../changes/page/infer.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { getRepairedFileMutationActions } from '../../changes/repair.ts';
@@ -60,6 +61,7 @@ let asked = new AbortController();
 export const callOffPlan = (): void => asked.abort();
 
 async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Promise<void> {
+  const given = new GivenTexts();
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
   const bundle = await desktopIDE.buildComposerBundle(undefined, signal);
@@ -75,7 +77,8 @@ async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Pro
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);
 
   const summary = textOf(reply.summary).trim();
-  const { actions, notes } = await changesIn(reply, message, chat);
+  const { notes, ...found } = await changesIn(reply, message, chat);
+  const actions = await given.root(found.actions);
   const isDone = actions.length > 0 && (await isOnDisk(actions));
   signal.throwIfAborted();
   if (!actions.length || isDone) {

@@ -32,7 +32,7 @@ export function ComposerReview() {
       words={{ leave: 'Discard all', apply: 'Apply all' }}
       ids={{ leave: 'aiComposerDiscardAllBtn', apply: 'aiComposerApplyAllBtn' }}
       onLeave={discardPlan}
-      onApply={(decision) => void attempt(() => applyPlan(decision))}
+      onApply={(decision) => void attempt(() => applyPlan(decision, found.changes))}
       isBusy={isBusy}
     >
       <p class="review-summary">{plan.summary}</p>

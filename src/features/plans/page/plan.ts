@@ -5,7 +5,7 @@
 import { batch, computed, effect, type ReadonlySignal, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { actionTarget, type FileActionRecord } from '../../changes/actions.ts';
-import { buildAiActionsPreview } from '../../changes/page/preview.ts';
+import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
 import { reviewAndApply } from '../../changes/page/review.tsx';
 import type { AiDiffDecision } from '../../changes/page/review-dialog.tsx';
 import { readNow } from '../../changes/page/safe-change.ts';
@@ -146,7 +146,7 @@ export async function notOnDisk(
 }
 
 /** Writes what was chosen in the review. Files that were left out or could not be written stay in the plan. */
-export async function applyPlan(decision: AiDiffDecision): Promise<void> {
+export async function applyPlan(decision: AiDiffDecision, shown: readonly PreviewedChange[]): Promise<void> {
   const plan = current.peek();
   if (!plan) return;
   let chosen: readonly FileActionRecord[] = [];
@@ -156,6 +156,7 @@ export async function applyPlan(decision: AiDiffDecision): Promise<void> {
     gate: { mode: mode.peek() },
     applyInferred: false,
     decision,
+    shown,
     async beforeWriting(...parts) {
       [chosen, left] = parts;
       steps = await keepPlan({ ...plan, actions: parts.flat() });
@@ -164,7 +165,7 @@ export async function applyPlan(decision: AiDiffDecision): Promise<void> {
   if (result) noteWritten(plan.turn, chosen, result);
   if (current.peek() !== plan) return;
   if (!result) return void (await keepPlan(plan));
-  const failed = new Set(result.failed.map(({ path }) => path));
+  const failed = new Set([...result.failed.map(({ path }) => path), ...result.doubted.map(actionTarget)]);
   const waiting = await notOnDisk([...chosen, ...left], steps);
   const actions = waiting.filter((hunk) => left.includes(hunk) || failed.has(actionTarget(hunk).trim()));
   if (!actions.length) return finish(plan);

@@ -1,0 +1,46 @@
+/** The person has typed while the agent worked: both keep what they have written. */
+import fc from 'fast-check';
+import { expect, test } from 'vitest';
+import { mergeTexts } from './merge.ts';
+
+test.each([
+  ['elsewhere', 'a\nb\nc\n', 'a\nb\nc\ntyp', 'A\nb\nc\n', 'A\nb\nc\ntyp'],
+  ['on the line below', 'a\nb\n', 'a\nb typed\n', 'A\nb\n', 'A\nb typed\n'],
+  ['between', 'a\nb\nc\n', 'a\nb\ntyped\nc\n', 'A\nb\nC\n', 'A\nb\ntyped\nC\n'],
+  ['at the same end', 'a\n', 'a\ntyp', 'a\nnew\n', 'a\nnew\ntyp'],
+  ['at the same place', 'a\nb', 'a\ntyped\nb', 'a\nnew\nb', 'a\ntyped\nnew\nb'],
+  ['without a last break', 'a\nb', 'a typed\nb', 'a\nb\nc', 'a typed\nb\nc'],
+  ['with Windows breaks', 'a\r\nb\r\n', 'a\r\nb\r\ntyp', 'A\nb\n', 'A\r\nb\r\ntyp'],
+  ['with breaks of both kinds', 'a\r\nb\nc', 'a\r\nb\nc typed', 'A\r\nb\nc', 'A\r\nb\nc typed'],
+  ['the same', 'a\nb', 'a\nB', 'a\nB', 'a\nB'],
+  ['into an empty file', '', 'typed', 'typed', 'typed'],
+])('typed %s', (_, base, mine, agents, text) => {
+  expect(mergeTexts(base, mine, agents)).toEqual({ text, takesOut: false });
+});
+
+test.each([
+  ['on the same line', 'a\nb\nc', 'a\nb typed\nc', 'a\nB\nc', 'a\nB\nc'],
+  ['into what went', 'a\nb\nc\nd', 'a\nb\ntyped\nc\nd', 'a\nd', 'a\nd'],
+  ['in a line and above it', 'a\nb\nc', 'A\nb typed\nc', 'a\nB\nc', 'a\nB\nc'],
+])('typed %s: the agent would take it out', (_, base, mine, agents, text) => {
+  expect(mergeTexts(base, mine, agents)).toEqual({ text, takesOut: true });
+});
+
+test('no word is lost that is not told of', () => {
+  const text = fc.array(fc.constantFrom('a', 'b', 'c', ''), { maxLength: 8 });
+  const typed = fc.array(fc.tuple(fc.nat(8), fc.boolean()), { maxLength: 3 });
+  fc.assert(
+    fc.property(text, text, typed, (base, agents, places) => {
+      const mine: string[] = [...base];
+      for (const [index, [at, isNew]] of places.entries())
+        mine.splice(Math.min(at, mine.length), isNew ? 0 : 1, `typed${index}`);
+      const merged = mergeTexts(base.join('\n'), mine.join('\n'), agents.join('\n'));
+      const kept = mine.filter((line) => line.startsWith('typed'));
+      expect(merged.takesOut || kept.every((line) => merged.text.split('\n').includes(line))).toBe(true);
+      const swapped = mergeTexts(base.join('\n'), agents.join('\n'), mine.join('\n'));
+      expect(swapped.takesOut).toBe(merged.takesOut);
+      expect(mergeTexts(base.join('\n'), base.join('\n'), agents.join('\n')).text).toBe(agents.join('\n'));
+      expect(mergeTexts(base.join('\n'), mine.join('\n'), base.join('\n')).text).toBe(mine.join('\n'));
+    }),
+  );
+});
