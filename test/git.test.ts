@@ -1,15 +1,17 @@
-/** Source control by keyboard, and what only an engine shows: where a difference stands, and that it gives way. */
+/** Source control by keyboard, and what only an engine shows: where things stand, and that they stay there. */
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
+
+const AUTHOR = '[user]\nname = Ada\nemail = ada@example.com\n';
 
 let app: App;
 let folderPath: string;
 const git = (...args: string[]) => execFileSync('git', args, { cwd: folderPath, encoding: 'utf8' });
 
 beforeAll(async () => {
-  app = await startApp({ files: { 'shop/a.txt': 'one\n', 'shop/b.txt': 'one\n' } });
+  app = await startApp({ files: { '.gitconfig': AUTHOR, 'shop/a.txt': 'one\n', 'shop/b.txt': 'one\n' } });
   folderPath = join(app.home.folder, 'shop');
   git('init', '-q');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
@@ -26,6 +28,8 @@ test('the keyboard leads along the changed files, to their differences and to th
   await keyboard.press('ArrowDown');
   await keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Git Diff - b.txt' }).waitFor();
+  // No other file's tab looks chosen meanwhile.
+  expect(await page.getByRole('tab', { name: 'a.txt' }).getAttribute('aria-selected')).toBe('false');
   await keyboard.press('Tab');
   await keyboard.press('Tab');
   await keyboard.press('Enter');
@@ -35,6 +39,63 @@ test('the keyboard leads along the changed files, to their differences and to th
   for (const key of ['Home', 'Tab', 'Tab', 'Enter']) await keyboard.press(key);
   await expect.poll(() => git('diff', '--cached', '--name-only')).toBe('a.txt\nb.txt\n');
 
+  const diffs = page.getByRole('heading', { name: /Git Diff/ });
+  await keyboard.press('Control+w');
+  await expect.poll(() => diffs.count()).toBe(0);
+  await page.getByRole('option', { name: 'b.txt, Added, staged' }).click();
+  await diffs.waitFor();
   await page.getByRole('tab', { name: 'a.txt' }).click();
-  await expect.poll(() => page.getByRole('heading', { name: /Git Diff/ }).count()).toBe(0);
+  await expect.poll(() => diffs.count()).toBe(0);
+});
+
+/** What one can press in the panel, with its place, in the order of the keyboard. */
+const buttons = () =>
+  app.page.locator('.git').evaluate((panel) =>
+    [...panel.querySelectorAll('textarea, .git-row > button, .git-files, summary')]
+      .filter((element) => element.checkVisibility())
+      .map((element) => {
+        const { x, y, width, height } = element.getBoundingClientRect();
+        return { name: element.textContent || element.className, x, y, width, height };
+      }),
+  );
+
+test('in a small window all stands in view in the order of the work, and no message moves a button', async () => {
+  const { page } = app;
+  await page.setViewportSize({ width: 1280, height: 720 });
+  git('remote', 'add', 'origin', join(app.home.folder, 'gone'));
+  git('reset', '-q');
+  await page.getByRole('button', { name: 'Refresh' }).click();
+  await page.getByRole('option', { name: 'b.txt, Untracked, not staged' }).waitFor();
+  const before = await buttons();
+  const names = before.map(({ name }) => name);
+  expect(names.slice(names.indexOf('Commit')).slice(0, 5)).toEqual([
+    'Commit',
+    expect.stringContaining('a.txt'),
+    'Fetch',
+    'Pull',
+    'Push',
+  ]);
+  expect(before.map(({ y }) => y)).toEqual(before.map(({ y }) => y).toSorted((a, b) => a - b));
+  expect(before.at(-1)!.y + before.at(-1)!.height).toBeLessThan(700);
+
+  const problem = page.locator('.git-problem');
+  const places = (all: typeof before) => all.map(({ name, ...place }) => place);
+  for (const name of ['Push', 'Commit', 'Pull']) {
+    await page.getByLabel('Commit message').fill('Begin');
+    const button = page.locator('.git').getByRole('button', { name, exact: true });
+    await button.click();
+    await problem.waitFor();
+    expect(places(await buttons())).toEqual(places(before));
+    const [told, pressed] = [(await problem.boundingBox())!, (await button.boundingBox())!];
+    const gap = Math.max(told.y - pressed.y - pressed.height, pressed.y - told.y - told.height);
+    expect(gap, 'between the button and the reason').toBeLessThan(50);
+    expect(gap).toBeGreaterThanOrEqual(0);
+    await page.getByRole('button', { name: 'Dismiss' }).click();
+    expect(places(await buttons())).toEqual(places(before));
+  }
+  // Nor do files that come and go.
+  for (let at = 0; at < 40; at++) app.home.write(`shop/many/${at}.txt`, 'new');
+  git('add', '.');
+  await page.getByRole('option', { name: 'many/1.txt, Added, staged' }).waitFor();
+  expect(places(await buttons())).toEqual(places(before));
 });

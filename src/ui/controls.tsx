@@ -62,13 +62,7 @@ export function Fold({ title, storageKey = '', name = title, open = true, state,
     if (storageKey) saveFold(storageKey, name, event.currentTarget.open);
   };
   return (
-    <details
-      class="fold"
-      data-fold={name}
-      data-fold-panel={storageKey}
-      open={loadFoldState(storageKey)[name] ?? open}
-      onToggle={remember}
-    >
+    <details class="fold" open={loadFoldState(storageKey)[name] ?? open} onToggle={remember}>
       <summary>
         {title}
         {state}
@@ -76,13 +70,6 @@ export function Fold({ title, storageKey = '', name = title, open = true, state,
       <div class="fold-body">{children}</div>
     </details>
   );
-}
-
-/** Unfolds a section from elsewhere; the panel must be drawn. */
-export function openFold(storageKey: string, name: string): void {
-  const all = document.querySelectorAll<HTMLDetailsElement>('details.fold');
-  const section = [...all].find(({ dataset }) => dataset.foldPanel === storageKey && dataset.fold === name);
-  if (section) section.open = true;
 }
 
 const loadFoldState = (key: string) => recordOf(readStored(key)) as Readonly<Record<string, boolean>>;

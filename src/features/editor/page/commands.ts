@@ -19,6 +19,7 @@ import {
   openPicked,
   resolveFocusedMonacoEditor,
   showText,
+  viewInPlace,
   whenEditorsExist,
 } from './editors.ts';
 import {
@@ -87,9 +88,14 @@ function toggleAutoSave(): void {
 
 /** In the right half of a split, that half goes with its file; a file that the left half shows too stays open there. */
 async function closeEditor(): Promise<void> {
+  const isInRightHalf = focusedPane() === 'secondary';
+  // What one looks at may be about another file than the one in front: it goes alone.
+  if (!isInRightHalf && viewInPlace()?.file) {
+    showText();
+    return focusEditor();
+  }
   const document = currentDocument.peek();
   if (!document) return showStatus('No open editor');
-  const isInRightHalf = focusedPane() === 'secondary';
   const isShownTwice = isInRightHalf && document === activeDocument.peek();
   if (!isShownTwice && !(await closeDocument(document))) return;
   if (isInRightHalf) setSplitMode(false);

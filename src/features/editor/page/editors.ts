@@ -279,7 +279,7 @@ export function selectedText(): string {
 export const focusedLine = (): number | undefined => resolveFocusedMonacoEditor()?.getPosition()?.lineNumber;
 
 /** What stands in the primary editor's place. */
-const viewInPlace = () => openOne(documentViews.peek());
+export const viewInPlace = () => openOne(documentViews.peek());
 
 /** Makes room for the text where something else stands in the primary editor's place. */
 export const showText = (): void => viewInPlace()?.showText();

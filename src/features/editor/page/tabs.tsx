@@ -1,4 +1,5 @@
 /** The strip of open documents. */
+import { computed } from '@preact/signals';
 import { ChevronDown, FileText, X } from 'lucide-preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
@@ -6,10 +7,13 @@ import { FileIcon } from '../../../ui/file-icon.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
 import { tabStrip } from '../../../ui/tab-strip.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
+import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
 import { closeDocument } from './closing.ts';
 import {
+  activeDocument,
   currentDocument,
+  documentAt,
   documents,
   isSplit,
   moveTab,
@@ -20,10 +24,17 @@ import { focusEditor } from './editors.ts';
 
 const DRAG_TYPE = 'text/plain';
 
+/** The document that one looks at: what stands in the primary editor's place may be about another one, or about none. */
+const documentOnShow = computed(() => {
+  const file = openOne(documentViews.value)?.file?.value;
+  const isInPrimary = currentDocument.value === activeDocument.value;
+  return file !== undefined && isInPrimary ? documentAt(file) : currentDocument.value;
+});
+
 export function Tabs() {
   const strip = useRef<HTMLDivElement>(null);
   const overflows = useOverflow(strip);
-  const active = currentDocument.value;
+  const active = documentOnShow.value;
   const focusable = active ?? documents.value[0];
 
   useEffect(() => {
@@ -66,7 +77,7 @@ export function Tabs() {
 function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: boolean }) {
   const { name, isUntitled, isDirty, hasLostFile } = document;
   const folder = folderOfTwin(document);
-  const isActive = currentDocument.value === document;
+  const isActive = documentOnShow.value === document;
   const show = (inSplit: boolean) => {
     const pane = inSplit && isSplit.peek() ? 'secondary' : 'primary';
     openTabInPane(document, pane);
@@ -136,7 +147,7 @@ const allTabs = () =>
   documents.peek().map((document) => ({
     label: document.name,
     hint: [folderOfTwin(document), document.isDirty && '●'].filter(Boolean).join(' '),
-    checked: document === currentDocument.peek(),
+    checked: document === documentOnShow.peek(),
     run: () => {
       openTabInPane(document);
       focusEditor('primary');

@@ -13,8 +13,14 @@ import type { GitChangedFile, MayAsk } from '../channels.ts';
 import { askToAllow } from './allow.tsx';
 import { changedFiles, lookAgain, repository } from './state.ts';
 
+interface Problem {
+  readonly text: string;
+  /** Name of the `Steps` that it came from. */
+  readonly at: string;
+}
+
 /** Why the last step failed, in git's own words; they are often too long for the status line. */
-export const problem = signal('');
+export const problem = signal<Problem | undefined>();
 
 interface Answer extends MayAsk {
   readonly ok: boolean;
@@ -35,22 +41,30 @@ interface Step<A> {
 
 let underWay = '';
 
+/** Among which steps somebody has pressed something. */
+const wherePressed = (): string =>
+  document.activeElement?.closest<HTMLElement>('[data-steps]')?.dataset.steps ?? 'commit';
+
 /** One step at a time: what is pressed while git works, it does not do twice. */
-export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>): Promise<A | undefined> {
+export async function act<A extends Answer>(
+  step: Step<A>,
+  ask: () => Promise<A>,
+  at = wherePressed(),
+): Promise<A | undefined> {
   if (underWay) return void showStatus(underWay);
   underWay = step.doing ?? 'Git is still at work…';
-  problem.value = '';
+  problem.value = undefined;
   if (step.doing) showStatus(step.doing, 0);
   const answer = await ask().finally(() => (underWay = ''));
-  if (answer.asks && (await askToAllow(answer.asks))) return act(step, ask);
-  if (answer.hasNoAuthor && (await askAuthor())) return act(step, ask);
-  if (answer.signInAt && (await askSignIn(answer.signInAt))) return act(step, ask);
+  if (answer.asks && (await askToAllow(answer.asks))) return act(step, ask, at);
+  if (answer.hasNoAuthor && (await askAuthor())) return act(step, ask, at);
+  if (answer.signInAt && (await askSignIn(answer.signInAt))) return act(step, ask, at);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
   else {
     showFailure(answer.message, step.failed);
-    problem.value = answer.message || step.failed;
+    problem.value = { text: answer.message || step.failed, at };
   }
   lookAgain();
   return answer;
@@ -130,7 +144,10 @@ const DRAFT = 'kuv_ide_git_commit_message_';
 
 /** What the person has written so far; it stays with the folder until it is committed. */
 export const commitMessage = signal('');
-folder.subscribe(() => (commitMessage.value = String(readForFolder(DRAFT) ?? '')));
+folder.subscribe(() => {
+  commitMessage.value = String(readForFolder(DRAFT) ?? '');
+  problem.value = undefined;
+});
 
 export function writeCommitMessage(text: string): void {
   commitMessage.value = text;

@@ -4,6 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
 import { report } from '../../status/page/status.ts';
+import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import type { GitChangedFile, GitFileDiff } from '../channels.ts';
 import { repository } from './state.ts';
 
@@ -14,6 +15,10 @@ export interface ShownDiff extends GitFileDiff {
 const shown = signal<ShownDiff | undefined>();
 export const shownDiff: ReadonlySignal<ShownDiff | undefined> = shown;
 export const isDiffOpen = computed(() => shown.value !== undefined);
+/** Where its file is, or was. */
+export const diffPath = computed(() =>
+  shown.value ? joinWorkspacePath(repository.value?.root ?? '', shown.value.file.filePath) : '',
+);
 
 const ask = newest((signal, file: GitChangedFile) => desktopIDE.gitDiffFile(file, signal));
 

@@ -10,7 +10,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { closeDiff, isDiffOpen } from './diff.ts';
+import { closeDiff, diffPath, isDiffOpen } from './diff.ts';
 import { changeCount, followRepository, refreshGitStatus, repository } from './state.ts';
 
 export function installGit(): void {
@@ -29,6 +29,7 @@ export function installGit(): void {
     order: 5,
     view: lazy(async () => (await import('./diff-page.tsx')).DiffPage),
     isOpen: isDiffOpen,
+    file: diffPath,
     showText: closeDiff,
   });
   addCommands(

@@ -1,9 +1,7 @@
 /** Merges another branch into this one, and settles what git could not. */
 import { signal } from '@preact/signals';
 import { GitPullRequest } from 'lucide-preact';
-import { useEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { openFold } from '../../../ui/controls.tsx';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { openFileByPath, textOf } from '../../editor/page/documents.ts';
 import { report, showStatus } from '../../status/page/status.ts';
@@ -26,7 +24,7 @@ async function merge(): Promise<void> {
       doing: `Merging ${branch}…`,
       done: `Merged ${branch}`,
       failed: 'Merge failed',
-      conflict: `Merge conflicts with ${branch} — resolve below`,
+      conflict: `Merge conflicts with ${branch} — resolve them, then Continue`,
     },
     () => desktopIDE.gitMergeBranch({ branch }),
   );
@@ -91,57 +89,65 @@ async function open(path: string): Promise<void> {
   showStatus(document ? `Opened conflict file: ${path}` : `Unable to open ${path}`);
 }
 
-export function Merge({ fold }: { readonly fold: readonly [storageKey: string, name: string] }) {
+/** Brings another branch into this one. */
+export function Merge() {
   const { branches, merge: now } = repository.value!;
-  const isWaiting = now.mergeInProgress || now.conflicts.length > 0;
-  useEffect(() => {
-    if (isWaiting) openFold(...fold);
-  }, [isWaiting]);
   const others = branches.filter(({ current }) => !current);
   return (
-    <div class="git-form">
-      <div class="git-row">
-        <select
-          id="gitMergeBranchSelect"
-          class="git-wide"
-          aria-label="Branch to merge into current"
-          data-tip="Branch to merge into current"
-          value={others.some(({ name }) => name === mergeSource.value) ? mergeSource.value : ''}
-          disabled={!others.length}
-          onChange={({ currentTarget }) => (mergeSource.value = currentTarget.value)}
-        >
-          <option value="">{others.length ? 'Pick a branch' : 'No other local branches'}</option>
-          {others.map(({ name }) => (
-            <option key={name}>{name}</option>
-          ))}
-        </select>
-        <button type="button" id="gitMergeBtn" disabled={now.mergeInProgress} onClick={merge}>
-          Merge
-        </button>
-      </div>
-      <div class="git-row git-equal">
-        <button
-          type="button"
-          id="gitMergeContinueBtn"
-          class={now.canContinue ? 'primary' : ''}
-          data-tip="Finish merge after conflicts are resolved"
-          disabled={!now.mergeInProgress}
-          onClick={continueMerge}
-        >
-          Continue
-        </button>
-        <button
-          type="button"
-          id="gitMergeAbortBtn"
-          data-tip="Abort merge and restore pre-merge state"
-          disabled={!now.mergeInProgress}
-          onClick={abortMerge}
-        >
-          Abort
-        </button>
-      </div>
-      {isWaiting && <Conflicts paths={now.conflicts} />}
+    <div class="git-row">
+      <select
+        id="gitMergeBranchSelect"
+        class="git-wide"
+        aria-label="Branch to merge into current"
+        data-tip="Branch to merge into current"
+        value={others.some(({ name }) => name === mergeSource.value) ? mergeSource.value : ''}
+        disabled={!others.length}
+        onChange={({ currentTarget }) => (mergeSource.value = currentTarget.value)}
+      >
+        <option value="">{others.length ? 'Pick a branch' : 'No other local branches'}</option>
+        {others.map(({ name }) => (
+          <option key={name}>{name}</option>
+        ))}
+      </select>
+      <button type="button" id="gitMergeBtn" disabled={now.mergeInProgress} onClick={merge}>
+        Merge
+      </button>
     </div>
+  );
+}
+
+/** What git leaves to the person, while there is something. */
+export function Waiting() {
+  const { mergeInProgress, conflicts, canContinue, summary } = repository.value!.merge;
+  if (!mergeInProgress && !conflicts.length) return null;
+  return (
+    <section class="git-waiting" aria-label="Merge & conflicts">
+      {mergeInProgress && (
+        <>
+          <p data-tone={conflicts.length ? 'danger' : 'warn'}>{summary}</p>
+          <div class="git-row git-equal">
+            <button
+              type="button"
+              id="gitMergeContinueBtn"
+              class={canContinue ? 'primary' : ''}
+              data-tip="Finish merge after conflicts are resolved"
+              onClick={continueMerge}
+            >
+              Continue
+            </button>
+            <button
+              type="button"
+              id="gitMergeAbortBtn"
+              data-tip="Abort merge and restore pre-merge state"
+              onClick={abortMerge}
+            >
+              Abort
+            </button>
+          </div>
+        </>
+      )}
+      {conflicts.length > 0 && <Conflicts paths={conflicts} />}
+    </section>
   );
 }
 
@@ -149,7 +155,6 @@ export function Merge({ fold }: { readonly fold: readonly [storageKey: string, n
 const MOST_SHOWN = 80;
 
 function Conflicts({ paths }: { readonly paths: readonly string[] }) {
-  if (!paths.length) return <p class="git-note">No conflict files</p>;
   return (
     <ul class="git-conflicts" aria-label="Conflict files">
       {paths.slice(0, MOST_SHOWN).map((path) => (

@@ -2,14 +2,15 @@
 import { signal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { Chip, type Tone } from '../../../ui/controls.tsx';
+import type { Tone } from '../../../ui/controls.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import type { GitProvider } from '../remote-url.ts';
 import { act } from './actions.ts';
 import { mergeSource } from './merge.tsx';
 import { selectedRemote } from './remote.tsx';
+import { State } from './state-line.tsx';
 
-interface State {
+interface Told {
   readonly text: string;
   readonly tone: Tone;
 }
@@ -17,7 +18,7 @@ interface State {
 const provider = signal<GitProvider>('github');
 const user = signal('');
 const token = signal('');
-const tokenState = signal<State>({ text: 'No tokens saved', tone: 'muted' });
+const tokenState = signal<Told>({ text: 'No tokens saved', tone: 'muted' });
 
 const NAMES = { github: 'GitHub', bitbucket: 'Bitbucket' };
 
@@ -55,7 +56,7 @@ async function clearToken(): Promise<void> {
 const title = signal('');
 const base = signal('');
 const body = signal('');
-const made = signal<State>({ text: 'Push your branch, then create a PR', tone: 'muted' });
+const made = signal<Told>({ text: 'Push your branch, then create a PR', tone: 'muted' });
 const link = signal('');
 
 async function createPullRequest(): Promise<void> {
@@ -139,7 +140,7 @@ export function PullRequest() {
             Clear Token
           </button>
         </div>
-        <Chip tone={tokenState.value.tone}>{tokenState.value.text}</Chip>
+        <State tone={tokenState.value.tone}>{tokenState.value.text}</State>
       </form>
       <form
         class="git-form git-next"
@@ -179,13 +180,17 @@ export function PullRequest() {
           >
             Create PR
           </button>
-          {link.value && (
-            <button type="button" id="gitOpenPrBtn" data-tip="Open last PR URL" onClick={openPullRequest}>
-              Open PR
-            </button>
-          )}
+          <button
+            type="button"
+            id="gitOpenPrBtn"
+            data-tip="Open last PR URL"
+            disabled={!link.value}
+            onClick={openPullRequest}
+          >
+            Open PR
+          </button>
         </div>
-        <Chip tone={made.value.tone}>{made.value.text}</Chip>
+        <State tone={made.value.tone}>{made.value.text}</State>
       </form>
     </>
   );

@@ -1,11 +1,13 @@
 /** The way to other copies of the repository: where they are, and fetch, pull and push. */
 import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import type { Tone } from '../../../ui/controls.tsx';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { act } from './actions.ts';
 import { repository } from './state.ts';
+import { State } from './state-line.tsx';
 
 const PREFERRED = 'kuv_ide_git_active_remote';
 const preferred = signal(readText(PREFERRED)?.trim() || 'origin');
@@ -71,7 +73,7 @@ async function pull(): Promise<void> {
         doing: `Pulling from ${remote}…`,
         done: `Pull complete (${remote})`,
         failed: 'Pull failed',
-        conflict: 'Pull has conflicts — resolve below, then Continue',
+        conflict: 'Pull has conflicts — resolve them, then Continue',
       },
       () => desktopIDE.gitPull({ remote, joinUnrelated }),
     );
@@ -95,6 +97,34 @@ async function push(): Promise<void> {
       failed: 'Push failed',
     },
     () => desktopIDE.gitPush({ remote, setUpstream: true }),
+  );
+}
+
+function syncTone(summary: string): Tone {
+  if (/conflict|merge in progress/i.test(summary)) return 'danger';
+  if (/behind|ahead|no remote|unavailable/i.test(summary)) return 'warn';
+  return /in sync/i.test(summary) ? 'ok' : 'muted';
+}
+
+/** How the branch stands to the one that it follows, and the way there and back. */
+export function Sync() {
+  const { sync } = repository.value!;
+  const hasNone = !remotes.value.length;
+  return (
+    <>
+      <State tone={syncTone(sync)}>{sync}</State>
+      <div class="git-row git-equal">
+        <button type="button" id="gitFetchBtn" disabled={hasNone} onClick={fetchRemote}>
+          Fetch
+        </button>
+        <button type="button" id="gitPullBtn" disabled={hasNone} onClick={pull}>
+          Pull
+        </button>
+        <button type="button" id="gitPushBtn" disabled={hasNone} onClick={push}>
+          Push
+        </button>
+      </div>
+    </>
   );
 }
 
@@ -143,17 +173,6 @@ export function Remote() {
         />
         <button type="submit" id="gitSetRemoteBtn" data-tip="Add or update the named remote">
           Set Remote
-        </button>
-      </div>
-      <div class="git-row git-equal">
-        <button type="button" id="gitFetchBtn" disabled={hasNone} onClick={fetchRemote}>
-          Fetch
-        </button>
-        <button type="button" id="gitPullBtn" disabled={hasNone} onClick={pull}>
-          Pull
-        </button>
-        <button type="button" id="gitPushBtn" disabled={hasNone} onClick={push}>
-          Push
         </button>
       </div>
     </form>

@@ -1,102 +1,86 @@
 /** The source control section: how things stand, the next commit, and the way to other branches and repositories. */
 import './section.css';
-import { Sparkles, X } from 'lucide-preact';
+import { Sparkles } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
-import { Chip, Fold, IconButton, type Tone } from '../../../ui/controls.tsx';
+import { Fold } from '../../../ui/controls.tsx';
 import { folder } from '../../workspace/page/folder.ts';
-import {
-  commit,
-  commitMessage,
-  initialise,
-  problem,
-  stageAll,
-  unstageAll,
-  writeCommitMessage,
-} from './actions.ts';
+import { commit, commitMessage, initialise, stageAll, unstageAll, writeCommitMessage } from './actions.ts';
 import { Branches } from './branches.tsx';
 import { ChangedFiles } from './files.tsx';
 import { generateAiCommitMessage, isGenerating } from './generate.ts';
-import { Merge } from './merge.tsx';
+import { Merge, Waiting } from './merge.tsx';
 import { PullRequest } from './pull-request.tsx';
-import { Remote } from './remote.tsx';
-import { followRepository, type Repository, repository } from './state.ts';
+import { Remote, Sync } from './remote.tsx';
+import { followRepository, repository } from './state.ts';
+import { State } from './state-line.tsx';
+import { Steps } from './steps.tsx';
 
 const FOLDS = 'kuv_ide_git_fold_state';
 
 export function GitSection() {
   useEffect(followRepository, []);
   if (!folder.value) return <p class="git-note">Open a Git workspace to view status.</p>;
-  const now = repository.value;
   return (
     <div class="git">
       <RepositoryState />
-      {problem.value && (
-        <div class="git-problem" role="alert">
-          <p>{problem.value}</p>
-          <IconButton icon={X} label="Dismiss" size={14} onClick={() => (problem.value = '')} />
-        </div>
-      )}
-      {now?.root && (
+      {repository.value?.root && (
         <>
-          <Fold title="Commit & branches" storageKey={FOLDS} name="commit">
+          <Steps name="commit">
             <CommitForm />
-            <Branches />
-          </Fold>
-          <Fold
-            title="Remote"
-            storageKey={FOLDS}
-            name="remote"
-            state={<Chip tone={syncTone(now.sync)}>{now.sync}</Chip>}
-          >
-            <Remote />
-          </Fold>
-          <Fold
-            title="Merge & conflicts"
-            storageKey={FOLDS}
-            name="merge"
-            open={false}
-            state={<Chip tone={mergeTone(now)}>{now.merge.summary}</Chip>}
-          >
-            <Merge fold={[FOLDS, 'merge']} />
-          </Fold>
-          <Fold title="Tokens & pull requests" storageKey={FOLDS} name="pr" open={false}>
-            <PullRequest />
-          </Fold>
-          <Fold title="Changed files & history" storageKey={FOLDS} name="files">
-            <h3>Changed files</h3>
+          </Steps>
+          {/* What fails here is told at its foot, where it covers least. */}
+          <div class="git-changes" data-steps="sync">
+            <Waiting />
             <ChangedFiles />
-            <h3>History</h3>
+          </div>
+          <Steps name="sync" side="above">
+            <Sync />
+          </Steps>
+          <Part title="Branches & merge" name="branches">
+            <Branches />
+            <Merge />
+          </Part>
+          <Part title="Remote" name="address">
+            <Remote />
+          </Part>
+          <Part title="Tokens & pull requests" name="pr">
+            <PullRequest />
+          </Part>
+          <Part title="History" name="history">
             <History />
-          </Fold>
+          </Part>
         </>
       )}
     </div>
   );
 }
 
-function syncTone(summary: string): Tone {
-  if (/conflict|merge in progress/i.test(summary)) return 'danger';
-  if (/behind|ahead|no remote|unavailable/i.test(summary)) return 'warn';
-  return /in sync/i.test(summary) ? 'ok' : 'muted';
+interface PartProps {
+  readonly title: string;
+  readonly name: string;
+  readonly children: ComponentChildren;
 }
 
-function mergeTone({ merge: { mergeInProgress, conflicts } }: Repository): Tone {
-  if (conflicts.length) return 'danger';
-  return mergeInProgress ? 'warn' : 'muted';
-}
+/** What one does not need for the next commit. */
+const Part = ({ title, name, children }: PartProps) => (
+  <Fold title={title} storageKey={FOLDS} name={name} open={false}>
+    <Steps name={name}>{children}</Steps>
+  </Fold>
+);
 
 function RepositoryState() {
   const now = repository.value;
-  if (!now) return <Line tone="muted">Checking repository…</Line>;
+  if (!now) return <State tone="muted">Checking repository…</State>;
   if (now.root) {
     const { branch, merge } = now;
     const parts = ['Repository ready', branch || 'detached', merge.mergeInProgress && 'merge in progress'];
-    return <Line tone={merge.mergeInProgress ? 'warn' : 'ok'}>{parts.filter(Boolean).join(' · ')}</Line>;
+    return <State tone={merge.mergeInProgress ? 'warn' : 'ok'}>{parts.filter(Boolean).join(' · ')}</State>;
   }
-  if (!now.isMissing) return <Line tone="warn">{now.problem}</Line>;
+  if (!now.isMissing) return <p class="git-note">{now.problem}</p>;
   return (
-    <div class="git-missing">
-      <Line tone="warn">Not a Git repo — click Init Repo</Line>
+    <Steps name="commit">
+      <State tone="warn">Not a Git repo — click Init Repo</State>
       <button
         type="button"
         id="gitInitBtn"
@@ -106,15 +90,9 @@ function RepositoryState() {
       >
         Init Repo
       </button>
-    </div>
+    </Steps>
   );
 }
-
-const Line = (props: Parameters<typeof Chip>[0]) => (
-  <div class="git-state">
-    <Chip {...props} />
-  </div>
-);
 
 function CommitForm() {
   const field = useRef<HTMLTextAreaElement>(null);

@@ -103,6 +103,8 @@ export const [sidePanels, addSidePanel] = places<SidePanel>();
 export interface DocumentView extends OpenPlace {
   /** Gives the editor its place back: something in the text is to be seen. */
   readonly showText: () => void;
+  /** Path of the file that it is about, where that need not be the one in front. */
+  readonly file?: ReadonlySignal<string>;
 }
 export const [documentViews, addDocumentView] = places<DocumentView>();
 

@@ -1,0 +1,44 @@
+/** Buttons that belong together, and beside them why the last step from there failed. */
+import { X } from 'lucide-preact';
+import type { ComponentChildren } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { IconButton } from '../../../ui/controls.tsx';
+import { problem } from './actions.ts';
+
+type Side = 'above' | 'below';
+
+interface StepsProps {
+  readonly name: string;
+  /** Where a problem stands while there is room. It lies over what is there, so that no button moves. */
+  readonly side?: Side;
+  readonly children: ComponentChildren;
+}
+
+export function Steps({ name, side = 'below', children }: StepsProps) {
+  const { text, at } = problem.value ?? {};
+  return (
+    <div class="git-steps" data-steps={name}>
+      {children}
+      {text && at === name && <Problem key={text} text={text} side={side} />}
+    </div>
+  );
+}
+
+function Problem({ text, side }: { readonly text: string; readonly side: Side }) {
+  const element = useRef<HTMLDivElement>(null);
+  const [at, setAt] = useState(side);
+  useLayoutEffect(() => {
+    const { parentElement: steps, offsetHeight: height } = element.current!;
+    const view = steps!.closest('.git')!.getBoundingClientRect();
+    const { top, bottom } = steps!.getBoundingClientRect();
+    const room = { above: top - view.top, below: view.bottom - bottom };
+    const other = side === 'above' ? 'below' : 'above';
+    if (room[side] < height && room[other] > room[side]) setAt(other);
+  }, []);
+  return (
+    <div ref={element} class="git-problem" data-side={at} role="alert">
+      <p>{text}</p>
+      <IconButton icon={X} label="Dismiss" size={14} onClick={() => (problem.value = undefined)} />
+    </div>
+  );
+}
