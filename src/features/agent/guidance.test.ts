@@ -1,6 +1,6 @@
 import { describe, expect, it, test } from 'vitest';
+import { isDebugScaffoldRequest } from '../prompt/needs.ts';
 import { readWish } from '../prompt/wish.ts';
-import { isDebugScaffoldRequest } from './ask-output.ts';
 import { appendAskModeGuidanceFooter, followUpOffer } from './guidance.ts';
 import { type MessageRules, messageFor } from './message.ts';
 
@@ -54,7 +54,7 @@ describe('a reply is followed', () => {
     ['fix the total', 'The tests did not run.', { wasRefused: true }, /^$/],
     ['thanks', 'Anytime.', {}, /^$/],
   ])('after "%s" and "%s" with %j', (prompt, reply, change, expected) => {
-    const asked = { ...turn, ...change, prompt, wish: readWish(prompt) };
+    const asked = { ...turn, ...change, wish: readWish(prompt) };
     expect(followUpOffer(reply, asked)).toMatch(expected);
   });
 

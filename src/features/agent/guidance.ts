@@ -2,8 +2,8 @@
 
 import { actionTarget, type FileActionRecord, firstNonEmpty, normalizeActions } from '../changes/actions.ts';
 import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
+import { isAboutOutput, type Subject } from '../prompt/subject.ts';
 import type { Wish } from '../prompt/wish.ts';
-import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from './ask-output.ts';
 
 /** The answer to a prompt that its mode cannot carry out. */
 export function buildNonAgentModeSwitchToAgentReply(mode: ComposerMode): string {
@@ -55,7 +55,7 @@ export function appendFileTexts(reply: string, actions: readonly FileActionRecor
 // ---- what could come next
 
 export interface OfferedTurn {
-  readonly prompt: string;
+  readonly subject?: Subject | undefined;
   readonly wish: Wish;
   readonly hadImages: boolean;
   /** A command did not run: the person or a rule did not let it. */
@@ -71,15 +71,16 @@ export interface OfferedTurn {
 /** One line about what the agent could do next; empty where the reply offers something itself or none is due. */
 export function followUpOffer(
   reply: string,
-  { prompt, wish, hadImages, wasRefused, isOffered, hasProjectRules, activeFile }: OfferedTurn,
+  { subject, wish, hadImages, wasRefused, isOffered, hasProjectRules, activeFile }: OfferedTurn,
 ): string {
-  if (!reply.trim() || !wish.isWork || hadImages || wasRefused || hasProjectRules) return '';
+  if (!reply.trim() || !(wish.isWork || isAboutOutput(subject)) || hadImages || wasRefused || hasProjectRules)
+    return '';
   if (/if you want|i can also/i.test(reply)) return '';
-  if (isAskQavRunFailurePrompt(prompt)) {
+  if (isAboutOutput(subject) && subject.hasFailed) {
     if (isOffered) return 'Apply the fix, then press F5 again.';
     return 'If you want, switch to Agent and ask me to apply a minimal patch, then press F5 again.';
   }
-  if (isAskQavRunPrompt(prompt)) {
+  if (isAboutOutput(subject)) {
     return 'If you want, I can help with run arguments, logging, or a debug breakpoint next.';
   }
   if (isOffered) return 'If you want, I can explain the chosen edits before you apply them.';

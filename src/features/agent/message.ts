@@ -3,7 +3,6 @@
 import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
 import { promptWantsWebSearch } from '../prompt/needs.ts';
 import type { Wish } from '../prompt/wish.ts';
-import { isAskQavRunPrompt } from './ask-output.ts';
 
 export interface MessageRules {
   readonly wish: Wish;
@@ -21,12 +20,12 @@ export function messageFor(prompt: string, rules: MessageRules): string {
   const text = prompt.trim();
   const rule = ruleFor(text, rules);
   if (rule) return `${text}\n\n${rule}`;
-  const mayChangeFiles = rules.canChangeFiles && rules.wish.isWork && !isAskQavRunPrompt(text);
+  const mayChangeFiles = rules.canChangeFiles && rules.wish.isWork;
   return rules.hasWebPage && mayChangeFiles ? withWebRules(text) : text;
 }
 
 function ruleFor(text: string, { wish, mode, canChangeFiles, inBrowser, hadImages }: MessageRules): string {
-  if (isAskQavRunPrompt(text) || promptWantsWebSearch(text) || wish.isSmallTalk) return '';
+  if (promptWantsWebSearch(text) || wish.isSmallTalk) return '';
   if (canChangeFiles && mode === 'agent') return '';
   if (!canChangeFiles) {
     if (!wish.isWork) return '';

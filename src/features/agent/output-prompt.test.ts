@@ -1,36 +1,90 @@
 import { expect, test } from 'vitest';
-import { formatAskQavPromptForDisplay, isAskQavRunFailurePrompt, isAskQavRunPrompt } from './ask-output.ts';
-import { buildAskQavPromptFromOutput, type OutputQuestion } from './output-prompt.ts';
+import { chatNameOf, modeOf, titleOf } from '../prompt/subject.ts';
+import { buildAskQavPromptFromOutput, type OutputQuestion, subjectOf } from './output-prompt.ts';
 
-const run: OutputQuestion = { kind: 'run', output: 'ok', runtime: 'python', targetPath: '/w/src/main.py' };
-const debug: OutputQuestion = { ...run, kind: 'debug', paused: { file: '/w/src/main.py', line: 4 } };
+const run: OutputQuestion = {
+  kind: 'run',
+  state: 'ended',
+  output: 'ok',
+  runtime: 'python',
+  targetPath: '/w/src/main.py',
+};
+const debug: Partial<OutputQuestion> = {
+  kind: 'debug',
+  state: 'paused',
+  paused: { file: '/w/main.py', line: 4 },
+};
 
-test.each<[string, Partial<OutputQuestion> & { kind: 'run' | 'debug' }, string, boolean]>([
+test.each<[string, Partial<OutputQuestion>, string, string, string, string]>([
   [
     'a good run, whatever it prints',
-    { kind: 'run', exitCode: 0, output: '12 passed, 0 failed\nError: none' },
+    { exitCode: 0, output: '12 passed, 0 failed\nError: none' },
     'Ask QAV to summarize this successful run · main.py (python)',
-    false,
+    'main.py · successful run',
+    'ask',
+    'Summarize this successful QAV IDE run only.',
   ],
-  ['a bad one', { kind: 'run', exitCode: 139 }, 'Ask QAV about this failed run · main.py (exit 139)', true],
+  [
+    'a bad one',
+    { exitCode: 139 },
+    'Ask QAV about this failed run · main.py (exit 139)',
+    'main.py · failed run',
+    'agent',
+    'it FAILED',
+  ],
   [
     'one that did not compile',
-    { kind: 'run', output: '[error] a.c:1:2' },
+    { output: '[error] a.c:1:2' },
     'Ask QAV about this failed run · main.py',
-    true,
+    'main.py · failed run',
+    'agent',
+    'it FAILED',
   ],
-  ['a pause', { kind: 'debug', output: '0 failed' }, 'Ask QAV about this debug pause · main.py', false],
+  [
+    'one that goes on',
+    { state: 'running' },
+    'Ask QAV about this running program · main.py',
+    'main.py · running program',
+    'ask',
+    'the program is still running',
+  ],
+  [
+    'one that hung',
+    { state: 'stopped' },
+    'Ask QAV about this stopped run · main.py',
+    'main.py · stopped run',
+    'ask',
+    'I have stopped it',
+  ],
+  [
+    'one that was stopped for its errors',
+    { state: 'stopped', output: 'Error: no port' },
+    'Ask QAV about this stopped run · main.py',
+    'main.py · stopped run',
+    'agent',
+    'it FAILED',
+  ],
+  [
+    'a pause',
+    { ...debug, output: '0 failed' },
+    'Ask QAV about this debug pause · main.py',
+    'main.py · debug pause',
+    'debug',
+    'I paused a debug session',
+  ],
   [
     'a debug failure',
-    { kind: 'debug', output: 'Traceback' },
+    { ...debug, output: 'Traceback' },
     'Ask QAV about this debug failure · main.py',
-    true,
+    'main.py · debug failure',
+    'debug',
+    'Diagnose this debug/run failure',
   ],
-])('%s', (_, change, label, isFailure) => {
-  const prompt = buildAskQavPromptFromOutput({ ...(change.kind === 'run' ? run : debug), ...change });
-  expect(isAskQavRunPrompt(prompt)).toBe(true);
-  expect(isAskQavRunFailurePrompt(prompt)).toBe(isFailure);
-  expect(formatAskQavPromptForDisplay(prompt)).toBe(label);
+])('%s', (_, change, title, name, mode, words) => {
+  const question = { ...run, ...change };
+  const subject = subjectOf(question);
+  expect([titleOf(subject), chatNameOf(subject), modeOf(subject)]).toEqual([title, name, mode]);
+  expect(buildAskQavPromptFromOutput(question)).toContain(words);
 });
 
 test('it holds the end of the output, and no secret, even one that begins before that', () => {

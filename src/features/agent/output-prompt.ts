@@ -1,15 +1,12 @@
 /** The prompts that ask about what a run or a debug session has said. */
+
+import type { OutputSubject } from '../prompt/subject.ts';
 import { scrubText } from '../secrets/texts.ts';
 import { basename } from '../workspace/paths.ts';
 
-export interface OutputQuestion {
-  readonly kind: 'run' | 'debug';
+export interface OutputQuestion extends Omit<OutputSubject, 'hasFailed'> {
   /** As one reads it, without colours. */
   readonly output: string;
-  readonly runtime: string;
-  readonly targetPath: string;
-  /** Undefined when there is none: nothing has ended, or it was never started. */
-  readonly exitCode?: number | undefined;
   /** Where a debug session waits. */
   readonly paused?: { readonly file: string; readonly line: number } | undefined;
 }
@@ -21,14 +18,19 @@ const MARGIN = 2_000;
 /** "0 failed" is good news. */
 const SIGNS_OF_FAILURE = /\[error\]|Error:|Exception|Traceback|(?<!\b0 )\bfailed\b|Thrown/i;
 
-export const hasFailed = ({ exitCode, output }: OutputQuestion): boolean =>
+const hasFailed = ({ exitCode, output }: OutputQuestion): boolean =>
   exitCode === undefined ? SIGNS_OF_FAILURE.test(output) : exitCode !== 0;
+
+export function subjectOf(question: OutputQuestion): OutputSubject {
+  const { kind, state, runtime, targetPath, exitCode } = question;
+  return { kind, state, hasFailed: hasFailed(question), runtime, targetPath, exitCode };
+}
 
 export function buildAskQavPromptFromOutput(question: OutputQuestion): string {
   const { kind, runtime, targetPath, exitCode, paused } = question;
   const output = scrubText(question.output.trim().slice(-MOST_OUTPUT - MARGIN)).slice(-MOST_OUTPUT);
   return [
-    TEMPLATES[`${kind} ${hasFailed(question) ? 'failed' : 'fine'}`],
+    templateFor(question),
     '',
     ...(runtime ? [`Runtime: ${runtime}`] : []),
     ...(targetPath ? [`Target: ${targetPath}`, `File: ${basename(targetPath)}`] : []),
@@ -42,10 +44,26 @@ export function buildAskQavPromptFromOutput(question: OutputQuestion): string {
   ].join('\n');
 }
 
+function templateFor(question: OutputQuestion): string {
+  const { kind, state } = question;
+  if (hasFailed(question)) return TEMPLATES[`${kind} failed`];
+  if (kind === 'run' && (state === 'running' || state === 'stopped')) return TEMPLATES[`run ${state}`];
+  return TEMPLATES[`${kind} fine`];
+}
+
 const FORBIDDEN = `Strictly forbidden:
 - Unrelated topics such as auth, login, sellers or ecommerce
 - Rewriting unrelated files
 - Generic marketing or product guidance`;
+
+const UNFINISHED = `Do not implement anything. Do not create or edit files.
+
+Please do ALL of the following:
+1) Say in plain English how far it came, quoting real lines of the output when useful
+2) Say whether it runs as it should, waits for something or hangs, and why
+3) Suggest what would tell more
+
+${FORBIDDEN}`;
 
 const TEMPLATES = {
   'debug fine': `[QAV_DEBUG_MODE]
@@ -75,6 +93,12 @@ Strictly forbidden in this reply:
 - Auth, login, sellers, ecommerce or unrelated product features
 - Inventing new files, APIs or next-step feature work
 - Long tutorials or generic advice`,
+
+  'run running': `[ASK MODE — READ ONLY] Explain this QAV IDE run. It has not ended: the program is still running.
+${UNFINISHED}`,
+
+  'run stopped': `[ASK MODE — READ ONLY] Explain this QAV IDE run. It did not end by itself: I have stopped it.
+${UNFINISHED}`,
 
   'debug failed': `[QAV_ASK_RUN_FAILURE]
 [QAV_DEBUG_MODE]

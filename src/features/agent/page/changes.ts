@@ -79,7 +79,7 @@ function noteMade(run: Run, written: readonly FileActionRecord[], { project }: A
 
 export async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {
   const { wish, gate } = run;
-  const { prompt } = run.followUp?.errand ?? run;
+  const { order: prompt } = run.followUp?.errand ?? run;
   const project = await lookAtProject(actions, wish.created);
   return { prompt, wish, gate, project, autoApply: settings.peek().aiAutoApplyActions, made: run.made };
 }
@@ -290,13 +290,13 @@ async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Prom
 
 /** A turn that comes back with its chat can be reviewed as before: what its own prompt allows still decides. */
 export function reviveTurn(turn: Turn): void {
-  const { prompt, mode = 'agent', mayChangeFiles } = turn;
+  const { prompt, mode = 'agent', mayChangeFiles, subject } = turn;
   if (!prompt) return;
   const isReadOnly = !mayChangeFiles && canApplyAiFileMutations({ mode });
   let made: Run | undefined;
   const run = () => {
     const earlier = promptsIn(bubblesBefore(turn));
-    made ??= new Run({ prompt, mode, images: [], isReadOnly, earlier }, turn);
+    made ??= new Run({ prompt, mode, images: [], isReadOnly, earlier, subject }, turn);
     return made;
   };
   turn.findChanges.value = () => reviewWhatWasSaid(run());

@@ -8,8 +8,8 @@ import { formatAiApplyError } from '../../changes/new-text.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import { addNotes, type Turn } from '../../chat/page/turn.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
+import { isAboutOutput } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { isAskQavRunPrompt } from '../ask-output.ts';
 import { NO_WORDS, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts, followUpOffer } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
@@ -70,7 +70,7 @@ async function complete(
 
   // In a browser the texts of the files follow, and say enough.
   if (!run.reply && (hasDesktop || !run.actions.length)) run.say(NO_WORDS);
-  if (!run.canChangeFiles && !isAskQavRunPrompt(prompt) && (run.actions.length > 0 || run.wish.isWork)) {
+  if (!run.canChangeFiles && !isAboutOutput(run.subject) && (run.actions.length > 0 || run.wish.isWork)) {
     offerAgentMode(turn, prompt);
     const said = turn.raw.peek();
     run.say(
@@ -78,7 +78,7 @@ async function complete(
     );
   } else if (end !== 'there') offerToAsk(run);
   else turn.next.value = nextOf(run);
-  if (!run.followUp) pushAiHistory(prompt, run.reply, run.folder);
+  if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, !!run.subject);
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));
   for (const listener of listeners) listener(run);
@@ -96,10 +96,10 @@ const listeners: DoneListener[] = [];
 export const onTurnDone = (listener: DoneListener): void => void listeners.push(listener);
 
 function nextOf(run: Run): string {
-  const { prompt, wish, hadImages, request, turn } = run;
+  const { subject, wish, hadImages, request, turn } = run;
   const { project_rules }: { project_rules?: unknown } = request?.context ?? {};
   return followUpOffer(run.reply, {
-    prompt,
+    subject,
     wish,
     hadImages,
     wasRefused: run.log.some(({ executed }) => executed === false),

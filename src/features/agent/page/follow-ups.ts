@@ -6,7 +6,6 @@ import { counted } from '../../../text.ts';
 import { commandsIn, kindOfCommand } from '../../chat/facts.ts';
 import { addFollowUp, chatOf } from '../../chat/page/chats.ts';
 import { addNotes, type WrittenBatch } from '../../chat/page/turn.ts';
-import { mode } from '../../composer/page/composer.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { scrubText } from '../../secrets/texts.ts';
@@ -45,7 +44,7 @@ export async function followUp(run: Run): Promise<void> {
   const hasWritten = () => writtenBy(run).length > 0;
   const isDue = () =>
     !currentRun.peek() &&
-    [run.mode, mode.peek()].every((each) => each === 'agent') &&
+    [run.mode, run.gate.mode].every((each) => each === 'agent') &&
     run.folder === folder.peek() &&
     (hasWritten() || run.followUp?.kind === 'fix');
   if (!isDue()) return;
@@ -59,7 +58,7 @@ export async function followUp(run: Run): Promise<void> {
   const commands = preferredVerificationCommandsForPaths(
     files.map((path) => relativePath(folder.peek(), path)),
   );
-  const wantsCheck = asksForCheck(errand.prompt);
+  const wantsCheck = asksForCheck(errand.order);
   const count = (fixes.get(errand) ?? 0) + 1;
   if (errors.length && hasWritten() && count <= MOST_FIXES) {
     fixes.set(errand, count);

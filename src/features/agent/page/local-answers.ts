@@ -6,7 +6,6 @@ import type { Turn } from '../../chat/page/turn.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { formatAskQavPromptForDisplay } from '../ask-output.ts';
 import { buildNonAgentModeSwitchToAgentReply } from '../guidance.ts';
 
 /** Answers a prompt that asks for more than its mode does. */
@@ -25,9 +24,9 @@ Click **Login** below. When you finish in the browser, come back and send your m
 /** The sign-in takes this page's place for a while. */
 const SIGN_IN_HERE = 'Sign in to ask the agent. Your prompt stays here: send it once you are back.';
 
-/** Asks for an account first; the prompt stays where it was written. */
-export function answerWithSignIn(prompt: string, sendAgain: () => unknown): void {
-  const turn = addTurn(formatAskQavPromptForDisplay(prompt), hasDesktop ? SIGN_IN : SIGN_IN_HERE);
+/** Asks for an account first; the prompt stays where it was written. `title` is what the chat shows of it. */
+export function answerWithSignIn(title: string, sendAgain: () => unknown): void {
+  const turn = addTurn(title, hasDesktop ? SIGN_IN : SIGN_IN_HERE);
   const signIn = async () => {
     const isSignedIn = await requireSignIn('Opening browser for sign-in…');
     if (isSignedIn) turn.offers.value = [];

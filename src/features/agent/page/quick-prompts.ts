@@ -26,10 +26,11 @@ async function regenerate(): Promise<void> {
     if (promptText.peek().trim()) return send(promptText.peek());
     return showStatus('No previous prompt to regenerate');
   }
+  const turn = answer?.kind === 'agent' ? answer.turn : undefined;
   // What is shown of a prompt may be shorter than what was sent.
-  const prompt = (answer?.kind === 'agent' && answer.turn.prompt) || asked.text;
+  const prompt = turn?.prompt || asked.text;
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
-  return send(prompt, { fromQueue: true, images });
+  return send(prompt, { fromQueue: true, images, subject: turn?.subject });
 }
 
 export const addQuickPrompts = (): void =>

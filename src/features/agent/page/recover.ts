@@ -11,9 +11,9 @@ import { extractJsonPlan, humanizeProtocolChatText } from '../../changes/reply-m
 import { targetOf } from '../../context/page/targets.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import { isVagueBuild, promptNeedsAgentBuildWebResearch } from '../../prompt/needs.ts';
+import { isAboutOutput } from '../../prompt/subject.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
-import { isAskQavRunPrompt } from '../ask-output.ts';
 import { type Asking, askForActions, listed } from './ask-again.ts';
 import { startStream } from './attempts.ts';
 import { askedOf } from './changes.ts';
@@ -107,8 +107,8 @@ export async function findChanges(run: Run, reply: string): Promise<Finding> {
 
 // ---- whether to go on
 
-const expectsChanges = ({ canChangeFiles, wish, prompt, followUp }: Run): boolean =>
-  !followUp && canChangeFiles && wish.isWork && !isAskQavRunPrompt(prompt) && !isVagueBuild(prompt);
+const expectsChanges = ({ canChangeFiles, wish, order, followUp, subject }: Run): boolean =>
+  !followUp && canChangeFiles && wish.isWork && !isAboutOutput(subject) && !isVagueBuild(order);
 
 /** A reply that ends with a question waits for the person. */
 const isSureOfMore = ({ run, reply, found, lack }: Search): boolean =>

@@ -16,27 +16,31 @@ import {
 } from '../../context/redact.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { promptWantsWebSearch } from '../../prompt/needs.ts';
+import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { Tree } from '../../workspace/tree.ts';
-import { isAskQavRunFailurePrompt, isAskQavRunPrompt } from '../ask-output.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
 import type { Run } from './run.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
   await refreshTree();
-  const { prompt, wish, mode, canChangeFiles, hadImages } = run;
-  const message = messageFor(wish.goal ? `${wish.goal}\n\nUser follow-up: ${prompt}` : prompt, {
-    wish,
-    mode,
-    canChangeFiles,
-    inBrowser: !hasDesktop,
-    hadImages,
-    hasWebPage: hasFile(latestTree.peek(), /^(?:index\.html|style\.css)$/i),
-  });
-  const history = isAskQavRunPrompt(prompt) ? [] : priorTurns(run.turn);
+  const { prompt, wish, mode, canChangeFiles, hadImages, subject } = run;
+  // A prompt about some output has all its rules itself, and nothing to do with what was said before.
+  const isWhole = isAboutOutput(subject);
+  const ruled = () =>
+    messageFor(wish.goal ? `${wish.goal}\n\nUser follow-up: ${prompt}` : prompt, {
+      wish,
+      mode,
+      canChangeFiles,
+      inBrowser: !hasDesktop,
+      hadImages,
+      hasWebPage: hasFile(latestTree.peek(), /^(?:index\.html|style\.css)$/i),
+    });
+  const message = isWhole ? prompt : ruled();
+  const history = isWhole ? [] : priorTurns(run.turn);
   const context = await contextFor(run).catch(() => {
     run.note('Context capture failed; continuing with minimal context.');
     return minimalContext(run);
@@ -66,8 +70,10 @@ const hasFile = (tree: Tree, name: RegExp): boolean =>
 /** `signal` fires when nobody waits for it any more. */
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
   const about = contextRunOf(run, signal);
-  const build = isAskQavRunPrompt(run.prompt) ? contextOfOutput(run, about) : buildContext(run.prompt, about);
-  const context = await build;
+  const { prompt, subject } = run;
+  const context = await (isAboutOutput(subject)
+    ? contextOfOutput(run, subject, about)
+    : buildContext(prompt, about));
   tellKeptBack(run, about.audit);
   run.given.show(about.audit.sent);
   return context;
@@ -115,13 +121,16 @@ const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({
 const MOST_OF_TARGET = 20_000;
 
 /** A prompt about some output holds that output; all it needs besides is the program, and why it failed. */
-async function contextOfOutput(run: Run, about: ContextRun): Promise<AiContextPayload> {
-  const { prompt, mode } = run;
-  const draft = startDraft(prompt, about);
+async function contextOfOutput(
+  run: Run,
+  { kind, hasFailed, targetPath }: OutputSubject,
+  about: ContextRun,
+): Promise<AiContextPayload> {
+  const draft = startDraft(run.prompt, about);
   Object.assign(draft.context, minimalContext(run));
-  const target = /^target:(.*)$/im.exec(prompt)?.[1]?.trim() || currentDocument.peek()?.path;
+  const target = targetPath || currentDocument.peek()?.path;
   if (target) await draft.addFiles([target], MOST_OF_TARGET);
-  if (isAskQavRunFailurePrompt(prompt) || mode === 'debug' || /\[qav_debug_mode\]/i.test(prompt)) {
+  if (hasFailed || kind === 'debug') {
     await draft.ask('debug session');
     draft.context.task_type = 'edit';
   }

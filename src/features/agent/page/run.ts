@@ -15,6 +15,7 @@ import { selectedText } from '../../editor/page/editors.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
+import { modeOf, orderOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { readWish, type Wish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { AgentPause, AgentRequest, AgentStatusEvent, AgentTool } from '../protocol.ts';
@@ -28,7 +29,6 @@ import {
 } from '../status.ts';
 
 export interface RunStart {
-  /** As the person sees it. */
   readonly prompt: string;
   readonly images: readonly AttachedImage[];
   readonly mode: ComposerMode;
@@ -37,6 +37,7 @@ export interface RunStart {
   /** The prompts before it in its chat, the newest first. */
   readonly earlier: readonly string[];
   readonly followUp?: FollowUp | undefined;
+  readonly subject?: Subject | undefined;
   /** Whether a file that it changes may come to the front. By default as long as the person leaves the editors alone. */
   readonly isFree?: Free | undefined;
 }
@@ -68,11 +69,14 @@ function holds(list: readonly FileActionRecord[], action: FileActionRecord): boo
 
 export class Run {
   readonly prompt: string;
+  /** The prompt as far as the person has said it, or what their click stands for. */
+  readonly order: string;
   readonly images: readonly AttachedImage[];
   readonly mode: ComposerMode;
   readonly isReadOnly: boolean;
   readonly earlier: readonly string[];
   readonly followUp: FollowUp | undefined;
+  readonly subject: Subject | undefined;
   readonly isFree: Free;
   readonly turn: Turn;
   /** What the prompt asks for, and what it rules out. */
@@ -112,17 +116,27 @@ export class Run {
   readonly #end = new AbortController();
 
   constructor(start: RunStart, turn?: Turn) {
-    const { prompt, images, mode, isReadOnly, earlier, followUp } = start;
+    const { prompt, images, mode, isReadOnly, earlier, followUp, subject } = start;
     this.prompt = prompt;
+    this.order = subject ? orderOf(subject) : prompt;
     this.images = images;
     this.mode = mode;
     this.isReadOnly = isReadOnly;
     this.earlier = earlier;
     this.followUp = followUp;
+    this.subject = subject;
     this.isFree = start.isFree ?? followUp?.errand.isFree ?? freeFromNow();
     if (followUp?.kind === 'check') this.wish = ONLY_A_CHECK;
-    else this.wish = followUp ? { ...followUp.errand.wish, goal: '' } : readWish(prompt, earlier);
-    this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles: this.canChangeFiles });
+    else
+      this.wish = followUp
+        ? { ...followUp.errand.wish, goal: '' }
+        : readWish(this.order, subject ? [] : earlier);
+    this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles: this.canChangeFiles, subject });
+  }
+
+  /** What the chat shows of its prompt. */
+  get title(): string {
+    return this.subject ? titleOf(this.subject) : this.prompt;
   }
 
   get hadImages(): boolean {
@@ -142,7 +156,7 @@ export class Run {
   get gate(): FileGate {
     return {
       // With the next prompt another mode may have been chosen, for that one.
-      mode: latest === this ? mode.peek() : this.mode,
+      mode: latest === this && !modeOf(this.subject) ? mode.peek() : this.mode,
       readOnlyRun: this.isReadOnly,
       inBrowser: !hasDesktop,
     };

@@ -17,12 +17,12 @@ import type { AiContextPayload } from '../../context/page/context.ts';
 import type { Free } from '../../editor/page/hands.ts';
 import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
-import { isVagueBuild } from '../../prompt/needs.ts';
+import { isDebugScaffoldRequest, isVagueBuild } from '../../prompt/needs.ts';
+import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { readWish } from '../../prompt/wish.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree } from '../../workspace/page/tree.ts';
-import { formatAskQavPromptForDisplay, isDebugScaffoldRequest } from '../ask-output.ts';
 import { hold, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
@@ -41,8 +41,8 @@ export interface SendOptions {
   readonly isFree?: Free;
   /** Where it was written; by default the chat on show. */
   readonly chat?: Chat;
-  /** The run may change no file, whatever the mode. */
-  readonly forceReadOnly?: boolean;
+  /** What a button asks about; it may bring a mode of its own. */
+  readonly subject?: Subject | undefined;
 }
 
 const DEFAULT_IMAGE_PROMPT = 'Describe the attached image(s) and explain what they show.';
@@ -64,22 +64,26 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     if (queueBehindRun(text)) emptyComposer();
     return;
   }
+  const { subject } = options;
   const isForAgent = !asksAboutVirtualDevice(text);
-  if (isForAgent && !account.peek().authenticated) return answerWithSignIn(text, () => send(prompt, options));
-  if (refusedByMode(text)) return;
+  if (isForAgent && !account.peek().authenticated) {
+    return answerWithSignIn(subject ? titleOf(subject) : text, () => send(prompt, options));
+  }
+  if (!subject && refusedByMode(text)) return;
   if (listed.length && !images.length) return refuseImages(text);
 
   const chat = options.chat && chats.peek().includes(options.chat) ? options.chat : activeChat.peek();
   const run = new Run({
     prompt: text || DEFAULT_IMAGE_PROMPT,
     images,
-    mode: mode.peek(),
-    isReadOnly: options.forceReadOnly ?? false,
+    mode: modeOf(subject) ?? mode.peek(),
+    isReadOnly: modeOf(subject) === 'ask',
     earlier: promptsIn(chat.bubbles.peek()),
+    subject,
     isFree: options.isFree,
   });
   run.begin();
-  addTurn(formatAskQavPromptForDisplay(run.prompt), run.turn, { images, chat });
+  addTurn(run.title, run.turn, { images, chat });
   emptyComposer();
   if (!options.fromQueue) clearAiAttachedImages();
 
@@ -87,13 +91,13 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   await earlierTurnsAreDone();
   const request = run.isActive && (await buildRequest(run));
   if (!request || !run.isActive) return;
-  if (run.mode === 'agent' && !images.length && isVagueBuild(text) && isFolderEmpty()) {
+  if (run.mode === 'agent' && !images.length && isVagueBuild(run.order) && isFolderEmpty()) {
     return answerHere(run, WHAT_TO_BUILD, 'Waiting for project details');
   }
   const { mcp_tools: tools = [] }: Partial<AiContextPayload> = request.context;
-  const call = matchExplicitMcpToolRequest(run.prompt, tools);
+  const call = matchExplicitMcpToolRequest(run.order, tools);
   if (call) return runExplicitMcpToolRequest(run, call);
-  if (looksLikeExplicitMcpPrompt(run.prompt) && !tools.length) return sayToolsAreMissing(run);
+  if (looksLikeExplicitMcpPrompt(run.order) && !tools.length) return sayToolsAreMissing(run);
   run.request = request;
   startStream(run);
 }

@@ -235,7 +235,8 @@ let opened: { readonly chat: Chat; readonly asItWas: readonly unknown[] } | unde
 const contentsOf = ({ bubbles, draft, name }: Chat) => [bubbles.peek(), draft.peek(), name.peek()];
 
 /** In the chat on show when that holds nothing, or nothing but another entry; else in a new one. */
-function openEntry({ prompt, response, title }: AiHistoryEntry): void {
+function openEntry({ prompt, response, title, byButton }: AiHistoryEntry): void {
+  const again = byButton ? '' : prompt;
   // Without an answer it was never sent.
   const said = response.trim() ? exchange(prompt, response) : [];
   const { bubbles, draft, images, name } = activeChat.peek();
@@ -243,10 +244,10 @@ function openEntry({ prompt, response, title }: AiHistoryEntry): void {
     opened?.chat === activeChat.peek() &&
     contentsOf(opened.chat).every((content, at) => content === opened!.asItWas[at]);
   if (images.peek().length || (!isAsOpened && (bubbles.peek().length || draft.peek().trim()))) {
-    activeChat.value = newChat(said, { name: title, draft: prompt });
+    activeChat.value = newChat(said, { name: title, draft: again });
   } else {
     bubbles.value = said;
-    draft.value = prompt;
+    draft.value = again;
     name.value = title;
   }
   opened = { chat: activeChat.peek(), asItWas: contentsOf(activeChat.peek()) };

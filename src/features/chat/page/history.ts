@@ -17,6 +17,8 @@ export interface AiHistoryEntry {
   readonly title: string;
   readonly archived: boolean;
   readonly pinned: boolean;
+  /** A button has asked: the prompt is only what the chat shows of it, and cannot be sent again. */
+  readonly byButton: boolean;
 }
 
 const PREFIX = 'kuv_ide_ai_history_';
@@ -54,8 +56,8 @@ async function recover(of: string): Promise<void> {
 }
 
 /** Records an exchange; a turn may end after another folder was opened, and belongs to its own. */
-export function pushAiHistory(prompt: string, response: string, of = folder.peek()): void {
-  const entry = { ts: Date.now(), prompt, response, title: '', archived: false, pinned: false };
+export function pushAiHistory(prompt: string, response: string, of = folder.peek(), byButton = false): void {
+  const entry = { ts: Date.now(), prompt, response, title: '', archived: false, pinned: false, byButton };
   changeAiHistory((now) => [entry, ...now], of);
 }
 
@@ -82,6 +84,7 @@ function readEntries(stored: unknown): readonly AiHistoryEntry[] {
       title: text(raw.title),
       archived: raw.archived === true,
       pinned: raw.pinned === true,
+      byButton: raw.byButton === true,
     };
   });
 }

@@ -11,7 +11,7 @@ import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBub
 import { type Note, type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 /** What is kept of a turn beside its words. */
-interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles'> {
+interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles' | 'subject'> {
   readonly mode: Turn['mode'] | null;
   /** What was written stands in its files; here it is enough to name them, for Undo. */
   readonly batches: ReturnType<Turn['batches']['peek']>;
@@ -66,13 +66,14 @@ const asText = (text: string): string =>
     .replace(/[&<"]/g, (sign) => SIGNS[sign]!);
 
 function keptTurn(turn: Turn): KeptTurn {
-  const { prompt, mode = null, mayChangeFiles, log, batches, proposal, notes, failure } = turn;
+  const { prompt, mode = null, mayChangeFiles, subject, log, batches, proposal, notes, failure } = turn;
   const offer = proposal.value;
   const isOpen = turn.isLive.value || turn.isLanding.value || failure.value === NOT_FINISHED;
   return {
     prompt,
     mode,
     mayChangeFiles,
+    subject,
     batches: batches.value.map((batch) => ({ ...batch, actions: [] })),
     proposal: offer && { ...offer, actions: offer.state === 'applied' ? [] : offer.actions },
     commands: log.value.filter((row) => commandsIn([row]).length > 0).map((row) => ({ ...row, output: '' })),
@@ -175,8 +176,8 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   const lines = [...article.querySelectorAll('li')].map((line) => line.textContent);
   const kept = readKept(article.querySelector('code')?.textContent ?? '');
   if (!kept) return toldTurn(reply, lines);
-  const { prompt, mode, mayChangeFiles, batches, proposal, commands, notes, failure, isOpen } = kept;
-  const turn = toldTurn(reply, lines, { prompt, mayChangeFiles, ...(mode && { mode }) });
+  const { prompt, mode, mayChangeFiles, subject, batches, proposal, commands, notes, failure, isOpen } = kept;
+  const turn = toldTurn(reply, lines, { prompt, mayChangeFiles, subject, ...(mode && { mode }) });
   turn.pictures.value = readImages(article);
   turn.batches.value = batches;
   turn.log.value = commands;

@@ -7,6 +7,7 @@ import type { AiApplyResult, ChangedFile, FileActionRecord } from '../../changes
 import type { UndoResult } from '../../changes/channels.ts';
 import { isBegun } from '../../changes/decide.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
+import type { Subject } from '../../prompt/subject.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { commandsIn, type Deeds, type Facts, factsOf } from '../facts.ts';
 import { collectLiveTalkLines } from '../progress.ts';
@@ -58,6 +59,8 @@ export interface Asked {
   readonly mode?: ComposerMode;
   /** It may change files; in other modes nobody expects it. */
   readonly mayChangeFiles: boolean;
+  /** What it is about, where a button has asked. */
+  readonly subject?: Subject | undefined;
 }
 
 export type Note = string | LeftOut;

@@ -256,6 +256,7 @@ export function askAboutDebugging(): Promise<void> {
   const top = stop.peek()?.frames[0];
   return askQavAboutOutput({
     kind: 'debug',
+    state: top ? 'paused' : isActive.peek() ? 'running' : 'ended',
     output: output.text(MOST_ASKED),
     ...session.peek(),
     paused: top?.path ? { file: top.path, line: top.line } : undefined,

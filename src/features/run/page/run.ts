@@ -160,10 +160,13 @@ export async function runCurrentFileNow(): Promise<void> {
 let lastStart = 0;
 /** What the output is about. */
 let lastRun: RunTarget | undefined;
+/** By the person. */
+let wasStopped = false;
 
 function beginOutput({ runtime, targetPath }: RunTarget, args = ''): void {
   lastRun = { runtime, targetPath };
   lastRunExitCode.value = undefined;
+  wasStopped = false;
   output.begin(['[run]', runtime, targetPath, args].filter(Boolean).join(' '));
 }
 
@@ -210,6 +213,7 @@ function showStopped(): void {
   // It was another window's.
   if (!isActive.peek()) return;
   isActive.value = false;
+  wasStopped = true;
   badge.value = { tone: 'muted', label: 'Stopped' };
   output.end('\n[run stopped by user]');
 }
@@ -221,6 +225,7 @@ export function askAboutRun(): Promise<void> {
   const { runtime = '', targetPath = '' } = lastRun ?? {};
   return askQavAboutOutput({
     kind: 'run',
+    state: isActive.peek() ? 'running' : wasStopped ? 'stopped' : 'ended',
     output: output.text(MOST_ASKED),
     runtime,
     targetPath,

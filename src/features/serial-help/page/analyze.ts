@@ -45,7 +45,7 @@ export async function triggerAnalyzeWithQav(): Promise<void> {
   setAssistantPanelOpen(true);
   activeChat.value = newChat();
   // What is being written there stays for the next prompt.
-  await send(prompt, { fromQueue: true });
+  await send(prompt, { fromQueue: true, subject: { kind: 'serial', port: log.path } });
 }
 
 const MOST_LINES = 40;
