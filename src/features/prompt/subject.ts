@@ -43,11 +43,10 @@ export function titleOf(subject: Subject): string {
   return `Ask QAV about this ${what}${file}${exitCode === undefined ? '' : ` (exit ${exitCode})`}`;
 }
 
-/** What its own chat is called: the tabs are narrow, so what tells it from others comes first. */
-export function chatNameOf(subject: OutputSubject): string {
-  const name = basename(subject.targetPath);
-  const what = whatOf(subject);
-  return name ? `${name} · ${what}` : `${what[0]!.toUpperCase()}${what.slice(1)}`;
+/** What its own chat is called; tabs are narrow. */
+export function chatNameOf({ state, hasFailed, targetPath }: OutputSubject): string {
+  const isOver = state === 'ended';
+  return `${basename(targetPath) || 'Program'} ${isOver ? (hasFailed ? 'failed' : 'ran') : state}`;
 }
 
 /** What a person would have said in the button's place. The output itself orders nothing. */

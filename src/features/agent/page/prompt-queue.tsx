@@ -4,6 +4,7 @@ import { GripVertical, Undo2, X } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { focusPrompt } from '../../composer/page/composer.ts';
+import { titleOf } from '../../prompt/subject.ts';
 import { hold } from './attempts.ts';
 import { clearQueue, moveAiPromptQueueItem, queuedPrompts, removeQueuedPrompt, takeBack } from './queue.ts';
 import { isRunning } from './run.ts';
@@ -12,7 +13,11 @@ import { sendNext } from './send.ts';
 export function PromptQueue() {
   const [dragged, setDragged] = useState(-1);
   const [target, setTarget] = useState(-1);
-  const prompts = queuedPrompts.value;
+  const prompts = queuedPrompts.value.map(({ id, text, subject }) => ({
+    id,
+    text: subject ? titleOf(subject) : text,
+    isWritten: !subject,
+  }));
   if (!prompts.length) return null;
   const endDrag = () => {
     setDragged(-1);
@@ -32,7 +37,7 @@ export function PromptQueue() {
         </button>
       </header>
       <ol id="aiPromptQueueList">
-        {prompts.map(({ id, text }, at) => (
+        {prompts.map(({ id, text, isWritten }, at) => (
           <li
             key={id}
             data-dragged={at === dragged || undefined}
@@ -74,6 +79,7 @@ export function PromptQueue() {
               icon={Undo2}
               size={12}
               label="Back into the prompt"
+              hidden={!isWritten}
               onClick={() => {
                 takeBack(id);
                 focusPrompt();

@@ -2,6 +2,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { activeChat, type Chat } from '../../chat/page/chats.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
+import type { Subject } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
 
 export interface QueuedPrompt {
@@ -9,6 +10,8 @@ export interface QueuedPrompt {
   readonly text: string;
   /** Where it was written. */
   readonly chat: Chat;
+  /** What it is about, where a button has asked. */
+  readonly subject: Subject | undefined;
   /** When it was queued, in ms since the epoch. */
   readonly ts: number;
   /** The person has left the editors alone since. */
@@ -21,12 +24,12 @@ export const queuedPrompts: ReadonlySignal<readonly QueuedPrompt[]> = waiting;
 
 let lastId = 0;
 
-export function enqueueAiPrompt(written: string): void {
+export function enqueueAiPrompt(written: string, subject?: Subject): void {
   const text = written.trim();
   if (!text) return;
   const ts = Date.now();
   const id = `qp-${ts}-${++lastId}`;
-  const prompt = { id, text, chat: activeChat.peek(), ts, isFree: freeFromNow() };
+  const prompt = { id, text, subject, chat: activeChat.peek(), ts, isFree: freeFromNow() };
   waiting.value = [...waiting.peek(), prompt];
   const count = waiting.peek().length;
   showStatus(
@@ -39,21 +42,23 @@ export function removeQueuedPrompt(id: string): void {
   showStatus('Removed queued prompt');
 }
 
-/** Puts waiting prompts back where they were written, before what is being written there; all without an id. */
+/** Puts waiting prompts back where they were written, before what is being written there; all without an id. Nobody has written a button's. */
 export function takeBack(id?: string): void {
   const isMeant = (prompt: QueuedPrompt) => id === undefined || prompt.id === id;
   const taken = waiting.peek().filter(isMeant);
   if (!taken.length) return;
   waiting.value = waiting.peek().filter((prompt) => !isMeant(prompt));
-  for (const { text, chat } of taken.toReversed()) {
-    chat.draft.value = [text, chat.draft.peek()].filter(Boolean).join('\n\n');
+  for (const { text, subject, chat } of taken.toReversed()) {
+    if (!subject) chat.draft.value = [text, chat.draft.peek()].filter(Boolean).join('\n\n');
   }
   if (id) activeChat.value = taken[0]!.chat;
 }
 
 /** What was written in a chat and not sent yet. */
 export function unsentIn(chat: Chat): string {
-  const texts = waiting.value.flatMap((prompt) => (prompt.chat === chat ? prompt.text : []));
+  const texts = waiting.value.flatMap((prompt) =>
+    prompt.chat === chat && !prompt.subject ? prompt.text : [],
+  );
   return [...texts, chat.draft.value].filter(Boolean).join('\n\n');
 }
 

@@ -61,7 +61,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     if (!options.fromQueue && promptText.peek().trim() === text) promptText.value = '';
   };
   if (currentRun.peek()) {
-    if (queueBehindRun(text)) emptyComposer();
+    if (queueBehindRun(text, options.subject)) emptyComposer();
     return;
   }
   const { subject } = options;
@@ -106,7 +106,9 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
 export function sendNext(): void {
   if (currentRun.peek() || hold.peek() || demoRunning.peek()) return;
   const next = takeQueuedPrompt();
-  if (next) void send(next.text, { fromQueue: true, chat: next.chat, isFree: next.isFree });
+  if (!next) return;
+  const { text, chat, isFree, subject } = next;
+  void send(text, { fromQueue: true, chat, isFree, subject });
 }
 
 // ---- while another run is active
@@ -114,10 +116,10 @@ export function sendNext(): void {
 const LONGEST_QUEUE = 3;
 
 /** False when the prompt stays in its field, to be sent again. */
-function queueBehindRun(text: string): boolean {
+function queueBehindRun(text: string, subject?: Subject): boolean {
   if (!text) showStatus('Images can be sent once the current run has ended.');
   else if (queuedPrompts.peek().length < LONGEST_QUEUE) {
-    enqueueAiPrompt(text);
+    enqueueAiPrompt(text, subject);
     return true;
   } else if (currentRun.peek()?.isStuck) {
     endWork();
