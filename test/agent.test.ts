@@ -85,7 +85,10 @@ test('from a first prompt to an undo', async () => {
   await says('The coding agent wants to run this in your open workspace:');
   await button('OK').click();
   await says('failed with exit code 3.');
-  await says('node check.js failed — exit 3');
+  const step = app.page.locator('li', { hasText: 'node check.js failed — exit 3' });
+  expect(await step.locator('pre').isVisible()).toBe(false);
+  await step.locator('summary').click();
+  await step.getByText('2 of 3 passed').waitFor();
 
   await app.page.locator('.monaco-editor').click();
   await ask('create bye.txt');

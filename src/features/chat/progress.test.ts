@@ -5,6 +5,7 @@ import {
   formatAiStreamStatusDetail,
   getAiStreamPhase,
   latestLiveNarrationText,
+  printedInRun,
   stripLiveTalkEchoFromText,
 } from './progress.ts';
 import { appendShellOutput, beginShellRow, finishShellRow, type StatusLogEntry } from './status-log.ts';
@@ -77,5 +78,16 @@ describe('the row of a shell command', () => {
       { command: 'one', output: '', exitCode: null },
       { command: 'two', output: 'out', exitCode: 0 },
     ]);
+  });
+
+  it('gives what was printed to the line of its command, as one reads it', () => {
+    const said = `${'x\n'.repeat(9000)}\x1b[31m1 failed\x1b[0m, DB_PASSWORD=hunter22\r\n`;
+    let log = finishShellRow(appendShellOutput(beginShellRow([], 'make'), said), { ok: false, exit_code: 2 });
+    log = finishShellRow(beginShellRow(log, 'true'), { ok: true, exit_code: 0 });
+    const printed = printedInRun([...log, row('shell', { output: 'only told', message: 'ls' })]);
+    expect(Object.keys(printed)).toEqual(['✗ make failed — exit 2']);
+    const [text] = Object.values(printed) as [string];
+    expect(text).toMatch(/^…\nx\n[\s\S]*x\n1 failed, DB_PASSWORD=\[REDACTED\]$/);
+    expect(text.length).toBeLessThanOrEqual(10_000);
   });
 });

@@ -5,7 +5,7 @@
 
 import { lower } from '../prompt/status-row.ts';
 import { projectActivityFeed, projectAgentActivity } from './activity.ts';
-import type { StatusLogEntry } from './status-log.ts';
+import { printedBy, type StatusLogEntry } from './status-log.ts';
 
 type Log = readonly StatusLogEntry[];
 
@@ -133,6 +133,15 @@ export function collectLiveTalkLines(log: Log, running: boolean, reply: string):
   }
   return [...byKey.values()];
 }
+
+/** What the run's commands have printed, each under the line that tells of it. */
+export const printedInRun = (log: Log): Readonly<Record<string, string>> =>
+  Object.fromEntries(
+    log.flatMap((row) => {
+      const text = printedBy(row);
+      return text ? collectLiveTalkLines([row], true, '').map((line) => [line, text]) : [];
+    }),
+  );
 
 /** The reply without the lines that already stand above it. */
 export function stripLiveTalkEchoFromText(text: string, lines: readonly string[]): string {

@@ -3,6 +3,8 @@
  * the rules of the row of a shell command, which grows while the command runs.
  */
 import { exitCodeOf, type StatusRow } from '../prompt/status-row.ts';
+import { scrubText } from '../secrets/texts.ts';
+import { linesOnScreen, stripAnsiSequences } from '../terminal-help/shell-errors.ts';
 
 export interface StatusLogEntry extends StatusRow {
   message: string;
@@ -66,4 +68,27 @@ export function finishShellRow(log: Log, { ok, exit_code }: ShellOutcome): Log {
     phase: ok ? 'finished' : 'failed',
     exitCode: exitCodeOf(exit_code),
   });
+}
+
+/** So much of what a command has printed shows and is kept, in characters. */
+const MOST_SHOWN = 10_000;
+const printed = new WeakMap<StatusLogEntry, string>();
+
+/** What a command has printed, as one reads it: without colours and secrets, and of a long text the end. */
+export function printedBy(row: StatusLogEntry): string {
+  if (!row._inlineShell || !row.output) return '';
+  let text = printed.get(row);
+  if (text === undefined) {
+    const lines = linesOnScreen(stripAnsiSequences(row.output)).join('\n').trimEnd();
+    text = endOf(scrubText(lines));
+    printed.set(row, text);
+  }
+  return text;
+}
+
+/** Whole lines, where there are several. */
+function endOf(text: string): string {
+  if (text.length <= MOST_SHOWN) return text;
+  const end = text.slice(2 - MOST_SHOWN);
+  return `…\n${end.slice(end.indexOf('\n') + 1)}`;
 }

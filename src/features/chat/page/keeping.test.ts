@@ -3,6 +3,8 @@ import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
+import { printedInRun } from '../progress.ts';
+import { appendShellOutput, beginShellRow, finishShellRow } from '../status-log.ts';
 
 vi.mock('../../changes/page/review-dialog.tsx', () => ({ askWhatToApply: async () => 'all' }));
 
@@ -296,6 +298,27 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   const again = page.latestTurn.peek()!;
   await page.undoApply(again.batches.peek()[0]!.id);
   expect(again.facts.peek()?.text).toBe('1 file undone · no commands run');
+});
+
+test('what a command has printed is there after a restart, and is written the same again', async () => {
+  const run = new page.Run({ prompt: 'test it', images: [], mode: 'agent', isReadOnly: false, earlier: [] });
+  run.begin();
+  page.addTurn(run.prompt, run.turn);
+  const printed = appendShellOutput(
+    beginShellRow([], 'make test'),
+    `${'é'.repeat(9_000)}\n${'1 ok\r\n'.repeat(900)}`,
+  );
+  run.turn.log.value = finishShellRow(printed, { ok: true, exit_code: 0 });
+  run.end('failed');
+  const shownOutput = () => printedInRun(page.latestTurn.peek()!.log.peek());
+  const before = shownOutput();
+  expect(before).toEqual({ 'Completed make test — exit 0': expect.stringMatching(/^…\n(1 ok\n)+1 ok$/) });
+  for (const _ of [1, 2]) {
+    await keep();
+    await startAgain('shop');
+    expect(shownOutput()).toEqual(before);
+    expect(page.latestTurn.peek()!.lines.peek()).toEqual(Object.keys(before));
+  }
 });
 
 test('two windows show the same chats, and one that is closed in one of them stays closed', async () => {

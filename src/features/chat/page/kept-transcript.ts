@@ -7,6 +7,7 @@ import { computed, type ReadonlySignal } from '@preact/signals';
 import { isJsonObject, parseJson } from '../../../json.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { commandsIn } from '../facts.ts';
+import { printedBy } from '../status-log.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBubble } from './chats.ts';
 import { type Note, type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
@@ -16,7 +17,7 @@ interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles' | 'subject'> {
   /** What was written stands in its files; here it is enough to name them, for Undo. */
   readonly batches: ReturnType<Turn['batches']['peek']>;
   readonly proposal: Omit<Proposal, 'review'> | null;
-  /** How its commands ended. */
+  /** How its commands ended, and what they have printed. */
   readonly commands: ReturnType<Turn['log']['peek']>;
   readonly notes: readonly Note[];
   readonly failure: string;
@@ -76,7 +77,9 @@ function keptTurn(turn: Turn): KeptTurn {
     subject,
     batches: batches.value.map((batch) => ({ ...batch, actions: [] })),
     proposal: offer && { ...offer, actions: offer.state === 'applied' ? [] : offer.actions },
-    commands: log.value.filter((row) => commandsIn([row]).length > 0).map((row) => ({ ...row, output: '' })),
+    commands: log.value
+      .filter((row) => commandsIn([row]).length > 0)
+      .map((row) => ({ ...row, output: printedBy(row) })),
     notes: notes.value,
     failure: isOpen ? '' : failure.value,
     isOpen,

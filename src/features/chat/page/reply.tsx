@@ -13,7 +13,7 @@ import { basename } from '../../workspace/paths.ts';
 import type { Facts } from '../facts.ts';
 import { type Block, type Inline, parseReply, type ReplyTree } from '../markup.ts';
 import { narrativeParts } from '../narrative.ts';
-import { latestLiveNarrationText } from '../progress.ts';
+import { latestLiveNarrationText, printedInRun } from '../progress.ts';
 import { ChangesCards } from './changes-card.tsx';
 import { latestTurn } from './chats.ts';
 import { CopyButton } from './copy-button.tsx';
@@ -28,14 +28,19 @@ export function Reply({ turn }: { turn: Turn }) {
   const reading = useReading(turn);
   const tree = useComputed(() => parseReply(reading.value.reply, reading.value.lines));
   const { blocks, statuses, fixes } = tree.value;
-  const { lines } = reading.value;
+  const { lines, printed } = reading.value;
   const isLive = turn.isLive.value;
   const hasText = blocks.length + statuses.length + fixes.length > 0;
   const isWaiting = isLive && !hasText;
   return (
     <div class="reply" data-live={isLive || undefined}>
       {lines.length > 0 && (
-        <RunLines lines={lines} isLive={isLive} isWaiting={isWaiting || reading.value.isOpen} />
+        <RunLines
+          lines={lines}
+          printed={printed}
+          isLive={isLive}
+          isWaiting={isWaiting || reading.value.isOpen}
+        />
       )}
       {isWaiting && !lines.length && !isAsking.value && (
         <p class="reply-waiting" aria-live="polite">
@@ -125,6 +130,8 @@ function FactsLine({ facts }: { facts: Facts | null }) {
 interface Reading {
   readonly reply: string;
   readonly lines: readonly string[];
+  /** What its commands have printed, by line. */
+  readonly printed: Readonly<Record<string, string>>;
   /** The last thing that it did is still being done. */
   readonly isOpen: boolean;
   /** What the run has to say before anything else has come. */
@@ -148,17 +155,23 @@ function useReading(turn: Turn) {
 const read = (turn: Turn): Reading => ({
   reply: turn.reply.peek(),
   lines: turn.lines.peek(),
+  printed: printedInRun(turn.log.peek()),
   isOpen: turn.log.peek().at(-1)?.status === 'loading',
   waiting: latestLiveNarrationText(turn.log.peek(), { running: true, hasReply: false }),
 });
 
 /** What the agent did, one plain line for each thing; folded once it is done and all went well. */
-function RunLines({ lines, isLive, isWaiting }: RunLinesProps) {
+function RunLines({ lines, printed, isLive, isWaiting }: RunLinesProps) {
   const list = (
     <div class="run-lines" aria-live={isLive ? 'polite' : undefined}>
       <ul>
         {lines.map((line, at) => (
-          <RunLine key={line} text={line} isAtWork={isWaiting && at === lines.length - 1} />
+          <RunLine
+            key={line}
+            text={line}
+            printed={printed[line]}
+            isAtWork={isWaiting && at === lines.length - 1}
+          />
         ))}
       </ul>
     </div>
@@ -175,17 +188,34 @@ function RunLines({ lines, isLive, isWaiting }: RunLinesProps) {
   );
 }
 
-interface RunLinesProps {
-  readonly lines: readonly string[];
+interface RunLinesProps extends Pick<Reading, 'lines' | 'printed'> {
   readonly isLive: boolean;
   readonly isWaiting: boolean;
 }
 
 const OUTCOMES: Partial<Record<string, string>> = { '✗': 'failed', '–': 'skipped' };
 
-function RunLine({ text, isAtWork }: { text: string; isAtWork: boolean }) {
+interface RunLineProps {
+  readonly text: string;
+  readonly printed: string | undefined;
+  readonly isAtWork: boolean;
+}
+
+function RunLine({ text, printed, isAtWork }: RunLineProps) {
   const outcome = OUTCOMES[text[0]!] ?? (isAtWork ? 'open' : 'done');
-  return <li data-outcome={outcome}>{text.replace(/^[✓✗–]\s*/, '')}</li>;
+  const told = text.replace(/^[✓✗–]\s*/, '');
+  if (!printed) return <li data-outcome={outcome}>{told}</li>;
+  return (
+    <li data-outcome={outcome}>
+      <details class="run-printed">
+        <summary>
+          {told}
+          <ChevronRight size={14} aria-hidden="true" />
+        </summary>
+        <pre>{printed}</pre>
+      </details>
+    </li>
+  );
 }
 
 const Spinner = () => <span class="spinner" aria-hidden="true" />;
