@@ -1,11 +1,7 @@
 import { describe, expect, it } from 'vitest';
+import { linesOnScreen, stripAnsiSequences } from '../processes/output.ts';
 import { extractTerminalCommand } from './command.ts';
-import {
-  extractLikelyFilePathsFromText,
-  linesOnScreen,
-  shellErrorIn,
-  stripAnsiSequences,
-} from './shell-errors.ts';
+import { extractLikelyFilePathsFromText, shellErrorIn } from './shell-errors.ts';
 
 describe('an error in the output', () => {
   it.each([

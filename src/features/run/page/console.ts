@@ -1,9 +1,9 @@
 /** What a program has said: all of it on a screen that takes keys too, and the end of it as text. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { revealLine } from '../../editor/page/editors.ts';
+import { linesOnScreen, stripAnsiSequences } from '../../processes/output.ts';
 import type { Screen, ScreenLink } from '../../terminal/page/screen.ts';
 import { loadScreens } from '../../terminal/page/session.ts';
-import { linesOnScreen, stripAnsiSequences } from '../../terminal-help/shell-errors.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { isSamePath } from '../../workspace/paths.ts';

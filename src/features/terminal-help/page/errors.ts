@@ -1,8 +1,9 @@
 /** Watches what the terminals say for a command that was not found or not permitted. */
 import { computed, signal } from '@preact/signals';
+import { stripAnsiSequences } from '../../processes/output.ts';
 import type { Terminal } from '../../terminal/page/session.ts';
 import { activeTerminal, onTerminalOutput } from '../../terminal/page/terminals.ts';
-import { type ShellError, shellErrorIn, stripAnsiSequences } from '../shell-errors.ts';
+import { type ShellError, shellErrorIn } from '../shell-errors.ts';
 
 export interface FoundError {
   readonly terminal: Terminal;

@@ -1,9 +1,10 @@
 /** The prompt that asks the agent to fix an error in a terminal, with the files that the output names. */
 import { textToSend } from '../../context/page/sendable.ts';
 import { activeDocument } from '../../editor/page/documents.ts';
+import { linesOnScreen } from '../../processes/output.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { extractLikelyFilePathsFromText, linesOnScreen } from '../shell-errors.ts';
+import { extractLikelyFilePathsFromText } from '../shell-errors.ts';
 
 const MOST_OUTPUT = 4000;
 const MOST_LINES = 40;
