@@ -6,6 +6,7 @@ import './debug.css';
 import {
   ArrowDownToLine,
   ArrowUpFromLine,
+  ChevronRight,
   FileCode2,
   type LucideIcon,
   Pause,
@@ -17,6 +18,7 @@ import {
   X,
 } from 'lucide-preact';
 import { useRef } from 'preact/hooks';
+import { counted } from '../../../text.ts';
 import { Empty, Fold, IconButton } from '../../../ui/controls.tsx';
 import { revealLine } from '../../editor/page/editors.ts';
 import { LastLines, SessionBadge } from '../../run/page/last-lines.tsx';
@@ -25,8 +27,9 @@ import { ProgramFields } from '../../run/page/program-fields.tsx';
 import { chordText } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
-import type { DebugAction, Value } from '../channels.ts';
+import type { DebugAction, StackFrame, Value } from '../channels.ts';
 import { DEBUGGERS } from '../debuggers.ts';
+import { readStack } from '../stack.ts';
 import { allBreakpoints } from './breakpoints.ts';
 import {
   act,
@@ -235,22 +238,19 @@ function Standing() {
   const { frames, variables } = stop.value;
   return (
     <>
-      {frames.map(({ name, path, line }, at) => (
-        <button
-          key={at}
-          type="button"
-          class="debug-row debug-frame"
-          aria-current={at === 0}
-          disabled={!path}
-          data-tip={path && `${path}:${line}`}
-          onClick={() => revealLine(path, line)}
-        >
-          <span>{name}</span>
-          <span class="debug-place">
-            {path ? `${relativePath(folder.value, path)}:${line}` : 'within Node.js'}
-          </span>
-        </button>
-      ))}
+      {readStack(frames, folder.value).map(({ frames: calls, isFolded }, at) => {
+        const rows = calls.map((frame, row) => <Frame key={row} of={frame} isHere={at === 0} />);
+        if (!isFolded) return rows;
+        return (
+          <details key={at} class="debug-libraries">
+            <summary>
+              <ChevronRight size={13} aria-hidden="true" />
+              {counted(calls.length, 'call')} within libraries
+            </summary>
+            {rows}
+          </details>
+        );
+      })}
       <div class="debug-variables">
         {variables.length === 0 && <p class="debug-none">No variables here</p>}
         {variables.map((variable) => (
@@ -262,6 +262,20 @@ function Standing() {
     </>
   );
 }
+
+const Frame = ({ of: { name, path, line }, isHere }: { of: StackFrame; isHere: boolean }) => (
+  <button
+    type="button"
+    class="debug-row debug-frame"
+    aria-current={isHere}
+    disabled={!path}
+    data-tip={path && `${path}:${line}`}
+    onClick={() => revealLine(path, line)}
+  >
+    <span>{name}</span>
+    <span class="debug-place">{path ? `${relativePath(folder.value, path)}:${line}` : 'within Node.js'}</span>
+  </button>
+);
 
 const Shown = ({ of: { name, value, isError } }: { of: Value }) => (
   <code class="debug-value" data-tip={value.length > 24 ? value.slice(0, 600) : undefined}>
