@@ -136,4 +136,6 @@ function readDrafts(files: unknown): Drafts {
   return drafts;
 }
 
-const isDraft = (entry: unknown): entry is Draft => isJsonObject(entry) && typeof entry.value === 'string';
+/** A folder may bring its drafts along: a name that leads elsewhere is none of ours. */
+const isDraft = (entry: unknown): entry is Draft =>
+  isJsonObject(entry) && typeof entry.value === 'string' && /^[\w-]*$/.test(String(entry.textFile ?? ''));

@@ -170,6 +170,21 @@ test('half a change that a full disk or a kill has left of a long text harms non
   expect(await page.take()).toEqual({ 'w/a.txt': `two one ${long}` });
 });
 
+test('drafts that a folder brings along are texts of their own: none is read from files elsewhere', async () => {
+  host.home.write('secret.txt', 'mine');
+  const away = '../../../../../../secret';
+  const draft = (more: object) => ({ lang: '', value: '', savedMs: 1, ...more });
+  const files = {
+    [at('other/d.txt')]: draft({
+      textFile: away,
+      others: [draft({ value: 'typed' }), draft({ textFile: away })],
+    }),
+  };
+  host.home.write('other/.kuv_ide/drafts/monaco_tabs.json', JSON.stringify({ version: 1, files }));
+  await page.open('other');
+  expect([await page.take(), await page.takeUntitled()]).toEqual([{ 'other/d.txt': 'typed' }, []]);
+});
+
 test('a damaged file counts as empty, and a text that cannot be written is refused in words', async () => {
   await page.type('w/a.txt', 'typed');
   writeFileSync(join(drafts()[0]!, 'monaco_tabs.json'), '{"files": [');
