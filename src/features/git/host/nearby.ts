@@ -1,7 +1,8 @@
 /** Which other repositories git may reach from one: inside it, kept in it, and those on this machine that it pushes to. */
-import { existsSync, readdirSync, readFileSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { textAt } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
 
 interface Setting {
@@ -17,7 +18,7 @@ export function remotesIn(folder: string, settings: readonly Setting[], gitFolde
   });
   // An old form of them.
   const files = ['remotes', 'branches'].flatMap((kind) =>
-    entriesOf(join(gitFolder, kind)).map((name) => readFileSync(join(gitFolder, kind, name), 'utf8')),
+    entriesOf(join(gitFolder, kind)).map((name) => textAt(join(gitFolder, kind, name)) ?? ''),
   );
   const addresses = files.flatMap((text) =>
     text.split('\n').map((line) => line.replace(/^URL:\s*|#.*$/g, '').trim()),

@@ -1,11 +1,11 @@
 /** Reads and changes `.qav/mcp.json`. People write it by hand: what is not understood in it stays as it is. */
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ParseError, parse, printParseErrorCode } from 'jsonc-parser';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { textAt } from '../../workspace/host/text.ts';
 import type { McpConfig, ServerEntry } from '../records.ts';
 
 const PATH = '.qav/mcp.json';
@@ -46,13 +46,13 @@ function changeServers(folder: string, change: (servers: JsonObject) => JsonObje
 
 /** Undefined when there is none. */
 function readFile(folder: string): JsonObject | undefined {
-  let text: string;
+  let text: string | undefined;
   try {
-    text = readFileSync(join(folder, PATH), 'utf8').replace(/^\uFEFF/, '');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    text = textAt(join(folder, PATH))?.replace(/^\uFEFF/, '');
+  } catch {
     throw new Refusal(`${PATH} cannot be read.`, { path: PATH });
   }
+  if (text === undefined) return undefined;
   const errors: ParseError[] = [];
   const file = parse(text, errors, { disallowComments: true });
   const [error] = errors;

@@ -2,10 +2,11 @@
  * Which files of a folder a server is made of, as far as its command tells. Nobody reads the programs themselves: what
  * lies beside a program or below may be loaded by it, and counts as well. In doubt the person is asked once more.
  */
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { parseJson, recordOf } from '../../../json.ts';
 import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
+import { textAt } from '../../workspace/host/text.ts';
 import type { ServerEntry } from '../records.ts';
 
 /** What some programs read unasked in the folder where they start, to know what to run; "." stands for all of it. */
@@ -75,7 +76,7 @@ function wordsOf({ command, args, env }: ServerEntry, start: string): string[] {
 
 function scriptsIn(folder: string) {
   try {
-    return recordOf(recordOf(parseJson(readFileSync(join(folder, 'package.json'), 'utf8'))).scripts);
+    return recordOf(recordOf(parseJson(textAt(join(folder, 'package.json')) ?? '')).scripts);
   } catch {
     return {};
   }

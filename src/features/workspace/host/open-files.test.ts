@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
@@ -41,4 +41,19 @@ test('files and repository are told of together, whichever folder is open', asyn
   mkdirSync(join(root, 'unseen'));
   await expectChange(() => mkdirSync(join(other, 'c')), { root: other, listings: [other], git: false });
   expect(told.every((change) => change.root === other)).toBe(true);
+});
+
+test('a pipe or a device where the workbench looks by itself holds nothing up', async () => {
+  const host = await openHost({ files: { 'pipes/a.txt': '', 'devices/a.txt': '' } });
+  const at = (path: string) => join(host.home.folder, path);
+  for (const name of ['pipes/.git', 'pipes/mcp.json']) execFileSync('mkfifo', [at(name)]);
+  symlinkSync('/dev/zero', at('devices/.git'));
+  symlinkSync('/dev/zero', at('devices/mcp.json'));
+  const { desktopIDE } = await host.openWindow(async () => ({}));
+  for (const folder of ['pipes', 'devices']) {
+    mkdirSync(at(`${folder}/.qav`));
+    symlinkSync('../mcp.json', at(`${folder}/.qav/mcp.json`));
+    expect(await desktopIDE.openWorkspace({ folderPath: at(folder) })).toMatchObject({ ok: true });
+    expect(await desktopIDE.mcpList()).toMatchObject({ ok: true, servers: [] });
+  }
 });

@@ -1,8 +1,9 @@
 /** Hears when commits, branches or staged files change in the repository that a folder belongs to. */
-import { type FSWatcher, readFileSync, watch } from 'node:fs';
+import { type FSWatcher, watch } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { followFolder } from './folder-files.ts';
 import { isFolder } from './recent.ts';
+import { textAt } from './text.ts';
 
 export interface Repository {
   /** Its git directory; undefined for a folder without a repository. */
@@ -60,7 +61,7 @@ export function findWorkingTree(folder: string): { root: string; place: string }
 
 function readText(path: string): string | undefined {
   try {
-    return readFileSync(path, 'utf8').trim();
+    return textAt(path)?.trim();
   } catch {
     return undefined;
   }

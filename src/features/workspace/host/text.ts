@@ -28,6 +28,10 @@ export async function readTextFile(path: string): Promise<string> {
   }
 }
 
+/** The same at once, for small files; undefined for whatever is no ordinary file: a pipe or a device would never end. */
+export const textAt = (path: string): string | undefined =>
+  statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path, 'utf8') : undefined;
+
 /** Gives a file its new text. One that is protected stays: putting another in its place would get round that. */
 export function writeTextFile(path: string, text: string): void {
   try {
