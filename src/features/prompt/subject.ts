@@ -43,8 +43,11 @@ export function titleOf(subject: Subject): string {
   return `Ask QAV about this ${what}${file}${exitCode === undefined ? '' : ` (exit ${exitCode})`}`;
 }
 
-/** What its own chat is called; tabs are narrow. */
-export function chatNameOf({ state, hasFailed, targetPath }: OutputSubject): string {
+/** What a chat about it is called, also in the history; tabs are narrow. */
+export function chatNameOf(subject: Subject): string {
+  if (subject.kind === 'terminal') return 'Terminal error';
+  if (subject.kind === 'serial') return 'Serial log';
+  const { state, hasFailed, targetPath } = subject;
   const isOver = state === 'ended';
   return `${basename(targetPath) || 'Program'} ${isOver ? (hasFailed ? 'failed' : 'ran') : state}`;
 }

@@ -8,7 +8,7 @@ import { formatAiApplyError } from '../../changes/new-text.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import { addNotes, type Turn } from '../../chat/page/turn.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
-import { isAboutOutput } from '../../prompt/subject.ts';
+import { chatNameOf, isAboutOutput } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { NO_WORDS, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts, followUpOffer } from '../guidance.ts';
@@ -78,7 +78,7 @@ async function complete(
     );
   } else if (end !== 'there') offerToAsk(run);
   else turn.next.value = nextOf(run);
-  if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, !!run.subject);
+  if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));
   for (const listener of listeners) listener(run);

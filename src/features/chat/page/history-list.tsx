@@ -175,10 +175,10 @@ const LONGEST_TITLE = 72;
 const LONGEST_PREVIEW = 220;
 
 function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Element) => void }) {
-  const { ts, prompt, response, pinned } = entry;
+  const { ts, prompt, response, pinned, byButton } = entry;
   const title = entry.title.trim() || prompt.slice(0, LONGEST_TITLE) || 'AI entry';
   // What the title does not say already.
-  const more = prompt === title ? response : prompt;
+  const more = byButton || prompt === title ? response : prompt;
   return (
     <div class="history-entry">
       <strong>{title}</strong>

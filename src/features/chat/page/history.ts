@@ -13,7 +13,7 @@ export interface AiHistoryEntry {
   readonly ts: number;
   readonly prompt: string;
   readonly response: string;
-  /** Given by the person; empty for none. */
+  /** Given by the person, or by a button that has asked; empty for none. */
   readonly title: string;
   readonly archived: boolean;
   readonly pinned: boolean;
@@ -55,9 +55,20 @@ async function recover(of: string): Promise<void> {
   if (of === folder.peek()) entries.value = readEntries(kept.entries);
 }
 
-/** Records an exchange; a turn may end after another folder was opened, and belongs to its own. */
-export function pushAiHistory(prompt: string, response: string, of = folder.peek(), byButton = false): void {
-  const entry = { ts: Date.now(), prompt, response, title: '', archived: false, pinned: false, byButton };
+/**
+ * Records an exchange; a turn may end after another folder was opened, and belongs to its own. Where a button has asked, it
+ * comes with a title.
+ */
+export function pushAiHistory(prompt: string, response: string, of = folder.peek(), title = ''): void {
+  const entry = {
+    ts: Date.now(),
+    prompt,
+    response,
+    title,
+    archived: false,
+    pinned: false,
+    byButton: !!title,
+  };
   changeAiHistory((now) => [entry, ...now], of);
 }
 

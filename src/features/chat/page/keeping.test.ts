@@ -321,6 +321,14 @@ test('what a command has printed is there after a restart, and is written the sa
   }
 });
 
+test('what a button has asked about is kept with its chat', async () => {
+  const subject = { kind: 'serial', port: 'ttyUSB0' } as const;
+  page.addTurn('Ask QAV', page.startTurn({ prompt: 'Debug this device.', mayChangeFiles: true, subject }));
+  await keep();
+  await startAgain('shop');
+  expect(page.latestTurn.peek()).toMatchObject({ prompt: 'Debug this device.', subject });
+});
+
 test('two windows show the same chats, and one that is closed in one of them stays closed', async () => {
   page.addTurn('one', 'Yes.');
   await keep();

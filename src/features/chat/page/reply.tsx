@@ -26,7 +26,10 @@ const LONG = 60;
 
 export function Reply({ turn }: { turn: Turn }) {
   const reading = useReading(turn);
-  const tree = useComputed(() => parseReply(reading.value.reply, reading.value.lines));
+  // Later the lines are folded away.
+  const tree = useComputed(() =>
+    parseReply(reading.value.reply, turn.isLive.value ? reading.value.lines : []),
+  );
   const { blocks, statuses, fixes } = tree.value;
   const { lines, printed } = reading.value;
   const isLive = turn.isLive.value;

@@ -17,10 +17,14 @@ beforeAll(async () => {
     files: {
       'w/good.sh': 'echo "12 passed, 0 failed"; echo "password=hunter22"',
       'w/bad.sh': 'echo "no such book"; exit 3',
+      'w/wait.sh': 'echo waiting; sleep 100',
     },
     env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
   });
   await app.desktopIDE.openWorkspace({ folderPath: join(app.home.folder, 'w') });
+  await button('Toggle AI panel').click();
+  await composerMode().click();
+  await app.page.getByRole('option', { name: 'Plan' }).click();
 });
 afterAll(async () => {
   await app.close();
@@ -28,10 +32,12 @@ afterAll(async () => {
 });
 
 const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const composerMode = () => app.page.getByRole('button', { name: 'Composer mode' });
 
 test.each([
   ['good.sh', 'Exited 0', 'Ask QAV to summarize this successful run · good.sh (bash)', 'ask', false],
   ['bad.sh', 'Exited 3', 'Ask QAV about this failed run · bad.sh (exit 3)', 'agent', true],
+  ['wait.sh', 'waiting', 'Ask QAV about this running program · wait.sh', 'ask', false],
 ])('%s', async (name, end, label, mode, mayChange) => {
   platform.reset();
   const content = 'echo changed';
@@ -50,6 +56,9 @@ test.each([
   await button('Ask QAV').click();
   await app.page.getByText(label).last().waitFor();
   await app.page.getByText(`About ${name}.`).last().waitFor();
+
+  // The run has its own mode.
+  expect(await composerMode().evaluate(({ textContent }) => textContent)).toBe('Plan');
 
   const { message, history, context } = platform.requests(TURN)[0]!.body as Record<string, never>;
   expect(history).toEqual([]);

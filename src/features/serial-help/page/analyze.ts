@@ -6,6 +6,7 @@ import { activeChat, addTurn, newChat } from '../../chat/page/chats.ts';
 import { textToSend } from '../../context/page/sendable.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { activeDocument } from '../../editor/page/documents.ts';
+import { chatNameOf, type Subject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { type IotLogSnapshot, VIRTUAL_DEVICE } from '../../serial/channels.ts';
 import { highlightIotLogsFromAiResponse } from '../../serial/page/monitor.ts';
@@ -43,9 +44,10 @@ export async function triggerAnalyzeWithQav(): Promise<void> {
   if (!maySend) return;
   const prompt = await buildIotHardwareDebugPrompt(log);
   setAssistantPanelOpen(true);
-  activeChat.value = newChat();
+  const subject: Subject = { kind: 'serial', port: log.path };
+  activeChat.value = newChat([], { name: chatNameOf(subject) });
   // What is being written there stays for the next prompt.
-  await send(prompt, { fromQueue: true, subject: { kind: 'serial', port: log.path } });
+  await send(prompt, { fromQueue: true, subject });
 }
 
 const MOST_LINES = 40;
