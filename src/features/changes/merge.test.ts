@@ -12,6 +12,7 @@ test.each([
   ['without a last break', 'a\nb', 'a typed\nb', 'a\nb\nc', 'a typed\nb\nc'],
   ['with Windows breaks', 'a\r\nb\r\n', 'a\r\nb\r\ntyp', 'A\nb\n', 'A\r\nb\r\ntyp'],
   ['with breaks of both kinds', 'a\r\nb\nc', 'a\r\nb\nc typed', 'A\r\nb\nc', 'A\r\nb\nc typed'],
+  ['with such breaks that the editor has made alike', 'a\nb\nc\n', 'a\r\nb\nc\n', 'a\nB\nc\n', 'a\r\nB\nc\n'],
   ['the same', 'a\nb', 'a\nB', 'a\nB', 'a\nB'],
   ['into an empty file', '', 'typed', 'typed', 'typed'],
 ])('typed %s', (_, base, mine, agents, text) => {

@@ -8,10 +8,6 @@ export interface Merged {
 }
 
 export function mergeTexts(base: string, mine: string, agents: string): Merged {
-  // Where the breaks are not all alike, they stay what they are: a part of their lines.
-  const isMixed = /\r\n/.test(mine) && /(?<!\r)\n/.test(mine);
-  const end = !isMixed && mine.includes('\r\n') ? '\r\n' : '\n';
-  const linesOf = (text: string) => text.split(isMixed ? '\n' : /\r?\n/);
   const from = linesOf(base);
   const [own, other] = [mine, agents].map((text) => lineChanges(from, linesOf(text))) as [Changes, Changes];
 
@@ -26,7 +22,21 @@ export function mergeTexts(base: string, mine: string, agents: string): Merged {
     lines.push(...from.slice(at, first), ...(ofOther.length ? there! : here!));
     at = last;
   }
-  return { text: [...lines, ...from.slice(at)].join(end), takesOut };
+  lines.push(...from.slice(at));
+  return { text: withBreaksOf(mine, lines), takesOut };
+}
+
+const linesOf = (text: string): string[] => text.split(/\r?\n/);
+
+/** Lines as a text with the breaks of another one; where those are of both kinds, each line keeps its own. */
+function withBreaksOf(text: string, lines: readonly string[]): string {
+  const breaks = text.match(/\r?\n/g) ?? [];
+  const [usual = '\n'] = breaks;
+  if (breaks.every((one) => one === usual)) return lines.join(usual);
+  for (const { from, to, put } of lineChanges(linesOf(text), lines).toReversed()) {
+    breaks.splice(from, to - from, ...put.map((_, at) => (from + at < to && breaks[from + at]) || usual));
+  }
+  return lines.map((line, at) => (at < lines.length - 1 ? line + (breaks[at] ?? usual) : line)).join('');
 }
 
 type Changes = LineChange[];

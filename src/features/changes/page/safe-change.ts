@@ -16,6 +16,7 @@ import { isInHand } from '../../editor/page/hands.ts';
 import { saveDocument, withoutSaving } from '../../editor/page/saving.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
+import { mergeTexts } from '../merge.ts';
 
 /** The text of a file as it is on disk; undefined where there is no file. */
 export type Content = string | undefined;
@@ -71,7 +72,7 @@ export async function changeFile(
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     await saveUnsaved(asked);
     const now = await readNow(asked);
-    const change = await withoutSaving(now.path, () => changeIfSaved(now, next(now), batch));
+    const change = await withoutSaving(now.path, () => changeUnderHands(now, next(now), batch));
     if (change) return change;
   }
   throw new Error(`"${basename(asked)}" is being edited. Try again when you have paused.`);
@@ -126,25 +127,31 @@ async function saveDraft(
   return (await desktopIDE.saveFile({ filePath, content, base })).ok;
 }
 
-/** Changes a file unless somebody has done so since it was read: then nothing changes, and undefined comes back. */
-async function changeIfSaved(
+/**
+ * Changes a file unless another program has done so since it was read: then nothing changes, and undefined comes back. What
+ * is typed meanwhile goes on in the changed text; where that cannot be, nothing changes either.
+ */
+async function changeUnderHands(
   { path, content: before, hash: base }: FileNow,
   after: string,
   batch: Batch,
 ): Promise<FileChange | undefined> {
-  const hasUnsaved = () => documentAt(path)?.isDirty === true;
-  if (hasUnsaved()) return undefined;
   const change = { batch: batch.id, path, base, content: after };
   const answer = await desktopIDE.changeByAgent(change);
   if (!answer.ok && answer.changed) return undefined;
   if (!answer.ok) throw new Error(answer.message || 'Unable to write file');
   batch.id = answer.batch;
-  if (hasUnsaved()) {
-    // Typed while the file was written: the tab goes on from the text that was there.
-    await desktopIDE.changeByAgent({ batch: batch.id, path, base: answer.hash, content: before });
-    return undefined;
-  }
   const { hash, mtimeMs } = answer;
-  documentAt(path)?.takeFromDisk({ ...fileText(after), hash, mtimeMs });
+  const file = { ...fileText(after), hash, mtimeMs };
+  const document = documentAt(path);
+  if (!document?.isDirty) document?.takeFromDisk(file);
+  else {
+    const { text, takesOut } = mergeTexts(fileText(before ?? '').text, document.read(), file.text);
+    if (takesOut) {
+      await desktopIDE.changeByAgent({ batch: batch.id, path, base: hash, content: before });
+      return undefined;
+    }
+    document.takeUnder(file, text);
+  }
   return { path, before, after };
 }

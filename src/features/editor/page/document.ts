@@ -142,6 +142,14 @@ export class OpenDocument {
     this.#edits.value++;
   }
 
+  /** The file has changed under what is typed. `text` holds both, and is not saved yet. */
+  takeUnder(file: FileOnDisk, text: string): void {
+    this.mark = file.mark;
+    if (text !== this.read()) this.#put(text);
+    this.markSaved({ text: file.text, version: Number.NaN }, file);
+    this.edited([]);
+  }
+
   /** The text as it stands, to be named again when it has reached the disk. */
   snapshot(): { readonly text: string; readonly version: number } {
     return { text: this.read(), version: this.#holder.version };
