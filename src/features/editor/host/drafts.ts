@@ -11,7 +11,7 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { destinationOf, entryPath } from '../../workspace/host/guard.ts';
-import { attempt, hashAt } from '../../workspace/host/text.ts';
+import { attempt, hashAt, hashOf } from '../../workspace/host/text.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
 import { type DraftSnapshot, type DraftSync, type EditorDraftEntry, isUntitledPath } from '../drafts.ts';
@@ -44,6 +44,29 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       if (path !== fileIn(own)) takeOver(opened.get(path)?.file ?? openDraftsFile(path), now);
     }
   });
+
+  /** What was typed into this folder while it had another name. Its files tell that it is the same. */
+  function takeAlong({ folder, file }: Opened): void {
+    const own = userData.workspaceFolder(folder);
+    for (const path of draftsFilesIn(dirname(own))) {
+      if (path === fileIn(own)) continue;
+      const from = opened.get(path)?.file ?? openDraftsFile(path);
+      const gone = [...from.drafts].filter(([key]) => !existsSync(key));
+      const isRoot = (above: string) => fileIn(userData.workspaceFolder(above)) === path;
+      const root = gone.flatMap(([key]) => foldersAbove(key)).find(isRoot);
+      if (!root) continue;
+      const left = new Map(gone.filter(([key]) => isWithin(root, key)));
+      const placeOf = (key: string) => movedPath(key, root, folder);
+      const isMoved = [...left].some(([key, all]) => all.some(({ base }) => isProof(base, placeOf(key))));
+      if (!isMoved) continue;
+      const moved = [...left].map(([key, all]) => {
+        const place = placeOf(key);
+        return [place, [...(file.drafts.get(place) ?? []), ...all.flatMap(from.whole)]] as const;
+      });
+      if (!tryWriting(file, new Map([...file.drafts, ...moved]))) return;
+      tryWriting(from, new Map([...from.drafts].filter(([key]) => !left.has(key))));
+    }
+  }
 
   const draftsFilesIn = (folder: string) =>
     (existsSync(folder) ? readdirSync(folder) : [])
@@ -109,6 +132,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     // the folder of a single file may have been left since
     const file = only ? only.file : [...opened.values()][0]?.file;
     if (!activeWorkspace() || !file) return { snapshot: {} };
+    if (!only) takeAlong([...opened.values()][0]!);
     // a page that comes back to its folder takes up its own as well
     const isFree = (draft: Draft) => !isHeld(draft) || pageOf(draft) === from;
     const isWanted = (draft: Draft, key: string) => isFree(draft) && (!only || key === only.key);
@@ -232,6 +256,22 @@ function entryOf({ value, language, savedMs, window, base, encoding, eol, name }
     ...(window && { window }),
     ...(name && { name }),
   };
+}
+
+function foldersAbove(path: string): string[] {
+  const above = dirname(path);
+  return above === path ? [] : [above, ...foldersAbove(above)];
+}
+
+const EMPTY = hashOf('');
+
+/** Whether the file that a text was typed into stands at this place. An empty one may be any. */
+function isProof(base: string | undefined, path: string): boolean {
+  try {
+    return !!base && base !== EMPTY && hashAt(path) === base;
+  } catch {
+    return false;
+  }
 }
 
 /** Each text is written before it is taken away. */

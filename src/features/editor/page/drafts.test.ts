@@ -187,3 +187,39 @@ test('Auto Save asks nothing: untitled texts stay drafts, and deleted files stay
   await new Promise((resolve) => setTimeout(resolve, 1000));
   expect([existsSync(at('w/a.txt')), page.statusText.value]).toEqual([false, 'Created Untitled-1']);
 });
+
+test.each([
+  ['while it is open', async () => renameSync(at('w'), at('new'))],
+  [
+    'while nothing runs',
+    async () => {
+      host.kill();
+      renameSync(at('w'), at('new'));
+      host = await openHost({ home: host.home });
+      page = await host.openWindow(load);
+    },
+  ],
+])('unsaved text is offered again in a project folder that was renamed %s', async (_, rename) => {
+  await type('w/a.txt', 'one\ntyped\n');
+  await type('w/sub/b.txt', 'b and more');
+  await rename();
+  writeFileSync(at('new/sub/b.txt'), 'another b');
+  await openFolder('new');
+  expect((await tabOf('new/a.txt')).read()).toBe('one\ntyped\n');
+  expect(await tabOf('new/sub/b.txt')).toMatchObject({ rival: { text: 'another b' } });
+  await page.saveAllOpenFiles();
+  expect(read('new/a.txt')).toBe('one\ntyped\n');
+  expect(existsSync(at('w'))).toBe(false);
+});
+
+test('another folder does not get it for an empty file of the same name, nor while the first one is there', async () => {
+  writeFileSync(at('w/sub/b.txt'), '');
+  await type('w/sub/b.txt', 'typed');
+  await type('w/a.txt', 'typed');
+  for (const [name, text] of Object.entries({ 'a.txt': 'one\ntwo\n', 'b.txt': '' }))
+    writeFileSync(at(`other/${name}`), text);
+  await openFolder('other');
+  await page.openFileByPath(at('other/a.txt'));
+  await page.syncDrafts();
+  expect(page.documents.value.map(({ name, isDirty }) => [name, isDirty])).toEqual([['a.txt', false]]);
+});
