@@ -2,6 +2,8 @@
 
 /** May this window close? Gives a boolean; a page that says nothing agrees. */
 export const LEAVE = 'shell:leave';
+/** What goes on in this window that another folder would touch? Gives a sentence for each, which says how. */
+export const GOING_ON = 'shell:going-on';
 /** Closes the tab of an ordinary browser. */
 export const CLOSE_TAB = 'shell:close-tab';
 /** Opens another tab of an ordinary browser at a path; false when the browser refuses. */

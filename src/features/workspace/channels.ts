@@ -99,6 +99,9 @@ export const fileChannels = {
   deleteEntry: request<{ targetPath: string }>('ide:delete-entry', 'as is'),
 };
 
+/** What the host asks before the folder of all windows changes, with a sentence for each thing that this would touch. */
+export const MAY_LEAVE = 'workspace:may-leave';
+
 export const workspaceChannels = {
   getActiveWorkspace: request<void, { workspace: string }>('ide:get-active-workspace'),
   openWorkspace: request<{ folderPath: string }>('ide:open-workspace', 'as is'),

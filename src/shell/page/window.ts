@@ -4,7 +4,7 @@ import { DISPLAY_NAME } from '../../features/messages/messages.ts';
 import { report } from '../../features/status/page/status.ts';
 import { addCommands } from '../../features/workbench/page/commands.ts';
 import { addOverlay } from '../../features/workbench/page/places.ts';
-import { CLIPBOARD, CLOSE_TAB, LEAVE, OPEN_TAB } from '../questions.ts';
+import { CLIPBOARD, CLOSE_TAB, GOING_ON, LEAVE, OPEN_TAB } from '../questions.ts';
 import { HostGone } from './host-gone.tsx';
 
 /** A window of the shell's own, not a tab of an ordinary browser. */
@@ -15,6 +15,8 @@ export interface Holder {
   isUnsaved(): boolean;
   /** Saves or asks; false keeps the window open. */
   leave(): boolean | Promise<boolean>;
+  /** What would become of it if another window opened another folder, a sentence each. */
+  withoutFolder?(): readonly string[];
 }
 
 const holders = new Set<Holder>();
@@ -57,6 +59,7 @@ export function installWindow(): void {
     if (holds) event.preventDefault();
   });
   onQuestion(LEAVE, mayLeave);
+  onQuestion(GOING_ON, () => [...holders].flatMap((holder) => holder.withoutFolder?.() ?? []));
   onQuestion(CLOSE_TAB, () => {
     holders.clear();
     close();

@@ -1,5 +1,7 @@
 /** Gives the composer's prompts to the agent, and follows what happens around its runs. */
 import { effect, untracked } from '@preact/signals';
+import { holdWindow } from '../../../shell/page/window.ts';
+import { shortTitle } from '../../chat/page/chats.ts';
 import { keepUnsent } from '../../chat/page/keeping.ts';
 import { onTurnRead } from '../../chat/page/kept-transcript.ts';
 import { onSend, onStop } from '../../composer/page/composer.ts';
@@ -17,7 +19,7 @@ import { HoldBanner } from './hold-banner.tsx';
 import { PromptQueue } from './prompt-queue.tsx';
 import { takeBack, unsentIn } from './queue.ts';
 import { addQuickPrompts } from './quick-prompts.ts';
-import { onRunEnd } from './run.ts';
+import { currentRun, onRunEnd } from './run.ts';
 import { send, sendNext } from './send.ts';
 
 export function installAgent(): void {
@@ -35,6 +37,7 @@ export function installAgent(): void {
   });
   onTurnDone((run) => void followUp(run).catch(showFailure));
   beforeFolderChange(leaveFolder);
+  holdWindow({ isUnsaved: () => false, leave: () => true, withoutFolder: whatWouldStop });
   addOverlay({
     id: 'connection-hold',
     label: 'Connection',
@@ -51,6 +54,11 @@ export function installAgent(): void {
     isHeld = !isHeld;
     void untracked(refreshSystemHealthUi);
   });
+}
+
+function whatWouldStop(): string[] {
+  const run = currentRun.peek();
+  return run ? [`The agent would stop its work on “${shortTitle(run.prompt)}”.`] : [];
 }
 
 /** Runs and waiting prompts belong to the folder that they began in; what was written for it is not lost. */

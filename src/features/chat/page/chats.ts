@@ -75,7 +75,7 @@ const NEW_CHAT = 'New chat';
 const LONGEST_TITLE = 28;
 
 /** A prompt as the title of its chat: one line, cut. */
-function shortTitle(prompt: string): string {
+export function shortTitle(prompt: string): string {
   const line = prompt.trim().replace(/\s+/g, ' ');
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line;
 }

@@ -10,6 +10,7 @@ import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { leaveWorkspace } from '../../workspace/host/leaving.ts';
 import { demoChannels } from '../channels.ts';
 import { demos } from '../demos.ts';
 import { INSTALL, reasonOf, SEED } from '../setup.ts';
@@ -33,7 +34,8 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
 
   handle(
     demoChannels.prepareGuidedDemoWorkspace,
-    ({ slug: given = 'ecommerce' }) => {
+    async ({ slug: given = 'ecommerce' }, window) => {
+      await leaveWorkspace(window);
       const slug = given.trim().replace(/[^a-z\d-]+/gi, '-') || 'ecommerce';
       const folderPath = join(documentsFolder(), 'QAV-Demos', `qav-${slug}-demo-${utcStamp()}`);
       mkdirSync(folderPath, { recursive: true });

@@ -1,4 +1,5 @@
 /** Puts the demos into the menus, and their projects into the live preview. */
+import { holdWindow } from '../../../shell/page/window.ts';
 import { onTurnRead } from '../../chat/page/kept-transcript.ts';
 import { demoRunning } from '../../composer/page/composer.ts';
 import { knowProjects } from '../../preview/page/preview.ts';
@@ -22,6 +23,8 @@ export function installDemos(): void {
   beforeFolderChange(async ({ to }) => {
     if (demoRunning.peek()) (await load()).leaveFor(to);
   });
+  const withoutFolder = () => (demoRunning.peek() ? ['The demo would stop.'] : []);
+  holdWindow({ isUnsaved: () => false, leave: () => true, withoutFolder });
   onTurnRead(offerPreview);
   knowProjects(findProject);
 }

@@ -10,7 +10,7 @@ import { isLoadingChats } from '../../chat/page/keeping.ts';
 import { toldTurn } from '../../chat/page/turn.ts';
 import { demoRunning, setMode } from '../../composer/page/composer.ts';
 import { openFileByPath } from '../../editor/page/documents.ts';
-import { showFailure, showStatus } from '../../status/page/status.ts';
+import { CANCELLED, showFailure, showStatus } from '../../status/page/status.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import { adoptFolder } from '../../workspace/page/folder.ts';
@@ -85,7 +85,9 @@ export async function playDemo(demo: Demo): Promise<void> {
 /** Everything that could be lost stays as it is until the new folder stands. */
 async function setStage(demo: Demo, signal: AbortSignal): Promise<Stage> {
   const project = await desktopIDE.prepareGuidedDemoWorkspace({ slug: demo.slug });
-  if (!project.ok) throw new Error(project.message);
+  if (!project.ok) {
+    throw project.message === CANCELLED ? new Stopped('Demo not started.') : new Error(project.message);
+  }
   const { folderPath: folder, written: files } = project;
   ownFolder = folder;
   await adoptFolder(folder);

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
+import { goingOnBeside } from '../../workspace/host/leaving.ts';
 import { gitChannels } from '../channels.ts';
 import {
   cleanFolderName,
@@ -56,8 +57,9 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     await bringAllSubmodules(folderPath, env).catch((error: Error) => tell(error.message));
     await knowAsOwn(folderPath);
     void telemetry.track('workspace.cloned', { via: 'clone-repo', repo: url });
-    // Whoever has gone on to another folder meanwhile stays there.
-    const isOpen = activeWorkspace() === before;
+    // Whoever has gone on to another folder meanwhile, or is at work in another window, stays there until they say so.
+    const isFree = (await goingOnBeside(window)).length === 0;
+    const isOpen = isFree && activeWorkspace() === before;
     if (isOpen) openWorkspace(folderPath);
     return { folderPath, isOpen };
   });

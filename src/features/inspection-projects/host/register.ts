@@ -9,6 +9,7 @@ import { MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
 import { wordsOf } from '../../inspection/words.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
+import { leaveWorkspace } from '../../workspace/host/leaving.ts';
 import { freeName } from '../../workspace/host/projects.ts';
 import { refusalFor } from '../../workspace/host/text.ts';
 import { sanitizeProjectFolderName } from '../../workspace/project-name.ts';
@@ -34,11 +35,12 @@ interface ProjectsHost {
 export function registerInspectionProjects({ bridge, telemetry }: ProjectsHost): void {
   bridge.handle(
     inspectionProjectChannels.roboticsErScaffold,
-    (request) => {
+    async (request, window) => {
       const { result } = request;
       if (!isJsonObject(result)) {
         throw new Refusal('Analyze a frame first, then create a project from that result.');
       }
+      await leaveWorkspace(window);
       const playbook = wordsOf(request.playbook) || wordsOf(result.playbook) || 'custom';
       const template = normalizeTemplate(request.template);
       const frame = frameOf(request);

@@ -1,4 +1,5 @@
 /** Composer Agent: its command, the review in the editors' place, and plans that were interrupted. */
+import { holdWindow } from '../../../shell/page/window.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { demoRunning } from '../../composer/page/composer.ts';
 import { onShown } from '../../editor/page/events.ts';
@@ -34,6 +35,8 @@ export function installPlans(): void {
   });
   onShown(hideReview);
   beforeFolderChange(callOffPlan);
+  const withoutFolder = () => (step.peek() ? ['Composer Agent would stop.'] : []);
+  holdWindow({ isUnsaved: () => false, leave: () => true, withoutFolder });
   followPlan();
   offerCheckpoints();
 }

@@ -54,7 +54,7 @@ export function showFailure(error: unknown, fallback?: string, hold?: number): v
 }
 
 /** A refusal of a picker that the person called off is no news. */
-const CANCELLED = 'Selection cancelled';
+export const CANCELLED = 'Selection cancelled';
 
 interface Outcome {
   readonly ok: boolean;

@@ -31,6 +31,7 @@ const bridge = {
   handle: (channel: RequestChannel<unknown, object>, handler: never) => handlers.set(channel.name, handler),
   listen() {},
   windows: () => windows,
+  ask: async () => undefined,
   push: (to: PageWindow, channel: PushChannel<unknown>, payload: unknown) =>
     pushed.push([to.id, channel.name, payload]),
   pushToAll() {},

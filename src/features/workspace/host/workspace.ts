@@ -10,6 +10,7 @@ import { workspaceChannels } from '../channels.ts';
 import { activeWorkspace, onWorkspaceChange, openWorkspace } from './active.ts';
 import { rememberPickedFile } from './file-handlers.ts';
 import { requireWorkspacePath } from './guard.ts';
+import { askBeforeLeaving, leaveWorkspace } from './leaving.ts';
 import { copyFolder, copyPathBeside, createProject } from './projects.ts';
 import { isFolder, openRecentWorkspaces } from './recent.ts';
 
@@ -23,6 +24,7 @@ interface WorkspaceHost {
 export function registerWorkspace({ bridge, userData, shell, telemetry }: WorkspaceHost): void {
   const { handle } = bridge;
   const recent = openRecentWorkspaces(userData);
+  askBeforeLeaving(bridge);
 
   onWorkspaceChange(({ to, isNewProject, adoptedBy }) => {
     if (!adoptedBy) userData.adoptLegacyFolder(to);
@@ -43,21 +45,23 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
 
   handle(workspaceChannels.getActiveWorkspace, () => ({ workspace: activeWorkspace() }));
 
-  handle(workspaceChannels.openWorkspace, ({ folderPath }) => {
+  handle(workspaceChannels.openWorkspace, async ({ folderPath }, window) => {
     if (!folderPath) throw new Refusal('Missing workspace path');
     if (!isFolder(folderPath)) {
       recent.forget(folderPath);
       bridge.pushToAll(workspaceChannels.onRecentWorkspacesUpdated, undefined);
       throw new Refusal('Workspace folder no longer exists');
     }
+    await leaveWorkspace(window, folderPath);
     openWorkspace(folderPath);
     void telemetry.track('workspace.opened', { via: 'open-workspace' });
     return {};
   });
 
-  handle(workspaceChannels.setWorkspace, ({ folderPath }, adoptedBy) => {
+  handle(workspaceChannels.setWorkspace, async ({ folderPath }, adoptedBy) => {
     if (!folderPath) throw new Refusal('Missing workspace path');
     if (!isFolder(folderPath)) throw new Refusal('Workspace path is invalid');
+    await leaveWorkspace(adoptedBy, folderPath);
     openWorkspace(folderPath, { adoptedBy });
     void telemetry.track('workspace.opened', { via: 'set-workspace' });
     return { folderPath: activeWorkspace() };
@@ -65,7 +69,8 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
 
   handle(
     workspaceChannels.createNewProjectWorkspace,
-    ({ name, parentPath }) => {
+    async ({ name, parentPath }, window) => {
+      await leaveWorkspace(window);
       const parent = parentPath?.trim()
         ? resolve(parentPath.trim())
         : join(documentsFolder(), 'QAV-Projects');
@@ -86,7 +91,9 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   });
 
   handle(workspaceChannels.pickWorkspace, async (_, window) => {
-    openWorkspace(await pick(window, { title: 'Open Folder', pick: 'folder', confirmLabel: 'Open' }));
+    const path = await pick(window, { title: 'Open Folder', pick: 'folder', confirmLabel: 'Open' });
+    await leaveWorkspace(window, path);
+    openWorkspace(path);
     return { folderPath: activeWorkspace() };
   });
 
@@ -118,12 +125,14 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
       startAt: join(dirname(folder), `${basename(folder)}-copy`),
     });
     if (!chosen) throw new Refusal('Selection cancelled');
+    await leaveWorkspace(window);
     openWorkspace(await copyFolder(folder, chosen));
     return { folderPath: activeWorkspace() };
   });
 
-  handle(workspaceChannels.duplicateWorkspace, async () => {
+  handle(workspaceChannels.duplicateWorkspace, async (_, window) => {
     const folder = requireOpenFolder();
+    await leaveWorkspace(window);
     openWorkspace(await copyFolder(folder, copyPathBeside(folder)));
     return { folderPath: activeWorkspace() };
   });

@@ -1,7 +1,9 @@
 /** The ways in which a person opens a folder. The host opens it; every window hears of it and adopts it. */
 import { signal } from '@preact/signals';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { report, showStatus } from '../../status/page/status.ts';
+import { MAY_LEAVE } from '../channels.ts';
 import { basename, dirname, isWithin } from '../paths.ts';
 import { adoptFolderOf } from './adopt.ts';
 import { adoptFolder, folder } from './folder.ts';
@@ -58,6 +60,16 @@ export async function closeFolder(): Promise<void> {
 // From the first moment: the host tells a new window its folder as soon as the page has connected.
 desktopIDE.onFolderOpened(({ folderPath, isNewProject }) => adoptFolder(folderPath, { isNewProject }));
 desktopIDE.onRecentWorkspacesUpdated(() => loadRecentWorkspaces().catch(() => {}));
+
+onQuestion<readonly string[]>(MAY_LEAVE, (goingOn) =>
+  confirm({
+    title: 'Open another folder in all windows?',
+    message: ['All windows share one folder. In the others its files would close.', ...goingOn].join('\n'),
+    confirmLabel: 'Open',
+    danger: true,
+    unasked: true,
+  }),
+);
 
 const KEPT = 'kuv_ide_open_folder';
 
