@@ -37,7 +37,7 @@ export interface Host {
   /** A handler that a test registers here takes the place of the host's own. */
   readonly bridge: Bridge;
   /** Loads page modules into a new window. */
-  openWindow<T extends object>(load: () => Promise<T>): Promise<T & OpenWindow>;
+  openWindow<T extends object>(load: () => Promise<T>, name?: string): Promise<T & OpenWindow>;
   /** The host is gone from one moment to the next; another one can start over the same home. */
   kill(): void;
 }
@@ -94,12 +94,12 @@ export async function openHost({
   return {
     home,
     bridge,
-    async openWindow(load) {
+    async openWindow(load, name) {
       vi.resetModules();
       const { connectHost, desktopIDE } = await import('../src/bridge/page/bridge.ts');
       const { ends, cut, vanish, hold } = openLine();
       cuts.add(cut);
-      bridge.connect(ends[0]);
+      bridge.connect(ends[0], name);
       connectHost(ends[1]);
       return { ...(await load()), desktopIDE, close: cut, kill: vanish, onAsked: hold };
     },

@@ -200,3 +200,20 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await platform.close();
   }
 });
+
+test('the word below the mouse is a link only while Ctrl is held, also where a chord leads away', async () => {
+  await start({ 'a.js': 'function greet() {}\ngreet();\n' });
+  const { keyboard, mouse } = app.page;
+  await open('a.js');
+  const links = app.page.locator('.goto-definition-link');
+  for (const chord of ['k', 'l']) {
+    await click();
+    const word = (await app.page.locator('#editorArea .view-line').nth(1).boundingBox())!;
+    await mouse.move(word.x + 10, word.y + 8, { steps: 3 });
+    await keyboard.down('Control');
+    await links.waitFor();
+    await keyboard.press(chord);
+    await keyboard.up('Control');
+    await expect.poll(() => links.count(), { message: chord }).toBe(0);
+  }
+});

@@ -136,3 +136,27 @@ test('a real log goes to the agent with the firmware it names, without secrets, 
   host.kill();
   await platform.close();
 });
+
+test('a window that is loaded again goes on with its line, which ends with the window', async () => {
+  const host = await openHost();
+  const load = async () => ({
+    ...(await import('./page/install.tsx')),
+    ...(await import('../serial/page/state.ts')),
+  });
+  const before = await host.openWindow(load, 'first');
+  await before.desktopIDE.iotConnect({ path: VIRTUAL_DEVICE, baudRate: 9600 });
+  before.kill();
+  const other = await host.openWindow(load, 'second');
+  const again = await host.openWindow(load, 'first');
+  for (const page of [other, again]) page.installSerial();
+  await expect.poll(() => again.connectionState.value).toBe(`iot ${VIRTUAL_DEVICE}`);
+  expect(other.connectionState.value).toBe('');
+  expect(await again.desktopIDE.iotWrite({ text: 'AT\r\n' })).toMatchObject({ ok: true });
+  expect((await again.desktopIDE.iotGetLogBuffer()).text).not.toContain('closed');
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  again.kill();
+  await vi.advanceTimersByTimeAsync(6_000);
+  vi.useRealTimers();
+  expect((await other.desktopIDE.iotGetLogBuffer()).text).toContain('[window_closed]');
+});

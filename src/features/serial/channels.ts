@@ -80,6 +80,8 @@ export const serialChannels = {
   /** Answers once the port is open. */
   iotConnect: request<ConnectRequest, Connected & { issue?: ConnectIssue }>('ide:iot-connect', 'or empty'),
   iotDisconnect: request<void, { connected: false }>('ide:iot-disconnect'),
+  /** Goes on with the connection of this window's earlier page; tells whether there is one. */
+  iotResume: request<void, Connected | { connected: false }>('ide:iot-resume'),
   iotWrite: request<WriteRequest>('ide:iot-write', 'or empty'),
   iotGetLogBuffer: request<void, IotLogSnapshot>('ide:iot-get-log-buffer'),
   /** Gives the platform what the agent may know of the device. */

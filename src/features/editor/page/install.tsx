@@ -9,12 +9,13 @@ import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
 import { activeDocument } from './documents.ts';
 import { draftsProblem, hasUnsavedUntitled, installDrafts, mayClose, sendDrafts } from './drafts.ts';
-import { initMonacoEditor } from './editors.ts';
+import { initMonacoEditor, whenEditorsExist } from './editors.ts';
 import { installFollowDisk } from './follow-disk.ts';
 import { watchHands } from './hands.ts';
 import { installMarks } from './marks.ts';
 import { installTextsPage } from './texts-page.tsx';
 import { installWordCompletion } from './word-completion.ts';
+import { endWordLinks } from './word-links.ts';
 
 export function installEditor(): void {
   installAutoSave();
@@ -24,6 +25,7 @@ export function installEditor(): void {
   watchHands();
   installMarks();
   installWordCompletion();
+  whenEditorsExist(endWordLinks);
   installTextsPage();
   addStatusItem({ id: 'drafts', label: 'Unsaved text', order: 10, side: 'left', view: NotKept });
 

@@ -2,6 +2,7 @@
  * Puts the serial monitor into the bottom panel, with the agent's help beside it. The code of both loads when the tab
  * first shows.
  */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { addContextSource } from '../../context/page/sources.ts';
 import { serialContext } from '../../serial/page/context.ts';
@@ -21,4 +22,10 @@ export function installSerial(): void {
   });
   addContextSource('serial monitor', serialContext);
   addCommands({ id: 'open-iot-monitor', label: 'IoT Monitor', run: () => showPanel('iot') });
+  void resume();
+}
+
+async function resume(): Promise<void> {
+  const line = await desktopIDE.iotResume();
+  if (line.ok && line.connected) (await import('../../serial/page/monitor.ts')).resumeConnection(line);
 }

@@ -18,7 +18,7 @@ import { loadPorts, openPort } from './ports.ts';
 import { startVirtualDevice } from './virtual-device.ts';
 
 interface Held extends ConnectRequest {
-  readonly window: PageWindow;
+  window: PageWindow;
   readonly opening: Promise<Line>;
   /** Once it is open. */
   line?: Line;
@@ -28,6 +28,8 @@ interface Held extends ConnectRequest {
 
 /** A port hands out a few bytes at a time; what comes within so many ms is one piece. */
 const GATHERING_MS = 50;
+/** So long a line waits, in ms, for its window's page to load again: opening a port anew would restart many a device. */
+const RELOADING_MS = 5_000;
 /** How long a new connection waits for the one before it to let go of its port. */
 const LETTING_GO_MS = 2_000;
 
@@ -50,8 +52,8 @@ export function openSerial(bridge: Bridge) {
     const target = { path, baudRate };
     const received = gather((bytes, text) => {
       log.append(text);
-      if (text) bridge.push(window, serialChannels.onIotData, { text, path });
-      bridge.push(window, serialChannels.onIotDataHex, { hex: bytes.toString('hex'), path });
+      if (text) bridge.push(own.window, serialChannels.onIotData, { text, path });
+      bridge.push(own.window, serialChannels.onIotDataHex, { hex: bytes.toString('hex'), path });
     });
     const opening = open(target, {
       onData: (bytes) => held === own && received.take(bytes),
@@ -59,7 +61,7 @@ export function openSerial(bridge: Bridge) {
     });
     const own: Held = { ...target, window, opening, flush: received.flush };
     held = own;
-    window.onClosed(() => held === own && end(own, 'window_closed'));
+    giveTo(window, own);
     let line: Line;
     try {
       line = await opening;
@@ -70,13 +72,26 @@ export function openSerial(bridge: Bridge) {
     if (held !== own) throw new Refusal('The connection was called off.');
     own.line = line;
     log.begin(path, baudRate);
-    const connected: Connected = {
-      connected: true,
-      ...target,
-      ...(path === VIRTUAL_DEVICE ? { simulated: true } : {}),
-    };
-    bridge.push(window, serialChannels.onIotStatus, connected);
+    const connected = stateOf(own);
+    bridge.push(own.window, serialChannels.onIotStatus, connected);
     return connected;
+  }
+
+  const stateOf = ({ path, baudRate }: Held): Connected => ({
+    connected: true,
+    path,
+    baudRate,
+    ...(path === VIRTUAL_DEVICE ? { simulated: true } : {}),
+  });
+
+  /** The connection ends with its window. */
+  function giveTo(window: PageWindow, own: Held): void {
+    own.window = window;
+    const leave = () => held === own && own.window === window && end(own, 'window_closed');
+    window.onClosed(() => {
+      if (window.desktopWindow) setTimeout(leave, RELOADING_MS).unref();
+      else leave();
+    });
   }
 
   async function open(target: ConnectRequest, events: LineEvents): Promise<Line> {
@@ -110,6 +125,12 @@ export function openSerial(bridge: Bridge) {
 
   return {
     connect,
+    resume(window: PageWindow): Connected | { connected: false } {
+      const name = held?.window.desktopWindow;
+      if (!held?.line || !name || name !== window.desktopWindow) return { connected: false };
+      giveTo(window, held);
+      return stateOf(held);
+    },
     disconnect(window: PageWindow): { connected: false } {
       if (held && held.window !== window) {
         throw new Refusal('Another window owns the current IoT monitor connection.');

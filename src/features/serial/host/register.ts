@@ -36,6 +36,7 @@ export function registerSerial({ bridge, config, platform }: SerialHost): Serial
     }
   });
   handle(serialChannels.iotConnect, serial.connect);
+  handle(serialChannels.iotResume, (_, window) => serial.resume(window));
   handle(serialChannels.iotDisconnect, (_, window) => serial.disconnect(window));
   handle(
     serialChannels.iotWrite,

@@ -88,6 +88,14 @@ export async function connectIotMonitorFromSelections({ reuseLast = false } = {}
   return true;
 }
 
+/** Goes on with the connection that this window had before its page was loaded again. */
+export function resumeConnection({ path, baudRate }: ConnectRequest): void {
+  iotLastSuccessfulConnectSpec = { path, baudRate };
+  chosenPort.value = path;
+  chosenRate.value = baudRate;
+  setIotMonitorConnectionState(true, path);
+}
+
 export async function connectIotVirtualDevice(): Promise<boolean> {
   await refreshIotPortList();
   chosenPort.value = VIRTUAL_DEVICE;
