@@ -82,45 +82,60 @@ export interface Facts {
   readonly sign: Sign;
 }
 
-/** Nothing was done; a check that still holds, one older than the last change, something that failed; else `done`. */
+/** Nothing was done; a check that holds, one that proves nothing about what is there now, something that failed; else `done`. */
 type Sign = 'nothing' | 'holds' | 'old' | 'failed' | 'done';
 
 /** `notes` tell what else the person has to know: what was left alone, and why. */
-export function factsOf({ commands, writes, proposed }: Deeds, notes: readonly string[] = []): Facts {
-  const standing = filesIn(writes.filter(({ isUndone }) => !isUndone));
-  const undone = [...filesIn(writes)].filter((file) => !standing.has(file)).length;
-  const isOpen = proposed.state === 'open' && proposed.files > 0;
-  /** What it has seen is not what is there now, or will be once the offered changes are written. */
-  const isOld = (run: CommandRun) =>
-    hasRun(run) && (isOpen || writes.some(({ at, isUndone }) => (isUndone ? at <= run.at : at > run.at)));
-
+export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
+  const { commands, writes, proposed } = deeds;
   const latest = latestRuns(commands);
   const runs = [...latest.filter(hasFailed), ...latest.filter((run) => !hasFailed(run))];
-  const told = runs.slice(0, MOST_COMMANDS);
-  const [older, newer] = [told.filter(isOld), told.filter((run) => !isOld(run))];
-  const parts = [
-    ...(standing.size ? [`Changed ${counted(standing.size, 'file')}`] : []),
-    ...(isOpen ? [`${counted(proposed.files, 'file')} to review`] : []),
-    ...(undone ? [`${counted(undone, 'file')} undone`] : []),
-    ...(proposed.state === 'dismissed' ? [`${counted(proposed.files, 'file')} dismissed`] : []),
-  ];
-  if (!standing.size && !isOpen && !undone) {
-    parts.unshift(runs.some(hasRun) ? 'No direct edits' : 'No file changes');
-  }
-  if (runs.length) {
-    parts.push(...newer.map(toldOf));
-    if (older.length)
-      parts.push(`${isOpen ? 'without that' : 'before the last change'}: ${older.map(toldOf).join(', ')}`);
-    if (runs.length > told.length) parts.push(counted(runs.length - told.length, 'more command'));
-  } else parts.push('no commands run');
+  /** What it has seen is not what is there now, or will be once the offered changes are written. */
+  const isOld = (run: CommandRun) =>
+    hasRun(run) &&
+    (isOffered(deeds) || writes.some(({ at, isUndone }) => (isUndone ? at <= run.at : at > run.at)));
+  const since = isOffered(deeds) ? 'without that' : 'before the last change';
   const isIdle = !runs.length && !writes.length && !proposed.files && !notes.length;
-  return { text: [...parts, ...notes].join(' · '), sign: isIdle ? 'nothing' : signOf(runs, isOld) };
+  return {
+    text: [...filesTold(deeds), ...runsTold(runs, isOld, since), ...notes].join(' · '),
+    sign: isIdle ? 'nothing' : signOf(runs, isOld),
+  };
+}
+
+const isOffered = ({ proposed }: Deeds): boolean => proposed.state === 'open' && proposed.files > 0;
+
+function filesTold(deeds: Deeds): string[] {
+  const { commands, writes, proposed } = deeds;
+  const standing = filesIn(writes.filter(({ isUndone }) => !isUndone));
+  const undone = [...filesIn(writes)].filter((file) => !standing.has(file)).length;
+  const told = (count: number, how: string) => (count ? [`${counted(count, 'file')} ${how}`] : []);
+  // A command may have changed some.
+  const none = commands.some(hasRun) ? 'No direct edits' : 'No file changes';
+  return [
+    ...(standing.size ? [`Changed ${counted(standing.size, 'file')}`] : []),
+    ...(standing.size || undone || isOffered(deeds) ? [] : [none]),
+    ...told(isOffered(deeds) ? proposed.files : 0, 'to review'),
+    ...told(undone, 'undone'),
+    ...told(proposed.state === 'dismissed' ? proposed.files : 0, 'dismissed'),
+  ];
+}
+
+function runsTold(runs: readonly CommandRun[], isOld: (run: CommandRun) => boolean, since: string): string[] {
+  if (!runs.length) return ['no commands run'];
+  const told = runs.slice(0, MOST_COMMANDS);
+  const old = told.filter(isOld).map(toldOf);
+  return [
+    ...told.filter((run) => !isOld(run)).map(toldOf),
+    ...(old.length ? [`${since}: ${old.join(', ')}`] : []),
+    ...(runs.length > told.length ? [counted(runs.length - told.length, 'more command')] : []),
+  ];
 }
 
 function signOf(runs: readonly CommandRun[], isOld: (run: CommandRun) => boolean): Sign {
   const trials = runs.filter((run) => hasRun(run) && kindOfCommand(run.command) !== 'setup');
-  if (runs.some((run) => hasFailed(run) && !isOld(run))) return 'failed';
-  if (trials.some(isOld)) return 'old';
+  const isOpen = (run: CommandRun) => isOld(run) || run.end === 'did not finish';
+  if (runs.some((run) => hasFailed(run) && !isOpen(run))) return 'failed';
+  if (trials.some(isOpen)) return 'old';
   return trials.some(isCheck) ? 'holds' : 'done';
 }
 
