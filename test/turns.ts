@@ -37,7 +37,7 @@ function readTurn(text: string): Turn {
     if (key === 'before') turn.earlier.unshift(value);
     else if (key === 'mode') mode = value as ComposerMode;
     else if (key === 'there') turn.files.push(...value.split(', '));
-    else if (!/^(?:text|begun)$/.test(key) && !TYPES[key]) throw new Error(`Not understood: ${line}`);
+    else if (key !== 'text' && !TYPES[key]) throw new Error(`Not understood: ${line}`);
     else {
       if (!value.endsWith(': none')) expected.push(value);
       if (key === 'text') reply += `### ${path}\n\`\`\`\ntext\n\`\`\`\n`;

@@ -104,43 +104,45 @@ describe('a turn', { retry: 1 }, () => {
     await says('Skipped command (declined): npm test');
   });
 
-  test('offers the edit that the prompt spells out when the reply has none', async () => {
+  test('offers the replacement that the prompt consists of when the reply has none', async () => {
     app.home.write(`${project.slice(app.home.folder.length + 1)}/sign.html`, '<h1>Closed</h1>\n');
     platform.script(TURN, stream(final('The heading should say so.')));
-    await ask('In sign.html change "Closed" to "Open"');
+    await ask('Change "Closed" to "Open" in sign.html');
     await button('Review & Apply').click();
     await expect.poll(() => read('sign.html')).toBe('<h1>Open</h1>\n');
   });
 
-  test('says which files it left alone because the prompt rules them out', async () => {
-    const change = { type: 'create_file', path: 'other.txt', content: 'unasked\n' };
-    platform.script(TURN, stream(final('I created other.txt.', change)));
-    await ask('only create wanted.txt');
-    await says('Changed 1 file · no commands run · other.txt left alone: you asked for that');
-    expect(existsSync(join(project, 'other.txt'))).toBe(false);
+  test('leaves what the prompt rules out unticked, beside the words that do', async () => {
+    const create = (path: string) => ({ type: 'create_file', path, content: 'new\n' });
+    platform.script(TURN, stream(final('I created both.', create('header.txt'), create('footer.txt'))));
+    await ask('not footer.txt, header.txt!');
+    await button('Review & Apply').click();
+    await says('you wrote “not footer.txt”');
+    await button('Apply').click();
+    await expect.poll(() => existsSync(join(project, 'header.txt'))).toBe(true);
+    expect(existsSync(join(project, 'footer.txt'))).toBe(false);
   });
 
-  test('runs no command on changes that the person has ruled out or not asked for', async () => {
+  test('runs a command without the changes that the person has ruled out or not asked for', async () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
     const before = read('check.js');
     for (const [prompt, reason] of [
-      ["fix the count, but don't touch check.js", 'check.js may not be changed before it'],
-      ['run the tests', 'asks for no change of files'],
+      ['run the tests', 'your prompt asks for no change of files'],
+      ["fix the count, but don't touch check.js", "you wrote “don't touch check.js”"],
     ] as const) {
       platform.reset();
       platform.script(TURN, stream(...asksToRun('node check.js', change)));
-      platform.script(AFTER_COMMAND, stream(final('It did not run.', change)));
+      platform.script(AFTER_COMMAND, stream(final('It ran.', change)));
       await ask(prompt);
-      await says('It did not run.');
+      await says(`check.js waits for a review: ${reason}.`);
+      await button('OK').click();
       await expect
         .poll(() => platform.requests(AFTER_COMMAND)[0]?.body)
-        .toMatchObject({
-          result: { exit_code: null, error: expect.stringContaining(reason) },
-        });
+        .toMatchObject({ result: { stderr: expect.stringContaining(reason) } });
+      await says('1 file to review');
+      await button('Dismiss').click();
       expect(read('check.js')).toBe(before);
     }
-    await says('1 file to review');
-    await button('Dismiss').click();
   });
 
   test('keeps for a review what the agent had ready when it was declined or stopped', async () => {
@@ -166,17 +168,15 @@ describe('a turn', { retry: 1 }, () => {
   });
 
   test('asks for the changes that a reply may only talk of once somebody wants them', async () => {
-    platform.script(TURN, stream(final('The count is wrong.')));
+    platform.script(TURN, stream(final('The count in check.js is wrong.')));
     const change = { type: 'write_full_file', path: 'check.js', content: 'new\n' };
     platform.script('sorvik/ai-chat', json({ success: true, actions: [change] }));
-    await ask('the count in check.js is off');
+    await ask('the count is off');
     await button('Ask for the changes').click();
     await button('Apply').click();
     await expect.poll(() => read('check.js')).toBe('new\n');
     expect(platform.requests('sorvik/ai-chat')[0]!.body).toMatchObject({
-      message: expect.stringMatching(
-        /^the count in check\.js is off\n\nReturn structured file actions only\./,
-      ),
+      message: expect.stringMatching(/^the count is off\n\nReturn structured file actions only\./),
       context: { composer_mode: 'agent' },
     });
   });
@@ -461,14 +461,15 @@ describe('a turn', { retry: 1 }, () => {
     expect(contexts[1]).not.toHaveProperty('web_search_autoconfirm');
   });
 
-  test('is refused in Plan mode until the person switches', async () => {
+  test('changes nothing in Plan mode until the person switches', async () => {
     await app.page.getByRole('button', { name: 'Composer mode' }).click();
     await app.page.getByRole('option', { name: 'Plan' }).click();
     await ask('create plan.txt');
-    await says("You're in Plan mode.");
-    await button('Switch to Agent').click();
+    await says('To apply these suggestions');
+    expect(existsSync(join(project, 'plan.txt'))).toBe(false);
+    await button('Switch to Agent').last().click();
     await prompt().press('Enter');
-    await says('I created plan.txt.');
+    await expect.poll(() => existsSync(join(project, 'plan.txt'))).toBe(true);
   });
 
   test('changes nothing in Ask mode, and gives the prompt back when the person switches', async () => {

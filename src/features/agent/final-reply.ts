@@ -1,6 +1,7 @@
 /** The agent's last words. */
 import type { FileActionRecord } from '../changes/actions.ts';
 import { humanizeProtocolChatText } from '../changes/reply-markup.ts';
+import { filesNamedIn } from '../prompt/wish.ts';
 import type { AgentFinalEvent } from './protocol.ts';
 
 /** What the page says where the agent has said nothing at all. */
@@ -18,3 +19,6 @@ export function wordsOf({ response_text, actions }: AgentFinalEvent, before: str
 
 const chatTextOf = (actions: readonly FileActionRecord[]): string =>
   actions.flatMap(({ type, text = '' }) => (type === 'chat' && text.trim() ? text.trim() : [])).join('\n\n');
+
+/** Whether it shows code or names a file: then it may speak of changes that have not come. */
+export const showsWork = (reply: string): boolean => reply.includes('```') || filesNamedIn(reply).length > 0;

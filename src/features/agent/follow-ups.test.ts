@@ -51,22 +51,26 @@ const aWhile = () => new Promise((resolve) => setTimeout(resolve, 1500));
 test('the agent mends what it has broken, within what the person allows', async () => {
   platform.script(
     TURN,
+    final('All right.'),
     final('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
     final('Mended.', write('main.js', SOUND), write('other.js', SOUND)),
   );
-  await ask('create only main.js');
+  await ask("other.js is Ann's, don't touch it");
+  await says('All right.');
+  await ask('create a script that says hello');
   await says('Linter found 1 error(s) — agent self-correcting (1/2)…');
-  await says('Changed 1 file · no commands run · other.js left alone: you asked for that');
+  await says(/^Changed 1 file · 1 file to review/);
+  await says("you wrote “don't touch it”");
   expect(read('main.js')).toBe(SOUND);
-  expect(prompts()[1]).toMatch(
+  expect(prompts()[2]).toMatch(
     /^Fix these linter\/compiler errors introduced by your last edit:\n\nmain\.js:1:1\nSyntaxError: /,
   );
-  expect(platform.requests(TURN)[1]!.body).toMatchObject({
+  expect(platform.requests(TURN)[2]!.body).toMatchObject({
     context: { lint_diagnostics: [{ path: 'main.js', severity: 'error' }] },
-    history: [{ role: 'user', text: 'create only main.js' }, { role: 'model' }],
+    history: [{}, {}, { role: 'user', text: 'create a script that says hello' }, { role: 'model' }],
   });
   await aWhile();
-  expect(prompts()).toHaveLength(2);
+  expect(prompts()).toHaveLength(3);
 });
 
 test('it tries twice, and then says what is left', async () => {
@@ -95,8 +99,11 @@ test('it says what is left also when it changes nothing', async () => {
 test('what was wrong before is none of its business', async () => {
   const edit = { type: 'apply_edit', file: 'old.js', original_snippet: 'const a', new_snippet: 'let a' };
   platform.script(TURN, final('Done.', edit));
-  await ask('only change old.js: use let');
+  const { changeSettings } = await import('../preferences/page/settings.ts');
+  changeSettings({ aiAutoApplyActions: true });
+  await ask('use let in old.js');
   await says('Changed 1 file · no commands run');
+  changeSettings({ aiAutoApplyActions: false });
   await aWhile();
   expect(read('old.js')).toBe('let a = ;\n');
   expect(prompts()).toHaveLength(1);

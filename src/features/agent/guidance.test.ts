@@ -43,6 +43,7 @@ describe('a reply is followed', () => {
     hadImages: false,
     wasRefused: false,
     isOffered: false,
+    hasWritten: true,
     hasProjectRules: false,
     activeFile: 'a.py',
   };
@@ -52,7 +53,7 @@ describe('a reply is followed', () => {
     ['fix the total', 'If you want, I go on.', {}, /^$/],
     ['fix the total', 'Done.', { hasProjectRules: true }, /^$/],
     ['fix the total', 'The tests did not run.', { wasRefused: true }, /^$/],
-    ['thanks', 'Anytime.', {}, /^$/],
+    ['thanks', 'Anytime.', { hasWritten: false }, /^$/],
   ])('after "%s" and "%s" with %j', (prompt, reply, change, expected) => {
     const asked = { ...turn, ...change, wish: readWish(prompt) };
     expect(followUpOffer(reply, asked)).toMatch(expected);

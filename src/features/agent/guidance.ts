@@ -62,6 +62,8 @@ export interface OfferedTurn {
   readonly wasRefused: boolean;
   /** Changes wait for the person's review. */
   readonly isOffered: boolean;
+  /** Some were written. */
+  readonly hasWritten: boolean;
   /** The workspace has rules of its own for replies. */
   readonly hasProjectRules: boolean;
   /** Name of the file on show in the editor; empty when there is none. */
@@ -71,10 +73,10 @@ export interface OfferedTurn {
 /** One line about what the agent could do next; empty where the reply offers something itself or none is due. */
 export function followUpOffer(
   reply: string,
-  { subject, wish, hadImages, wasRefused, isOffered, hasProjectRules, activeFile }: OfferedTurn,
+  { subject, wish, hadImages, wasRefused, isOffered, hasWritten, hasProjectRules, activeFile }: OfferedTurn,
 ): string {
-  if (!reply.trim() || !(wish.isWork || isAboutOutput(subject)) || hadImages || wasRefused || hasProjectRules)
-    return '';
+  const isAnswer = wish.isQuestion && !isAboutOutput(subject);
+  if (!reply.trim() || isAnswer || hadImages || wasRefused || hasProjectRules) return '';
   if (/if you want|i can also/i.test(reply)) return '';
   if (isAboutOutput(subject) && subject.hasFailed) {
     if (isOffered) return 'Apply the fix, then press F5 again.';
@@ -84,6 +86,7 @@ export function followUpOffer(
     return 'If you want, I can help with run arguments, logging, or a debug breakpoint next.';
   }
   if (isOffered) return 'If you want, I can explain the chosen edits before you apply them.';
+  if (!hasWritten) return '';
   const file = activeFile && `\`${activeFile}\` or `;
   return `If you want, I can also go deeper on ${file}the next change you have in mind.`;
 }

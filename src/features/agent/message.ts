@@ -20,22 +20,22 @@ export function messageFor(prompt: string, rules: MessageRules): string {
   const text = prompt.trim();
   const rule = ruleFor(text, rules);
   if (rule) return `${text}\n\n${rule}`;
-  const mayChangeFiles = rules.canChangeFiles && rules.wish.isWork;
+  const mayChangeFiles = rules.canChangeFiles && !rules.wish.isQuestion;
   return rules.hasWebPage && mayChangeFiles ? withWebRules(text) : text;
 }
 
 function ruleFor(text: string, { wish, mode, canChangeFiles, inBrowser, hadImages }: MessageRules): string {
-  if (promptWantsWebSearch(text) || wish.isSmallTalk) return '';
+  if (promptWantsWebSearch(text)) return '';
   if (canChangeFiles && mode === 'agent') return '';
   if (!canChangeFiles) {
-    if (!wish.isWork) return '';
+    if (wish.isQuestion) return '';
     const way = inBrowser ? 'use the Quorvia desktop app' : 'switch to Agent mode';
     return `[${getComposerModeMeta(mode).label} mode] Answer with explanations and suggested code in markdown only. Do NOT create, edit, or apply file changes. If the user wants implementation, tell them to ${way} to apply changes to their workspace. Stay on the user's topic — do not bring up unrelated auth, sellers, or ecommerce features.`;
   }
   if (hadImages) {
     return 'The user attached image(s). Analyze the visual content directly (UI, text, layout, errors, labels). Describe what you see and answer their question. Do not reply with generic guidance about code changes unless they explicitly asked for implementation help.';
   }
-  if (wish.isWork || !/\b(?:how to|how do|explain|guide)\b/i.test(text)) return '';
+  if (!wish.isQuestion || !/\b(?:how to|how do|explain|guide)\b/i.test(text)) return '';
   return 'Answer as a practical step-by-step guide first. Do not return structured file-action JSON unless I explicitly ask you to generate or apply code changes. Stay on topic; do not invent unrelated auth/seller/ecommerce advice.';
 }
 

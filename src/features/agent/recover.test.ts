@@ -80,8 +80,9 @@ const CASES: Record<string, Case> = {
   'words alone, whatever it is asked': {
     prompt: 'create hello.py',
     first: [final('I created hello.py with a greeting.')],
-    again: [nothing, nothing],
-    says: ['I created hello.py with a greeting.', 'hello.py is empty'],
+    again: [nothing],
+    has: { 'hello.py': null },
+    says: ['I created hello.py with a greeting.', 'No file changes · no commands run'],
   },
   'a claim, and nothing else': {
     prompt: 'fix the sum in app.py',
@@ -128,7 +129,7 @@ const CASES: Record<string, Case> = {
   },
   'one of two files of the same name': {
     prompt: 'Create a/index.js and b/index.js',
-    first: [final('Here you are.', create('a/index.js'))],
+    first: [final('Here you are.', create('a/index.js'), create('b/index.js', ''))],
     again: [sends(create('b/index.js', 'other\n'), create('a/index.js', 'other\n'))],
     has: { 'a/index.js': 'text\n', 'b/index.js': 'other\n' },
     says: 'Changed 2 files',
@@ -164,12 +165,22 @@ const CASES: Record<string, Case> = {
     has: { 'hello.py': 'text\n' },
     says: 'Changed 1 file',
   },
-  'words alone where only certain files may come': {
+  'words alone where the prompt leaves a doubt': {
     prompt: 'only create main.py and helpers.py',
     first: [final('Here is how.')],
-    again: [sends(create('main.py'), create('helpers.py'), create('more.py'))],
-    has: { 'main.py': 'text\n', 'helpers.py': 'text\n', 'more.py': null },
-    says: 'Changed 2 files',
+    has: { 'main.py': null },
+    says: 'No file changes · no commands run',
+  },
+  'a file in the reply, below its bare name': {
+    prompt: 'create hello.py',
+    first: [final('Here it is.\n\nhello.py\n\n```python\nprint("hello")\n```', create('hello.py', ''))],
+    has: { 'hello.py': 'print("hello")\n' },
+    says: 'Changed 1 file',
+  },
+  'words, and half a JSON': {
+    prompt: 'what does notes.txt say?',
+    first: [final('It is mine.\n\n{"actions":[{"type":"create_file","path":"a.py","content":"pri')],
+    says: ['It is mine.', 'No file changes · no commands run · the reply broke off'],
   },
   'an empty answer': {
     prompt: 'create hello.py',
@@ -275,7 +286,7 @@ test('after Stop the facts answer what the reply claims', async () => {
 
 test('an empty file gets its text when the person asks for it', async () => {
   platform.reset();
-  platform.script(TURN, final('Print a greeting.'));
+  platform.script(TURN, final('hello.py prints a greeting.', create('hello.py', '')));
   platform.script(CHAT, nothing, nothing, sends(create('hello.py')));
   const folder = await play('create hello.py');
   await app.page.getByText('Changed 1 file · no commands run · hello.py is empty').waitFor();
@@ -287,7 +298,7 @@ test('an empty file gets its text when the person asks for it', async () => {
 
 test('a person who has asked for the changes can stop asking', async () => {
   platform.reset();
-  platform.script(TURN, final('It should be 2. Shall I?'));
+  platform.script(TURN, final('In app.py it should be 2. Shall I?'));
   platform.script(CHAT, stream({ end: 'silent' }));
   await play('fix the sum in app.py', { 'app.py': 'x = 1\n' });
   await button('Ask for the changes').click();

@@ -150,7 +150,11 @@ test('a file of secrets changes only for whoever has named and ticked it', async
   await button('Undo').last().click();
   await expect.poll(() => read('.env')).toBe('KEY=old\n');
 
+  // Who names it alone finds it ticked.
   await ask('set KEY to new in .env');
+  await says('Written.');
+  await button('Review & Apply').click();
+  await button('Apply').click();
   await expect.poll(() => read('.env')).toBe('KEY=new\n');
 });
 

@@ -296,6 +296,16 @@ export function actionTarget(action: FileActionRecord): string {
   }
 }
 
+/** Whether the action makes a file and leaves it empty. That never replaces what is there. */
+export const isEmptyFile = ({ type, content = '' }: FileActionRecord): boolean =>
+  type === 'create_file' && !content.trim();
+
+const MEANT_EMPTY = /(?:^|[\\/])(?:__init__\.pyi?|py\.typed|\.(?:git)?keep|\.nojekyll)$/;
+
+/** Whether the file still waits for its text. Making it so never counts as a change. */
+export const isBegun = (action: FileActionRecord): boolean =>
+  isEmptyFile(action) && !MEANT_EMPTY.test(actionTarget(action).trim());
+
 /**
  * An edit that is coerced always gets a `new_snippet`, and one that is set hides the last three; they must
  * be looked at here, or a replacement would become a deletion.

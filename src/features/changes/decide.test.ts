@@ -2,14 +2,7 @@
 import { expect, test } from 'vitest';
 import { readTurns, type Turn } from '../../../test/turns.ts';
 import { readWish } from '../prompt/wish.ts';
-import {
-  type Asked,
-  beginMissing,
-  type Decision,
-  decideChanges,
-  filesInReply,
-  type Project,
-} from './decide.ts';
+import { type Asked, type Decision, decideChanges, filesInReply, type Project } from './decide.ts';
 
 const project = (files: readonly string[]): Project => ({
   placeOf: (path) => (/^(?:\/|\.\.)/.test(path) ? null : path),
@@ -22,19 +15,19 @@ const turns = readTurns();
 
 const told = ({ action, outcome, why }: Decision) => {
   const reason = why.replace(/ in your prompt$| — .*$/, '');
-  return `${action.path}: ${[outcome, reason].filter(Boolean).join(', ')}`;
+  const isRuledOut = why.startsWith('you wrote');
+  return `${action.path}: ${isRuledOut ? 'ruled out' : [outcome, reason].filter(Boolean).join(', ')}`;
 };
 
 function outcomeOf({ prompt, earlier, mode, files, actions, reply }: Turn, autoApply = true): string[] {
   const asked: Asked = {
-    prompt,
     wish: readWish(prompt, earlier),
     gate: { mode },
     project: project(files),
     autoApply,
   };
   const sent = actions.length ? actions : filesInReply(reply, asked);
-  return [...decideChanges(sent, asked), ...beginMissing(sent, asked)].map(told);
+  return decideChanges(sent, asked).map(told);
 }
 
 test('what becomes of the changes of everyday turns', () => {
@@ -56,23 +49,20 @@ test('whoever wants to review changes of existing files loses nothing else by it
   expect(wrong.map(({ prompt }) => prompt)).toEqual([]);
 });
 
-test('a file that is to be new replaces none without a review, also where only it may change', () => {
+test('a file that is to be new replaces none without a review', () => {
   const outcomes = (prompt: string, ...files: string[]) =>
     decideChanges([{ type: 'create_file', path: 'README.md', content: 'text' }], {
-      prompt,
       wish: readWish(prompt),
       gate: { mode: 'agent' },
       project: project(files),
       autoApply: false,
     }).map(({ outcome }) => outcome);
-  expect(outcomes('only create README.md and util.py')).toEqual(['written']);
-  expect(outcomes('only create README.md and util.py', 'README.md')).toEqual(['offered']);
-  expect(outcomes('only change README.md', 'README.md')).toEqual(['written']);
+  expect(outcomes('create README.md and util.py')).toEqual(['written']);
+  expect(outcomes('create README.md and util.py', 'README.md')).toEqual(['offered']);
 });
 
 test('one change in two forms is one change', () => {
   const asked = {
-    prompt: 'fix a.py',
     wish: readWish('fix a.py'),
     gate: { mode: 'agent' },
     project: project(['a.py']),

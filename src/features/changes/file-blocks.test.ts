@@ -10,6 +10,7 @@ it.each<[string, string, [string, string][]]>([
   ['a heading', `### \`src/app.py\`\n\n${block('x = 1\n', 'py')}`, [['src/app.py', 'x = 1\n']]],
   ['a label', `File: src/b.py\r\n${block('x\n')}`, [['src/b.py', 'x\n']]],
   ['a label in a list', `- path = d/e.py\n${block('x\n')}`, [['d/e.py', 'x\n']]],
+  ['its bare name', `Here it is.\n\n**src/f.py**:\n\n${block('x\n', 'py')}`, [['src/f.py', 'x\n']]],
   ['the fence', `Take this:\n${block('x\n', 'lib/c.txt')}`, [['lib/c.txt', 'x\n']]],
 ])('finds a file named by %s', (_name, reply, files) => expect(found(reply)).toEqual(files));
 

@@ -1,13 +1,9 @@
 /** Finds whole files in a reply's Markdown: a fenced block whose name stands on its fence or right above it. */
 import type { FileActionRecord } from './actions.ts';
 
-/** Marks, in `meta.source`, a file that was found in the text of a reply. */
-const REPLY_FILE_BLOCK = 'reply_file_block';
-
-export const isFileBlock = ({ meta }: FileActionRecord): boolean => meta?.source === REPLY_FILE_BLOCK;
-
-/** "### `src/app.py`", "File: src/app.py", "- path = src/app.py" */
-const NAME = /^\s*(?:#{1,6}|(?:[-*]\s*)?(?:file|filepath|path)\s*[:=-])\s*`?([^\s`#]+)`?$/i;
+/** "### `src/app.py`", "File: src/app.py", "- path = src/app.py", "**src/app.py**:" */
+const NAME =
+  /^\s*(?:#{1,6}\s|(?:[-*]\s+)?(?:file|filepath|path)\s*[:=-])?\s*(?:\d+[.)]\s+)?[*`]*([^\s`*#:]+)[*`]*:?[*`]*$/i;
 const PATH = /^\S*[^\s./]\.\w{1,8}$|\/[^/\s]+$/;
 
 /** One `create_file` a path: its first block with text. */
@@ -23,7 +19,7 @@ export function extractAiCreateFileActionsFromResponse(reply: string): FileActio
     const title = above.slice(above.lastIndexOf('\n') + 1).slice(0, LONGEST_TITLE);
     const path = info.includes('.') ? info : (NAME.exec(title)?.[1] ?? '');
     if (end < 0 || !content.trim() || found.has(path) || !PATH.test(path)) continue;
-    found.set(path, { type: 'create_file', path, content, meta: { source: REPLY_FILE_BLOCK } });
+    found.set(path, { type: 'create_file', path, content });
   }
   return [...found.values()];
 }

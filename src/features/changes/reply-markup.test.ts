@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import {
+  breaksOff,
   extractJsonPlan,
   FILE_ACTION_RE,
   fileActionsFromPlan,
   fileActionToken,
   humanizeProtocolChatText,
-  looksLikeProtocolDump,
   migrateLegacyMarkup,
 } from './reply-markup.ts';
 
@@ -30,14 +30,12 @@ test('a plan gives a token for each file', () => {
 });
 
 test.each([
-  [wrapped(), true],
-  [fenced(JSON.stringify(PLAN)), true],
-  ['{"type": "chat", "text": "Hi", "actions": ', true],
-  ['{"files_to_create": []}', false],
-  ['"actions": [] and no object', false],
-  ['Just words', false],
-])('%j is raw protocol: %j', (text, isDump) => {
-  expect(looksLikeProtocolDump(text)).toBe(isDump);
+  ['{"actions": [{"type": "create_file", "path": "a.py", "content": "pri', true],
+  ['I begin.\n```json\n{"files_to_create": ["a.p', true],
+  [wrapped(chat('Done')), false],
+  ['```js\nconst a = {', false],
+])('%j breaks off in its protocol: %j', (text, isSo) => {
+  expect(breaksOff(text)).toBe(isSo);
 });
 
 const nested = (levels: number): string => (levels ? fenced(wrapped(chat(nested(levels - 1)))) : 'Deep');
@@ -50,7 +48,10 @@ test.each([
     'One\n\nTwo',
   ],
   ['a dump without words shows nothing', wrapped({ type: 'create_file', path: 'a.py' }), ''],
-  ['prose behind a plan stays', `Before ${JSON.stringify(PLAN)} I will start.`, 'I will start.'],
+  ['prose around a plan stays', `Before ${JSON.stringify(PLAN)} I will start.`, 'Before I will start.'],
+  ['and before actions', `Done.\n${wrapped({ type: 'create_file', path: 'a.py' })}`, 'Done.'],
+  ['and before those that are cut off', 'I begin.\n```json\n{"actions": [{"type": "create_f', 'I begin.'],
+  ['a lone brace hides none', `A { is open. ${wrapped(chat('Hi'))} Bye.`, 'A { is open. Hi Bye.'],
   ['prose behind a fenced plan stays', `${fenced(JSON.stringify(PLAN))}\n\nI will start.`, 'I will start.'],
   ['a plan with one list counts at the start', '{"files_to_create": ["a"]} Soon.', 'Soon.'],
   ['and in a fence', `Here is the plan.\n${fenced('{"files_to_create": ["a"]}')}`, 'Here is the plan.'],
@@ -61,7 +62,9 @@ test.each([
     '{"actions": [{"type": "chat", "text": "Say \\"hi\\""}, {"ty',
     'Say "hi"',
   ],
-  ['words that are cut off are not shown', '{"actions": [{"type": "chat", "text": "Say', ''],
+  ['words that are cut off show as far as they came', '{"actions": [{"type": "chat", "text": "Say', 'Say'],
+  ['also beside its actions', '{"response_text": "Fixed.", "actions": [{"type": "apply_e', 'Fixed.'],
+  ['an action by itself shows nothing', '{"type": "create_file", "path": "a.html", "content": "<h1>', ''],
   ['a dump among prose is replaced', `One\n${fenced(wrapped(chat('Two')))}\nThree`, 'One\nTwo\nThree'],
   ['code stays', 'Run:\n```js\nconst a = {};\n```', 'Run:\n```js\nconst a = {};\n```'],
   [

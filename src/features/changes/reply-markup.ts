@@ -37,76 +37,60 @@ export function fileActionsFromPlan(plan: AgentJsonPlan | null): string[] {
 
 // ── Raw JSON in place of prose ──────────────────────────────────────────────────────────────────────────────
 
-const OPENING_FENCE = /^```(?:json)?\s*/i;
-const FENCED_BLOCK = /```(?:json)?([\s\S]*?)```/gi;
-
-/** Whether the text shows the JSON of a reply, perhaps cut off, where prose should stand. */
-export function looksLikeProtocolDump(text: string): boolean {
-  if (!text.includes('{') || !PROTOCOL_KEYS.some((keys) => keys.every((key) => key.test(text)))) return false;
-  const object = parseObject(firstBalancedObject(text) ?? '');
-  return !object || isPlan(object) || isActionWrapper(object);
-}
-
-const PROTOCOL_KEYS = [
-  [/"actions"\s*:\s*\[/],
-  [/"files_to_create"\s*:/, /"files_to_modify"\s*:/],
-  [/"type"\s*:\s*"chat"/, /"actions"\s*:/],
-];
-
-/** Tells our own JSON from code that the reply shows and that happens to have "actions" too. */
-const isActionWrapper = ({ actions }: JsonObject): boolean =>
-  Array.isArray(actions) && (!actions.length || actions.some((action) => isActionType(action?.type)));
-
-const isActionType = (type: unknown): boolean =>
-  typeof type === 'string' && (type === 'chat' || type === 'show_diff' || isAiFileMutationAction({ type }));
-
-const PLAN_KEY = /"(?:files_to_create|files_to_modify|env_updates)"\s*:/;
-
-/** Whether a text that stands by itself, or in a fence, is protocol JSON: a dump, or a plan with one list alone. */
-const isProtocol = (text: string): boolean => {
-  if (looksLikeProtocolDump(text)) return true;
-  if (!PLAN_KEY.test(text)) return false;
-  const json = withoutFence(text.trim());
-  return json.startsWith('{') && isPlan(parseObject(firstBalancedObject(json) ?? ''));
-};
+const OPENING_FENCE = /```(?:json)?\s*$/i;
 
 /** How deep JSON may stand in the text of other JSON. */
 const MAX_NESTING = 4;
 
-/** The words that a reply carries: prose as it is, and of JSON only its chat texts, which may be none. */
+/** The words that a reply carries: all prose as it is, and of protocol only its chat texts, which may be none. */
 export function humanizeProtocolChatText(text: string, nesting = 0): string {
   if (nesting > MAX_NESTING) return '';
-  const inner = (part: unknown) => humanizeProtocolChatText(String(part ?? ''), nesting + 1);
-
-  const trimmed = text.trim();
-  const isFenced = trimmed.startsWith('```') && isProtocol(trimmed);
-  const shown = isFenced
-    ? withoutFence(trimmed)
-    : trimmed
-        .replace(FENCED_BLOCK, (block, content) => (isProtocol(content) ? inner(content) : block))
-        .trim();
-
-  const isDump = looksLikeProtocolDump(shown);
-  if (!isDump && !shown.startsWith('{')) return shown;
-
-  const json = firstBalancedObject(shown);
-  const object = parseObject(json ?? shown);
-  if (isDump && Array.isArray(object?.actions)) {
-    const texts = chatTextsOf(object.actions).map(inner).filter(Boolean);
-    if (texts.length) return texts.join('\n\n');
+  let shown = '';
+  let rest = text.trim();
+  const take = (start: number, end: number, texts: readonly unknown[]) => {
+    const words = texts.map((part) => humanizeProtocolChatText(String(part ?? ''), nesting + 1));
+    const before = rest.slice(0, start).replace(OPENING_FENCE, '');
+    const said = words.filter(Boolean).join('\n\n');
+    shown += said ? before + said : before.trimEnd();
+    rest = rest.slice(end).replace(/^\s*```/, '');
+  };
+  while (rest.includes('{')) {
+    // A brace in prose may have no other.
+    const start = firstBalancedObject(rest) === null ? rest.search(PROTOCOL) : rest.indexOf('{');
+    if (start < 0) break;
+    const json = firstBalancedObject(rest.slice(start));
+    const object = parseObject(json ?? '');
+    const end = start + (json ?? rest).length;
+    if (json === null) take(start, end, textsInCutOff(rest.slice(start)));
+    else if (isProtocol(object))
+      take(start, end, [object!.response_text, ...chatTextsOf(object!.actions ?? [object])]);
+    else {
+      shown += rest.slice(0, end);
+      rest = rest.slice(end);
+    }
   }
-  if (json && isPlan(object)) {
-    const after = shown.slice(shown.indexOf(json) + json.length);
-    return inner(isFenced ? after.replace(/^\s*```/, '') : after);
-  }
-  if (!isDump) return shown;
-  return object ? '' : inner(firstChatTextIn(shown));
+  return (shown + rest).trim();
 }
 
-function withoutFence(text: string): string {
-  const opened = text.replace(OPENING_FENCE, '');
-  return (opened.endsWith('```') ? opened.slice(0, -3) : opened).trim();
+/** How protocol begins. Code that a reply shows may have "actions" too. */
+const PROTOCOL =
+  /\{\s*(?:"\w+"\s*:\s*"[^"]*"\s*,\s*)?"(?:actions"\s*:\s*\[|(?:files_to_create|files_to_modify|env_updates)"|type"\s*:\s*"(?:chat|show_diff|create_file|write_full_file|apply_edit|delete_file)")/;
+
+/** Whether the reply ends in the middle of its protocol. */
+export function breaksOff(reply: string): boolean {
+  const start = reply.search(PROTOCOL);
+  return start >= 0 && firstBalancedObject(reply.slice(start)) === null;
 }
+
+const isProtocol = (object: JsonObject | null): boolean => {
+  const { actions, type } = object ?? {};
+  const isWrapper =
+    Array.isArray(actions) && (!actions.length || actions.some((one) => isActionType(one?.type)));
+  return isPlan(object) || isWrapper || isActionType(type);
+};
+
+const isActionType = (type: unknown): boolean =>
+  typeof type === 'string' && (type === 'chat' || type === 'show_diff' || isAiFileMutationAction({ type }));
 
 /** The text from the first "{" to the "}" that closes it; null when none does. */
 function firstBalancedObject(text: string): string | null {
@@ -126,18 +110,15 @@ function firstBalancedObject(text: string): string | null {
   return null;
 }
 
-/** The first chat text of JSON that cannot be parsed as a whole. */
-function firstChatTextIn(brokenJson: string): string {
-  const found = /"type"\s*:\s*"chat"\s*,\s*"text"\s*:\s*("[^"\\]*(?:\\[\s\S][^"\\]*)*")/.exec(brokenJson);
-  const text = found && parseJson(found[1]!);
-  return typeof text === 'string' ? text : '';
-}
+/** What JSON says that ends too early, the last text as far as it came. */
+const textsInCutOff = (json: string): unknown[] =>
+  [...json.matchAll(/"(?:response_)?text"\s*:\s*"([^"\\]*(?:\\[\s\S][^"\\]*)*)/g)].map(([, text]) =>
+    parseJson(`"${text!.replace(/\\(?:u[\da-f]{0,3})?$/i, '')}"`),
+  );
 
 /** The plan that the text consists of, holds, or carries in one of its chat texts. */
 export function extractJsonPlan(text: string): AgentJsonPlan | null {
-  const trimmed = text.trim();
-  const content = /^```[\s\S]*```$/.test(trimmed) ? withoutFence(trimmed) : trimmed;
-  const object = parseObject(content.slice(content.indexOf('{'), content.lastIndexOf('}') + 1));
+  const object = parseObject(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
   return isPlan(object) ? object : extractJsonPlanFromActions(object?.actions);
 }
 

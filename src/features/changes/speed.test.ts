@@ -4,7 +4,7 @@ import { determineAiTaskType } from '../context/task-type.ts';
 import { scrubText } from '../secrets/texts.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { chooseHunks } from './hunks.ts';
-import { buildPlainEnglishReplaceActionFromSource } from './infer-replace.ts';
+import { replacementIn } from './infer-replace.ts';
 import { newTextOf } from './new-text.ts';
 import { restoreRedacted } from './restore-redacted.ts';
 
@@ -94,9 +94,8 @@ const RULES: Record<string, (text: string) => unknown> = {
   'restoreRedacted, from another file': (text) => tried(() => restoreRedacted(text, 'password: hunter22')),
   determineAiTaskType: (text) => determineAiTaskType(text, 'agent', true),
   extractAiCreateFileActionsFromResponse,
-  'a replace request': (text) => buildPlainEnglishReplaceActionFromSource(text, 'a\nb', 'a'),
-  'a replace request on a long file': (text) =>
-    buildPlainEnglishReplaceActionFromSource("replace all 'a' with 'b'", text, 'a'),
+  'a replace request': (text) => replacementIn(text, 'a\nb', 'a'),
+  'a replace request on a long file': (text) => replacementIn("replace all 'a' with 'b'", text, 'a'),
   newTextOf: (text) =>
     tried(() => newTextOf(text, { type: 'apply_edit', edits: [{ range: { start_line: 1, end_line: 1 } }] })),
   chooseHunks: (text) =>

@@ -55,7 +55,11 @@ test('what is decided about changes is what happens to the files', async () => {
     mkdirSync(folderPath);
     const those = (outcome: string) =>
       turn.expected
-        .flatMap((line) => (line.includes(`: ${outcome}`) ? line.replace(/: [^:]*$/, '') : []))
+        .flatMap((line) =>
+          line.replace(': ruled out', ': offered').includes(`: ${outcome}`)
+            ? line.replace(/: [^:]*$/, '')
+            : [],
+        )
         .sort();
     const [written, offered, refused] = ['written', 'offered', 'refused'].map(those);
     expect({ prompt: turn.prompt, ...(await play(turn, folderPath)) }).toEqual({

@@ -7,17 +7,10 @@ import {
   type AiApplyResult,
   actionTarget,
   type FileActionRecord,
+  isBegun,
   normalizeActions,
 } from '../../changes/actions.ts';
-import {
-  type Asked,
-  beginMissing,
-  type Decision,
-  decideChanges,
-  isBegun,
-  isNewFile,
-  refusalsIn,
-} from '../../changes/decide.ts';
+import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError, TAKES_OUT } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
@@ -39,12 +32,10 @@ import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { Run } from './run.ts';
 
-/** Takes what was found for the turn, and begins the files that are still missing. */
+/** Takes what was found for the turn. */
 export async function landChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
   const asked = await askedOf(run, actions);
-  const isCheck = run.followUp?.kind === 'check';
-  const decisions = decideChanges(actions, asked).map((one): Decision => {
-    if (isCheck) return { ...one, outcome: 'refused', why: 'this turn only checks' };
+  const decisions = decisionsOn(actions, run, asked).map((one): Decision => {
     const isDeclined = run.declined.has(asked.project.placeOf(actionTarget(one.action).trim()));
     return isDeclined && one.outcome === 'written' ? { ...one, outcome: 'offered' } : one;
   });
@@ -53,8 +44,13 @@ export async function landChanges(run: Run, actions: readonly FileActionRecord[]
     decisions.flatMap(({ action, outcome }) => (outcome === 'written' ? action : [])),
     asked,
   );
-  await carryOut(run, [...decisions, ...beginMissing([...actions, ...run.actions], asked)]);
+  await carryOut(run, decisions);
 }
+
+const decisionsOn = (actions: readonly FileActionRecord[], run: Run, asked: Asked): Decision[] =>
+  decideChanges(actions, asked).map((one) =>
+    run.followUp?.kind === 'check' ? { ...one, outcome: 'refused', why: 'this turn only checks' } : one,
+  );
 
 /** Keeps what a run had ready that ended before its last word. The person decides: nothing is written any more. */
 export async function offerWhatIsLeft(run: Run): Promise<void> {
@@ -78,10 +74,9 @@ function noteMade(run: Run, written: readonly FileActionRecord[], { project }: A
 }
 
 export async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {
-  const { wish, gate } = run;
-  const { order: prompt } = run.followUp?.errand ?? run;
-  const project = await lookAtProject(actions, wish.created);
-  return { prompt, wish, gate, project, autoApply: settings.peek().aiAutoApplyActions, made: run.made };
+  const { wish, gate, made } = run;
+  const project = await lookAtProject(actions);
+  return { wish, gate, project, autoApply: settings.peek().aiAutoApplyActions, made };
 }
 
 async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void> {
@@ -115,8 +110,6 @@ function leftOut(target: string, problem: string): Note {
 
 /** What the agent has changed so far, which must be on disk before a command looks at it. */
 export interface BeforeCommand {
-  /** Why that cannot be, for agent and person alike: then the command does not run. */
-  readonly obstacle: string;
   readonly files: readonly ChangedBefore[];
   /** Which changes the command runs without, and why; empty when there are none. */
   readonly leftOut: string;
@@ -135,15 +128,13 @@ interface ChangedBefore {
 
 export async function changesBefore(run: Run, pending: readonly FileActionRecord[]): Promise<BeforeCommand> {
   const asked = await askedOf(run, pending);
-  const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
-  const doubted = decisions.filter(({ action }) => action.meta?.doubt);
-  const actions = decisions.flatMap(({ action }) => (action.meta?.doubt ? [] : action));
+  const decisions = decisionsOn(pending, run, asked).filter(({ action }) => !run.hasWritten(action));
+  const isLeft = ({ action, outcome }: Decision) =>
+    run.wish.isQuestion || outcome === 'refused' || !!action.meta?.doubt;
+  const actions = decisions.flatMap((one) => (isLeft(one) ? [] : one.action));
   return {
-    obstacle: whyNotBefore(run, decisions),
     files: filesChangedBy(actions, asked),
-    leftOut: doubted
-      .map(({ action, why }) => `${basename(actionTarget(action))} waits for a review: ${why}.`)
-      .join(' '),
+    leftOut: [...new Set(decisions.filter(isLeft).map(toldOfLeft))].join(' '),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(actions))),
     write: () => writeBeforeCommand(run, actions, asked),
     decline() {
@@ -152,15 +143,10 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
   };
 }
 
-function whyNotBefore(run: Run, decisions: readonly Decision[]): string {
-  const refused = decisions.filter(({ outcome }) => outcome === 'refused');
-  if (refused.length) {
-    const files = [...new Set(refused.map(({ action }) => actionTarget(action)))];
-    return `${files.join(', ')} may not be changed before it: ${refused[0]!.why}.`;
-  }
-  return run.wish.isWork || decisions.every(({ action }) => action.meta?.doubt)
-    ? ''
-    : 'the prompt asks for no change of files, and those before it wait for review.';
+function toldOfLeft({ action, outcome, why }: Decision): string {
+  const name = basename(actionTarget(action)) || 'A change';
+  if (outcome === 'refused') return `${name} is left alone: ${why}.`;
+  return `${name} waits for a review: ${action.meta?.doubt ?? 'your prompt asks for no change of files'}.`;
 }
 
 /** Each file once, as it is called where it really lies. */
@@ -348,10 +334,10 @@ export async function reviewWhatWasSaid(run: Run): Promise<void> {
 }
 
 /** The reply may be all that was wanted, or only talk of changes: the person knows. */
-export function offerToAsk(run: Run): void {
+export function offerToAsk(run: Run, label: string): void {
   const { offers, proposal } = run.turn;
   const offer = {
-    label: 'Ask for the changes',
+    label,
     isAside: true,
     async run() {
       await reviewWhatWasSaid(run).catch(showFailure);

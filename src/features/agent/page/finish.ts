@@ -5,12 +5,13 @@
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
+import { breaksOff } from '../../changes/reply-markup.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import { addNotes, type Turn } from '../../chat/page/turn.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { chatNameOf, isAboutOutput } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { NO_WORDS, wordsOf } from '../final-reply.ts';
+import { NO_WORDS, showsWork, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts, followUpOffer } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
 import { landChanges, offerToAsk, reviewWhatWasSaid } from './changes.ts';
@@ -35,11 +36,11 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
   run.actions = event.actions.filter(isAiFileMutationAction);
   run.actions = await run.given.root(run.actions);
   const finding = await findChanges(run, words).catch(
-    (): Finding => ({ changes: run.openActions, end: 'there' }),
+    (): Finding => ({ changes: run.openActions, isUnfit: false, end: 'there' }),
   );
   run.announce('');
   if (!run.isActive) return run.say(words);
-  if (finding.end === 'in vain' && askWithMissingFiles(run)) return;
+  if (finding.end !== 'there' && wantsWork(run) && askWithMissingFiles(run)) return;
   run.turn.isLanding.value = true;
   run.end('finished');
   // A folder may have to be picked first, and the words tell for what. Else nothing is said of files before they are there.
@@ -51,11 +52,14 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
 export const endWithoutWord = (run: Run): Promise<void> =>
   finishTurn(run, { type: 'final', actions: [], response_text: '', agent_mode: '', latency_notice: '' });
 
+const wantsWork = ({ followUp, wish, subject }: Run): boolean =>
+  !followUp && !wish.isQuestion && !isAboutOutput(subject);
+
 async function complete(
   run: Run,
   words: string,
   event: AgentFinalEvent,
-  { changes, end }: Finding,
+  { changes, isUnfit, end }: Finding,
 ): Promise<void> {
   const { turn, prompt } = run;
   await landChanges(run, changes).catch((failure) => {
@@ -63,6 +67,7 @@ async function complete(
   });
   run.given.forget();
   if (event.is_blocked) addNotes(turn, 'Stream blocked, using standard mode');
+  if (breaksOff(event.response_text)) addNotes(turn, 'the reply broke off');
   run.closeLog('success');
   run.say(words);
   turn.isLanding.value = turn.isLive.value = false;
@@ -70,13 +75,15 @@ async function complete(
 
   // In a browser the texts of the files follow, and say enough.
   if (!run.reply && (hasDesktop || !run.actions.length)) run.say(NO_WORDS);
-  if (!run.canChangeFiles && !isAboutOutput(run.subject) && (run.actions.length > 0 || run.wish.isWork)) {
+  const speaksOfWork = wantsWork(run) && showsWork(words);
+  if (!run.canChangeFiles && !isAboutOutput(run.subject) && (run.actions.length > 0 || speaksOfWork)) {
     offerAgentMode(turn, prompt);
     const said = turn.raw.peek();
     run.say(
       hasDesktop ? appendAskModeGuidanceFooter(said, run.gate.mode) : appendFileTexts(said, run.actions),
     );
-  } else if (end !== 'there') offerToAsk(run);
+  } else if (isUnfit) offerToAsk(run, 'Ask again');
+  else if (end !== 'there' && speaksOfWork) offerToAsk(run, 'Ask for the changes');
   else turn.next.value = nextOf(run);
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
@@ -104,6 +111,7 @@ function nextOf(run: Run): string {
     hadImages,
     wasRefused: run.log.some(({ executed }) => executed === false),
     isOffered: turn.proposal.peek()?.state === 'open',
+    hasWritten: turn.batches.peek().length > 0,
     hasProjectRules: !!project_rules,
     activeFile: currentDocument.peek()?.name ?? '',
   });

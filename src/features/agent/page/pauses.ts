@@ -76,7 +76,6 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
 
   const before = await changesBefore(run, run.pending);
   if (!run.isActive) return;
-  if (before.obstacle) return heldUp(before.obstacle);
 
   const isAllowed = await askPerson({
     title: 'Agent shell command',

@@ -2,17 +2,14 @@
  * Finds what a turn is to change. Often its last event brings just that; else the model has sent words alone, empty
  * files, or edits that do not fit. Then one way after another is tried, until nothing lacks or nobody wants more.
  */
-import { actionTarget, type FileActionRecord } from '../../changes/actions.ts';
-import { filesInReply, isAmong, isBegun } from '../../changes/decide.ts';
-import { inferSimpleReplaceEditFromPromptWithDisk } from '../../changes/page/infer.ts';
+import { actionTarget, type FileActionRecord, isBegun } from '../../changes/actions.ts';
+import { filesInReply } from '../../changes/decide.ts';
+import { replacementOnDisk } from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
-import { getRepairedFileMutationActions } from '../../changes/repair.ts';
 import { extractJsonPlan, humanizeProtocolChatText } from '../../changes/reply-markup.ts';
 import { targetOf } from '../../context/page/targets.ts';
-import { documentAt } from '../../editor/page/documents.ts';
 import { isVagueBuild, promptNeedsAgentBuildWebResearch } from '../../prompt/needs.ts';
 import { isAboutOutput } from '../../prompt/subject.ts';
-import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type Asking, askForActions, listed } from './ask-again.ts';
 import { startStream } from './attempts.ts';
@@ -32,9 +29,11 @@ interface Search {
 interface Lack {
   /** Nothing that was found can be done. */
   readonly isAll: boolean;
+  /** Something was found that does not fit its file. */
+  readonly isUnfit: boolean;
   /** What can. */
   readonly done: readonly FileActionRecord[];
-  /** New files that the prompt, a plan or an empty action has promised. */
+  /** New files that a plan or an empty action has promised. */
   readonly files: readonly string[];
 }
 
@@ -45,16 +44,16 @@ interface Way {
 }
 
 const WAYS: readonly Way[] = [
-  { find: sentByAgent },
-  { find: ({ run, reply }) => (isSilent(run) ? inReply(run, reply) : undefined) },
+  { find: async ({ run }) => run.openActions },
   {
-    find: ({ run, found }) =>
-      isSilent(run) && !found.length ? spelledOut(run).then((edit) => (edit ? [edit] : [])) : undefined,
+    find: ({ run, reply, lack: { files } }) =>
+      isSilent(run) || files.length ? inReply(run, reply) : undefined,
   },
+  { find: ({ run, lack }) => (lack.isAll && !run.followUp ? inPrompt(run) : undefined) },
   {
     asks: true,
     find: ({ run, reply, lack }) =>
-      lack.isAll && !isLimitedTo(run, lack.files)
+      lack.isAll
         ? ask(run, reply, 'No file edits in the agent reply — requesting structured changes from the server…')
         : undefined,
   },
@@ -76,21 +75,21 @@ const WAYS: readonly Way[] = [
 
 export interface Finding {
   readonly changes: readonly FileActionRecord[];
-  /**
-   * All is `there`; or the platform had no more and it was `in vain`; or it was `not asked`, because the prompt may be
-   * no order and the reply all that was wanted.
-   */
+  /** Something in them does not fit its file. */
+  readonly isUnfit: boolean;
+  /** All is `there`; or the platform had no more and it was `in vain`; or it was `not asked`, since words may be enough. */
   readonly end: 'there' | 'in vain' | 'not asked';
 }
 
 /** Ends early when the run does. */
 export async function findChanges(run: Run, reply: string): Promise<Finding> {
   let found: readonly FileActionRecord[] = [];
-  let lack: Lack = { isAll: true, done: [], files: [] };
+  let lack: Lack = { isAll: true, isUnfit: false, done: [], files: [] };
   for (const { asks, find } of WAYS) {
     const search: Search = { run, reply, found, lack };
-    if (asks && !expectsChanges(run)) return { changes: found, end: 'there' };
-    if (asks && !isSureOfMore(search)) return { changes: found, end: 'not asked' };
+    if (asks && !isSureOfMore(search)) {
+      return { changes: found, isUnfit: lack.isUnfit, end: lack.isAll ? 'not asked' : 'there' };
+    }
     const more = await find(search)?.catch((failure: Error) => {
       if (run.isActive)
         run.note(`Structured edit request failed: ${failure.message}`, 'error', { kind: 'narrate' });
@@ -102,23 +101,24 @@ export async function findChanges(run: Run, reply: string): Promise<Finding> {
     lack = await lackOf(run, reply, found);
     if (!lack.isAll && !lack.files.length) break;
   }
-  return { changes: found, end: lack.isAll ? 'in vain' : 'there' };
+  return { changes: found, isUnfit: lack.isUnfit, end: lack.isAll ? 'in vain' : 'there' };
 }
 
 // ---- whether to go on
 
-const expectsChanges = ({ canChangeFiles, wish, order, followUp, subject }: Run): boolean =>
-  !followUp && canChangeFiles && wish.isWork && !isAboutOutput(subject) && !isVagueBuild(order);
-
-/** A reply that ends with a question waits for the person. */
-const isSureOfMore = ({ run, reply, found, lack }: Search): boolean =>
-  found.length > 0 ||
-  lack.files.length > 0 ||
-  !humanizeProtocolChatText(reply) ||
-  (run.wish.isCertain && !/\?\W*$/.test(reply));
+/** Words alone are enough for a doubt, and where no file was named; a reply that ends with a question waits for the person. */
+function isSureOfMore({ run, reply, found, lack }: Search): boolean {
+  const { followUp, canChangeFiles, wish, order, subject } = run;
+  if (followUp || !canChangeFiles || wish.isInDoubt || isAboutOutput(subject) || isVagueBuild(order)) {
+    return false;
+  }
+  const isNamed = wish.parts.some(({ files }) => files.length > 0);
+  const isSilent = !humanizeProtocolChatText(reply);
+  return found.length > 0 || lack.files.length > 0 || isSilent || (isNamed && !/\?\W*$/.test(reply));
+}
 
 async function lackOf(run: Run, reply: string, found: readonly FileActionRecord[]): Promise<Lack> {
-  const { project, wish } = await askedOf(run, found);
+  const { project } = await askedOf(run, found);
   const problems = new Set(
     (run.folder ? await buildAiActionsPreview(found) : []).flatMap((change) =>
       change.problem ? change.actionIndex : [],
@@ -128,12 +128,14 @@ async function lackOf(run: Run, reply: string, found: readonly FileActionRecord[
     (action, at) => !problems.has(at) && !isBegun(action) && project.placeOf(actionTarget(action)) !== null,
   );
   const plan = extractJsonPlan(reply)?.files_to_create ?? [];
-  const promised = [...wish.created, ...plan.map(String), ...found.filter(isBegun).map(actionTarget)];
+  const promised = [...plan.map(String), ...found.filter(isBegun).map(actionTarget)];
+  const places = new Set(done.map((action) => project.placeOf(actionTarget(action))));
   const files = promised.filter(
-    (path) => !project.exists(path) && !project.hasFile(path) && !isAmong(path, done, project),
+    (path) => !project.exists(path) && !project.hasFile(path) && !places.has(project.placeOf(path)),
   );
   const hasWorked = run.changedPaths.length > 0 || (!found.length && isDoneByTool(run));
-  return { isAll: !done.length && !hasWorked, done, files: [...new Set(files)] };
+  const isUnfit = problems.size > 0;
+  return { isAll: !done.length && !hasWorked, isUnfit, done, files: [...new Set(files)] };
 }
 
 /** Once in a run: the agent gets the files that it has missed, and begins anew. */
@@ -157,31 +159,18 @@ const isDoneByTool = ({ toolsAsked }: Run): boolean => [...toolsAsked].some((too
 
 // ---- what is known already
 
-/** Edits that do not fit give way to the one that the prompt spells out. */
-async function sentByAgent({ run }: Search): Promise<FileActionRecord[]> {
-  return getRepairedFileMutationActions(run.openActions, await spelledOut(run), {
-    workspace: folder.peek(),
-    textOf: (path) => documentAt(path)?.read(),
-  });
-}
-
 const isSilent = (run: Run): boolean =>
   !run.actions.length && !run.pending.length && !run.changedPaths.length;
 
 const inReply = async (run: Run, reply: string): Promise<FileActionRecord[]> =>
   filesInReply(reply, await askedOf(run, []));
 
-async function spelledOut({ wish, prompt, selection, followUp }: Run): Promise<FileActionRecord | null> {
-  return wish.isWork && !followUp
-    ? inferSimpleReplaceEditFromPromptWithDisk(prompt, targetOf(prompt), selection)
-    : null;
+async function inPrompt({ prompt }: Run): Promise<FileActionRecord[]> {
+  const edit = await replacementOnDisk(prompt, targetOf(prompt));
+  return edit ? [edit] : [];
 }
 
 // ---- what the platform still has
-
-/** The person has limited the changes to files that are yet to be made. */
-const isLimitedTo = ({ wish }: Run, files: readonly string[]): boolean =>
-  files.length > 0 && wish.limits.some(({ kind }) => kind === 'only');
 
 /** The reply shows meanwhile. */
 function ask(run: Run, reply: string, note: string, asking?: Asking): Promise<FileActionRecord[]> {

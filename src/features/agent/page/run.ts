@@ -11,7 +11,6 @@ import { addNotes, changedPathsOf, startAgain, startTurn, type Turn } from '../.
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
-import { selectedText } from '../../editor/page/editors.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
@@ -49,8 +48,6 @@ export interface FollowUp {
   readonly errand: Run;
 }
 
-const ONLY_A_CHECK = readWish('Run a check. Do not change any files.');
-
 const active = signal<Run | null>(null);
 /** The run that is at work; null between runs. */
 export const currentRun: ReadonlySignal<Run | null> = active;
@@ -79,12 +76,10 @@ export class Run {
   readonly subject: Subject | undefined;
   readonly isFree: Free;
   readonly turn: Turn;
-  /** What the prompt asks for, and what it rules out. */
+  /** Whether the prompt leaves a doubt, and what it rules out. */
   readonly wish: Wish;
   /** What it has seen of the files. */
   given = new GivenTexts();
-  /** What was selected in the editor when the prompt was sent. */
-  readonly selection = selectedText();
   /** Changes that it had ready at its last command. */
   pending: readonly FileActionRecord[] = [];
   /** Files that it has made before one of its commands, as seen from its folder. */
@@ -126,11 +121,9 @@ export class Run {
     this.followUp = followUp;
     this.subject = subject;
     this.isFree = start.isFree ?? followUp?.errand.isFree ?? freeFromNow();
-    if (followUp?.kind === 'check') this.wish = ONLY_A_CHECK;
-    else
-      this.wish = followUp
-        ? { ...followUp.errand.wish, goal: '' }
-        : readWish(this.order, subject ? [] : earlier);
+    this.wish = followUp
+      ? { ...followUp.errand.wish, goal: '' }
+      : readWish(this.order, subject ? [] : earlier);
     this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles: this.canChangeFiles, subject });
   }
 

@@ -19,7 +19,6 @@ import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
 import { isDebugScaffoldRequest, isVagueBuild } from '../../prompt/needs.ts';
 import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
-import { readWish } from '../../prompt/wish.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree } from '../../workspace/page/tree.ts';
@@ -132,11 +131,6 @@ function queueBehindRun(text: string, subject?: Subject): boolean {
 
 /** The prompt stays where it was written, to be sent again in another mode. */
 function refusedByMode(text: string): boolean {
-  if (mode.peek() === 'plan' && readWish(text).created.length) {
-    answerWithSwitchToAgent(text, 'plan');
-    showStatus('Plan mode — switch to Agent to create or edit files');
-    return true;
-  }
   if (mode.peek() === 'debug' && isDebugScaffoldRequest(text)) {
     answerWithSwitchToAgent(text, 'debug');
     showStatus('Debug mode — switch to Agent for full project scaffolds');

@@ -24,11 +24,11 @@ import {
   actionTarget,
   type FileActionRecord,
   type FileNote,
+  isEmptyFile,
   normalizeActions,
 } from '../actions.ts';
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
-import { isEmptyFile } from '../decide.ts';
 import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
 import {
   type Batch,

@@ -10,10 +10,7 @@ import type { ChangeTarget } from '../channels.ts';
 import type { Project } from '../decide.ts';
 import { readNow } from './safe-change.ts';
 
-export async function lookAtProject(
-  actions: readonly FileActionRecord[],
-  morePaths: readonly string[] = [],
-): Promise<Project> {
+export async function lookAtProject(actions: readonly FileActionRecord[]): Promise<Project> {
   await refreshTree();
   const root = folder.peek();
   const placeOf = (path: string): string | null => {
@@ -21,7 +18,7 @@ export async function lookAtProject(
     if (!root) return path;
     return isWithin(root, whole) ? relativePath(root, whole) : null;
   };
-  const asked = new Set([...normalizeActions(actions).map(actionTarget), ...morePaths].map(placeOf));
+  const asked = new Set(normalizeActions(actions).map(actionTarget).map(placeOf));
   const places = [...asked].flatMap((place) => (place && root ? place : []));
   const paths = places.map((place) => resolveActionFilePath(place, root));
   const [areThere, found] = await Promise.all([

@@ -3,9 +3,13 @@
  * record and into no other; what the chat shows of it is computed from it.
  */
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
-import type { AiApplyResult, ChangedFile, FileActionRecord } from '../../changes/actions.ts';
+import {
+  type AiApplyResult,
+  type ChangedFile,
+  type FileActionRecord,
+  isBegun,
+} from '../../changes/actions.ts';
 import type { UndoResult } from '../../changes/channels.ts';
-import { isBegun } from '../../changes/decide.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
 import { isWithin } from '../../workspace/paths.ts';

@@ -2,7 +2,6 @@
 
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { promptNeedsAgentBuildWebResearch, promptWantsWebSearch } from '../../prompt/needs.ts';
-import { readWish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -23,6 +22,9 @@ const MOST_LIKELY_FILES = 16;
 const MOST_MISSED = 12;
 const MOST_TABS_CHECKED = 20;
 
+/** "Hello!", "thanks" or "continue" speaks of no file. */
+const LONE_WORD = /^\W*[a-z]+\W*$/i;
+
 /**
  * Ready to be sent: redacted, within its limits, with a task type that the platform knows. The order of the
  * steps decides which files stay when there are too many.
@@ -30,7 +32,7 @@ const MOST_TABS_CHECKED = 20;
 export async function buildContext(prompt: string, run: ContextRun): Promise<AiContextPayload> {
   const draft = startDraft(prompt, run);
   const { context } = draft;
-  const isTask = !readWish(prompt).isSmallTalk;
+  const isTask = !LONE_WORD.test(prompt);
   draft.askAhead(['tools', ...searchesFor(prompt, isTask)]);
   await addEditor(draft);
   addFrame(draft);

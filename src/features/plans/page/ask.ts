@@ -8,15 +8,10 @@ import { normalizeActions, readActions } from '../../changes/actions.ts';
 import { decideChanges, refusalsIn } from '../../changes/decide.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { GivenTexts } from '../../changes/page/given.ts';
-import { inferSimpleReplaceEditFromPromptWithDisk } from '../../changes/page/infer.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
-import { getRepairedFileMutationActions } from '../../changes/repair.ts';
 import { activeChat, type Chat, promptsIn } from '../../chat/page/chats.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
-import { targetOf } from '../../context/page/targets.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
-import { documentAt } from '../../editor/page/documents.ts';
-import { selectedText } from '../../editor/page/editors.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { readWish } from '../../prompt/wish.ts';
 import { scrubText } from '../../secrets/texts.ts';
@@ -138,22 +133,12 @@ function isRefusal(answer: Answer<PlanAnswer>): boolean {
 
 /** The changes that the person may review, and what is to be said of the others. */
 async function changesIn({ actions }: JsonObject, message: string, chat: Chat) {
-  const spelledOut = await inferSimpleReplaceEditFromPromptWithDisk(
-    message,
-    targetOf(message),
-    selectedText(),
-  );
-  const repaired = getRepairedFileMutationActions(normalizeActions(readActions(actions)), spelledOut, {
-    workspace: folder.peek(),
-    textOf: (path) => documentAt(path)?.read(),
-  });
-  const wish = readWish(message, promptsIn(chat.bubbles.peek()));
-  const decisions = decideChanges(repaired, {
-    prompt: message,
-    wish,
+  const proposed = normalizeActions(readActions(actions));
+  const decisions = decideChanges(proposed, {
+    wish: readWish(message, promptsIn(chat.bubbles.peek())),
     // Whether files may change now is asked when the plan is applied.
     gate: { mode: 'agent' },
-    project: await lookAtProject(repaired, wish.created),
+    project: await lookAtProject(proposed),
     autoApply: false,
   });
   return {

@@ -1,0 +1,94 @@
+/**
+ * The small words on which a prompt turns, in the languages that most people write. A line holds phrases of one kind,
+ * parted by commas, without accents and apostrophes; "*" stands for any letters, "(a|b)" for one of them.
+ *
+ *   no      rules out what the same part of a sentence speaks of; with "@", only beside a file's name
+ *   only    rules out all else
+ *   fault   says "not" of what fails, or of what must not be forgotten; with "~", only where no file is named
+ *   asks    begins what wants an answer, a talk or a command instead of work on files; after "…", anywhere
+ *   may     makes a request of a question
+ *   order   asks for work beside that
+ *   on      goes on with what was said before
+ */
+export const WORDS = `
+en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, (everything|all) but, stop *ing, hands off
+en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @no, @nobody, @none, @keep, @stay*, @remain*, @off (@|limits), @careful, @cannot
+en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *
+en fault (is|are|does|did|do|wo|ca)(nt| not) (work|load|open|show|run|start|compile|display|appear|update|respond)*, (dont|without) (forget|worry|bother|break)*
+en fault not (found|possible|sure|only|be able), if not, there is no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
+en fault ~(is|are|was|were|does|did|has|have|had|could|wo|ca)(nt| not), ~(i|we|they) dont (like|see|need|know|have|get), ~*s dont *, ~not *ing
+en asks  what*, how*, who, whos, which, where, … why, … explain, describe, summari*, review, compare, suggest, discuss, list, analy*, show (me|us)
+en asks  run, execute, start the, npm, npx, yarn, git, is, are, does, did, should (i|we), do (i|we|you), … (understand|to know|talk about|discuss)
+en asks  (just |first |)tell me, … tell me (if|why|how), find out, let me know, give me your, lets (plan|talk|think)
+en asks  … (not|dont|never|without) (|* |* * )(anything|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
+en may   (can|could|would|will|why dont) (you|u|we), please, pls
+de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen
+de only  nur, ausschließlich, sonst nichts
+de fault (geht|funktioniert|klappt|ladt|offnet|startet|lauft) nicht, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
+de fault ~(*t|kann|sind|sich|wird) nichts?, ~nichts? (mehr|richtig|auf|*t), ~ohne *en
+de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden|laufen lassen), beschreib*, zeig mir, sag mir, fuhr*, starte, vergleich*
+de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
+fr no    pas, sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*
+fr only  seulement, uniquement, juste, ne * que, rien dautre
+fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|demarr|est|sont|peu|voi|trouv|va)* (pas|plus|rien), oublie* pas
+fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, lance*, execute*, compare*, resume*
+fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
+es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, jamas, nunca, nada
+es no    @no, @ni, @queda*, @tal cual
+es only  solo, solamente, unicamente, nada mas
+es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
+es asks  que, como, cual*, quien, donde, (para|a) que, … (por que|porque|explic*|hablemos|hablar), muestrame, dime, ejecuta, corre, compara, resume
+es may   (puedes|podrias|podes|puede|podemos), por favor, porfa*
+pt no    nao, sem, exceto, menos, deixa, nunca, nada, jamais, @fica*, @mant*
+pt only  so (o|os|no|na|em), somente, apenas
+pt fault nao (funcion|abr|carreg|aparec|est|consig|da|tem|salv|mostr|envi|respond|ach|vai|entr|esque|e )*
+pt asks  o que, como, qual, quem, onde, para que, … (por ?que|explic*|conversar), me (mostra|diz|fala), rod(a|e), execut*, compar*, resum*
+pt may   (pode|poderia|consegue|podemos), da pra, tem como, por favor, pfv
+it no    non, senza, tranne, eccetto, lascia, mai, niente, nulla, @resta*, @rimane*
+it only  solo, soltanto, solamente
+it fault non (si|mi|va|ce|e|riesc|funzion|apr|caric|appar|trov|salv|mostr|rispond|part|ved|compil|dimentic)*
+it asks  che, cosa, a cosa, come, quale, chi, dove, … (perche|spieg*|parl(iamone|arne)), mostrami, dimmi, esegui, lancia, avvia, confronta
+it may   (puoi|potresti|puo|potete|possiamo), per favore, per piacere
+nl no    niet, niks, niets, geen, zonder, behalve, laat, blijf, nooit
+nl only  alleen, enkel, slechts, uitsluitend
+nl fault niet (vergeten|goed), vergeet niet, ~(*t|*en|zie|kan|is) (het |ik |zich )?niet, ~niet meer
+nl asks  wat, hoe, wie, welke, waar, … (waarom|leg * uit|leg uit|uitleg*|overleggen|praten), vertel, laat * zien, voer, draai, start de, vergelijk
+nl may   (kun|kan|wil|zou) (je|jij|u), kunt u, alsjeblieft, aub, graag
+pl no    nie, bez, oprocz, poza, zostaw, nigdy, nic
+pl only  tylko, wyłacznie, jedynie
+pl fault nie (dział|otwier|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn)*, nic nie *, ~sie nie *
+pl asks  co, jak, kto, ktory, gdzie, … (dlaczego|czemu|czego|wyjasni*|wytłumacz*|porozmawia*), pokaz mi, powiedz, uruchom, porownaj
+pl may   mozesz, mozna, moglbys, mogłbys, mogłabys, prosze
+ru no    не, без, кроме, оставь, никогда, ничего, исключая
+ru only  только, лишь, исключительно
+ru fault не (работа|открыва|загружа|запуска|забудь)*, ~не (*т|*тся|*л|*ла|*ло|*ли|могу|вижу), ~ничего не *т
+ru asks  что, как, кто, какои, какие, где, … (почему|зачем|чего|объясни*|обсуд*|поговорим), покажи, расскажи, запусти, сравни
+ru may   (можешь|можете|можно|сможешь), (мог|могла|могли) бы, пожалуиста
+tr no    *(dokun|degistir|ell|sil|yaz|yap|boz|karıs|oyna)m(a|e|ayın|eyin), haric, dısında, olmadan, degil, *m(a|e)den, bırak, @kalsın, @sakın
+tr only  sadece, yalnız*, bir tek
+tr asks  … (neden|nicin|niye|ne (yap|demek|zaman|ise|anlam)*|nasıl|hangi|kim|nerede|acıkla*|anlat*|konusalım), * (calıstır|baslat)
+tr may   *(mısın|misin|musun|mısınız|misiniz|musunuz|sunuz), lutfen
+hi no    mat, bina, chhod*, siwa*, alawa, na (karo|karna|chhuo|badlo), मत, बिना, छोड़*, सिवा*, अलावा, @nahi*, @नहीं
+hi only  sirf, bas, kewal, keval, सिर्फ*, केवल
+hi fault mat bhool*, मत भूल*, nahi* (kar raha|chal|khul|ho raha)*
+hi asks  … (kya|kyu|kyun|kyon|kaise|kaun|kahan|kis|samjha*|batao|क्या|क्यों|कैसे|कौन|कहाँ|समझा*|बताओ)
+hi may   (sakte|sakta|sakti|doge|karoge|please|plz|kripya|सकते|सकती|सकता|कृपया)
+zh no    不要, 别动, 别改, 别碰, 别删, 别写, 别用, 勿, 除了, 以外, 不用, 不准, 不许, 不动, 不改, 不能(动|改), 保留, 保持原样
+zh asks  … (什么|为什么|为啥|怎么|如何|哪|谁|解释|讨论|吗 |呢 |运行测试|先(别|不要))
+zh may   能不能, 能否, 可以, 可不可以, 请, 帮我
+ja no    ないで, 以外, ずに, るな, 除いて, そのまま
+ja asks  … (何|なぜ|どう|どこ|誰|どの|説明|教えて|相談|ますか|ですか|まだ)
+ja may   (くれ|もらえ|いただけ|でき)(ます|ません)?か, ください
+ko no    지 ?(마|말), 말고, 제외, 빼고, 없이, 외에, 그대로
+ko asks  … (왜|뭐|무엇|무슨|어떻게|어디|누가|설명|알려|아직)
+ko may   (줄|주실) , 주세요, 해줘
+ar no    لا ت*, بدون, دون, ما عدا, إلا, باستثناء, ليس, اترك
+ar fault لا (تفتح|تعمل|تظهر|تنس)*
+ar asks  … (لماذا|ليش|ما|ماذا|كيف|أين|من هو|اشرح*|ناقش*), شغل
+ar may   هل يمكنك, ممكن, من فضلك
+-- only  只, 仅, だけ, のみ, (?<=@ )만, 만 (바꿔|수정|고쳐), فقط
+-- fault onemli degil, unutma*, (不要|别)忘, 忘れないで, 잊지 ?(마|말)
+-- order (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
+-- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
+-- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
+`;
