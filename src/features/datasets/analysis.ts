@@ -1,4 +1,9 @@
-/** What a file of business data holds: its columns, how many rows, and the first of them. */
+/** What a file of business data holds: its columns, its rows, and what they say together. */
+import { isJsonObject, type JsonObject } from '../../json.ts';
+import { counted } from '../../text.ts';
+import type { Answers, Mark, Question } from './notation.ts';
+import { recordReader, type TableListener } from './records.ts';
+import { type Cells, openSummary, openSurvey, type Summary, type Survey } from './summary.ts';
 
 export const SUPPORTED_FORMATS = [
   'csv',
@@ -25,36 +30,45 @@ export interface Analysis {
   readonly columns: readonly string[];
   readonly previewRows: readonly unknown[];
   readonly parseWarning: string | null;
+  /** Of several tables the one that these are of. */
+  readonly table?: string;
+  /** What the person may choose before the import. */
+  readonly questions?: readonly Question[];
+  /** Begins to add up the rows, for which it takes the whole text once more. */
+  readonly sums?: () => Pass<Summary>;
 }
 
 /** Takes a file's text piece by piece. */
-export interface Reader {
+export interface Pass<T> {
   /** Whoever wants only the first rows may stop once there are enough. */
-  readonly hasRows: boolean;
+  readonly hasRows?: boolean;
   take(text: string): void;
-  end(): Analysis;
+  end(): T;
 }
 
 const NOTHING: Analysis = { rowCount: 0, columns: [], previewRows: [], parseWarning: null };
 
-export function readerOf(format: DatasetFormat, mostRows: number): Reader {
-  if (format === 'csv' || format === 'tsv') return tableReader(format === 'tsv' ? '\t' : '', mostRows);
-  if (format === 'json') return wholeReader((text) => readJson(text, mostRows));
+export function readerOf(format: DatasetFormat, mostRows: number, answers: Answers = {}): Pass<Analysis> {
+  if (format === 'csv' || format === 'tsv')
+    return tableReader(format === 'tsv' ? '\t' : '', mostRows, answers);
+  if (format === 'json') return wholeReader((text) => readJson(text, mostRows, answers));
   if (format === 'xml') return wholeReader(readXml);
   return lineReader(format);
 }
 
 /** For small texts, and for tests. */
-export function analyzeText(text: string, format: DatasetFormat, mostRows = 5): Analysis {
-  const reader = readerOf(format, mostRows);
+export function analyzeText(text: string, format: DatasetFormat, mostRows = 5, answers: Answers = {}) {
+  const reader = readerOf(format, mostRows, answers);
   reader.take(text);
-  return reader.end();
+  const { sums, ...found } = reader.end();
+  const adding = sums?.();
+  adding?.take(text);
+  return { ...found, summary: adding?.end() ?? null };
 }
 
-function wholeReader(read: (text: string) => Analysis): Reader {
+function wholeReader(read: (text: string) => Analysis): Pass<Analysis> {
   const pieces: string[] = [];
   return {
-    hasRows: false,
     take: (text) => void pieces.push(text),
     end() {
       const text = pieces.join('').trim();
@@ -63,7 +77,7 @@ function wholeReader(read: (text: string) => Analysis): Reader {
   };
 }
 
-function readJson(text: string, mostRows: number): Analysis {
+function readJson(text: string, mostRows: number, answers: Answers): Analysis {
   let value: unknown;
   try {
     value = JSON.parse(text);
@@ -74,12 +88,29 @@ function readJson(text: string, mostRows: number): Analysis {
     return { ...NOTHING, rowCount: 1, parseWarning: STORED('json') };
   const rows = Array.isArray(value) ? value : [value];
   const [first] = rows;
+  const records = rows.filter(isJsonObject);
+  const keys = [...new Set(records.flatMap(Object.keys))];
+  const survey = openSurvey(keys);
+  const cellsIn = (record: JsonObject) => keys.map((key) => cellOf(record[key]));
+  for (const record of records) survey.row(cellsIn(record));
   return {
     rowCount: rows.length,
     columns: typeof first === 'object' && first !== null ? Object.keys(first) : [],
     previewRows: rows.slice(0, mostRows),
     parseWarning: null,
+    questions: survey.decide('.', {}).questions,
+    sums: () => {
+      const summary = openSummary(survey, '.', answers, []);
+      for (const record of records) summary.row(cellsIn(record));
+      return { take() {}, end: summary.end };
+    },
   };
+}
+
+/** A number of a program leaves nothing open: with a zero more 1.125 is no thousand. */
+function cellOf(value: unknown): string {
+  if (typeof value === 'number') return String(value).replace(/\.\d{3}$/, '$&0');
+  return typeof value === 'object' && value ? JSON.stringify(value) : String(value ?? '');
 }
 
 /** What holds tables but is no text. */
@@ -102,7 +133,7 @@ function readXml(text: string): Analysis {
 const STORED = (format: string) => `${format.toUpperCase()} stored locally; advanced parsing coming soon`;
 
 /** Of other files the lines count, the first as a heading. */
-function lineReader(format: DatasetFormat): Reader {
+function lineReader(format: DatasetFormat): Pass<Analysis> {
   let lines = 0;
   /** Blank lines that end the text do not count, nor do those before it begins. */
   let blank = 0;
@@ -115,7 +146,6 @@ function lineReader(format: DatasetFormat): Reader {
     line = '';
   };
   return {
-    hasRows: false,
     take(text) {
       const parts = text.split('\n');
       for (const [at, part] of parts.entries()) {
@@ -132,112 +162,98 @@ function lineReader(format: DatasetFormat): Reader {
   };
 }
 
-/**
- * A table as spreadsheets write it: a cell in double quotes may hold the delimiter, line breaks and, doubled, the quote
- * itself. Without a delimiter given the heading tells it.
- */
-function tableReader(delimiter: string, mostRows: number): Reader {
-  let columns: string[] | undefined;
-  /** They may be a title above the headings. */
-  let isTitled = false;
-  let rowCount = 0;
-  const previewRows: Record<string, string>[] = [];
-  /** The record on its way, across pieces. */
-  let record = '';
-  let isQuoted = false;
-  /** Where a quote opens a quoted cell. */
-  let isAtStart = true;
-  /** The mark before was the end of a quoted cell, unless another quote follows. */
-  let hasClosed = false;
-
-  function endRecord(): void {
-    const [, named] = (!columns && NAMED_DELIMITER.exec(record)) || [];
-    if (named) delimiter = named;
-    else if (HOLDS_SOMETHING.test(record)) {
-      delimiter ||= delimiterIn(record);
-      if (!columns || (isTitled && !isTitle(cellsOf(record, delimiter)))) {
-        columns = cellsOf(record, delimiter);
-        isTitled = isTitle(columns);
-        rowCount = 0;
-        previewRows.length = 0;
-      } else {
-        rowCount++;
-        if (previewRows.length < mostRows) previewRows.push(rowOf(cellsOf(record, delimiter), columns));
-      }
-    }
-    record = '';
-    isAtStart = true;
-  }
-
+/** Of several tables the longest counts, unless the person has chosen another. */
+function tableReader(delimiter: string, mostRows: number, answers: Answers): Pass<Analysis> {
+  const tables: FoundTable[] = [];
+  const listener: TableListener = {
+    begin(columns, title) {
+      tables.push({ title, columns, survey: openSurvey(keysOf(columns)), rows: [] });
+    },
+    row(cells) {
+      const { survey, rows } = tables.at(-1)!;
+      survey.row(cells);
+      if (rows.length < mostRows) rows.push(cells);
+    },
+  };
+  const reader = recordReader(delimiter, listener);
   return {
     get hasRows() {
-      return previewRows.length === mostRows;
+      return tables[Number(answers.table ?? 0)]?.rows.length === mostRows;
     },
-    take(text) {
-      let from = 0;
-      for (let at = 0; at < text.length; at++) {
-        const mark = text[at]!;
-        const isDoubled = hasClosed && mark === '"';
-        hasClosed = isQuoted && mark === '"';
-        if (isQuoted) isQuoted = !hasClosed;
-        else if (mark === '"') {
-          isQuoted = isAtStart || isDoubled;
-          isAtStart = false;
-        } else if (mark === '\n' || mark === '\r') {
-          record += text.slice(from, at);
-          from = at + 1;
-          endRecord();
-        } else if (mark === delimiter || (!delimiter && DELIMITERS.includes(mark))) isAtStart = true;
-        else if (isAtStart && mark.trim()) isAtStart = false;
-      }
-      record += text.slice(from);
-    },
+    take: reader.take,
     end() {
-      const isOpen = isQuoted;
-      endRecord();
-      if (!columns) return NOTHING;
+      const isOpen = reader.end();
+      const chosen = tables[Number(answers.table)] ?? longestOf(tables);
+      if (!chosen) return NOTHING;
+      const { columns, survey, rows } = chosen;
       const parseWarning = isOpen ? 'A quoted cell is never closed: rows may be missing' : null;
-      return { rowCount, columns, previewRows, parseWarning };
+      const likely = likelyMark(reader.delimiter);
+      const choice = tableChoice(tables, chosen);
+      const notes = [
+        choice ? `Only "${nameOf(chosen)}" is read: this file has ${choice.readings.length} tables.` : '',
+        survey.longer
+          ? `${counted(survey.longer, 'row')} with more cells than there are headings: the last are left out.`
+          : '',
+      ].filter(Boolean);
+      return {
+        rowCount: survey.rowCount,
+        columns,
+        previewRows: rows.map((cells) => rowOf(cells, columns)),
+        parseWarning,
+        table: String(tables.indexOf(chosen)),
+        questions: [...(choice ? [choice] : []), ...survey.decide(likely, {}).questions],
+        sums: () => {
+          const summary = openSummary(survey, likely, answers, notes);
+          let at = -1;
+          const again = recordReader(reader.delimiter, {
+            begin: () => void at++,
+            row: (cells) => tables[at] === chosen && summary.row(cells),
+          });
+          return {
+            take: again.take,
+            end() {
+              again.end();
+              return summary.end();
+            },
+          };
+        },
+      };
     },
   };
 }
 
-const DELIMITERS = [',', ';', '\t'];
-/** Some spreadsheets say it in a line of its own, above the headings. */
-const NAMED_DELIMITER = /^\uFEFF?sep=(.)$/i;
-/** Below a table spreadsheets often write rows of empty cells. */
-const HOLDS_SOMETHING = /[^\s,;"]/;
-
-/** Above a table they leave lines like "Sales in June,,,": the headings follow. */
-const isTitle = (cells: readonly string[]) => cells.length > 2 && cells.filter(Boolean).length === 1;
-
-/** The mark that stands most often between the heading's cells. */
-function delimiterIn(heading: string): string {
-  const bare = heading.replace(/"(?:[^"]|"")*"/g, '');
-  const counts = DELIMITERS.map((mark) => bare.split(mark).length);
-  return DELIMITERS[counts.indexOf(Math.max(...counts))]!;
+interface FoundTable {
+  readonly title: string;
+  readonly columns: readonly string[];
+  readonly survey: Survey;
+  /** The first of them. */
+  readonly rows: Cells[];
 }
 
-function cellsOf(record: string, delimiter: string): string[] {
-  const cells: string[] = [];
-  let from = 0;
-  let isQuoted = false;
-  for (let at = 0; at <= record.length; at++) {
-    const mark = record[at];
-    // Of two quotes within a cell the first ends it and the second opens it again.
-    if (mark === '"') isQuoted = !isQuoted && (record[at - 1] === '"' || !record.slice(from, at).trim());
-    else if (mark === undefined || (mark === delimiter && !isQuoted)) {
-      cells.push(textOf(record.slice(from, at).trim()));
-      from = at + 1;
-    }
-  }
-  return cells;
+const longestOf = (tables: readonly FoundTable[]) =>
+  tables.reduce<FoundTable | undefined>(
+    (best, one) => (best && best.survey.rowCount >= one.survey.rowCount ? best : one),
+    undefined,
+  );
+
+const nameOf = ({ title, columns }: FoundTable) => title || columns.filter(Boolean).slice(0, 3).join(', ');
+
+/** What stands above a table, in lines of their own, is none. */
+function tableChoice(tables: readonly FoundTable[], chosen: FoundTable): Question | undefined {
+  const real = tables.filter(
+    (table) => table === chosen || (table.survey.rowCount > 1 && table.survey.hasFigures()),
+  );
+  const inOrder = [chosen, ...real.filter((table) => table !== chosen)];
+  const textOf = (table: FoundTable) => `${nameOf(table)} (${counted(table.survey.rowCount, 'row')})`;
+  const readings = inOrder.map((table) => ({ answer: String(tables.indexOf(table)), text: textOf(table) }));
+  return real.length > 1 ? { about: 'table', cell: '', readings } : undefined;
 }
 
-const textOf = (cell: string): string =>
-  cell.length > 1 && cell.startsWith('"') && cell.endsWith('"')
-    ? cell.slice(1, -1).replaceAll('""', '"')
-    : cell;
+/** Where no figure tells what stands before decimals: who needs the comma for it puts something else between cells. */
+function likelyMark(delimiter: string): Mark {
+  if (delimiter === ',' || delimiter === ';') return delimiter === ',' ? '.' : ',';
+  return (1.5).toLocaleString().includes(',') ? ',' : '.';
+}
 
 /** The last of two columns of one name counts. */
 const rowOf = (cells: readonly string[], columns: readonly string[]): Record<string, string> =>

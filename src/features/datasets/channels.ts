@@ -1,6 +1,8 @@
 /** What the page asks of the host about imported business data. */
 import { push, request } from '../../bridge/channel.ts';
 import type { DatasetFormat } from './analysis.ts';
+import type { Answers, Question } from './notation.ts';
+import type { Summary } from './summary.ts';
 
 /** What is kept beside the file of a dataset. */
 export interface EnterpriseDatasetManifest {
@@ -18,6 +20,8 @@ export interface EnterpriseDatasetManifest {
   readonly storedPath: string;
   readonly sourceHint: string;
   readonly parseWarning: string | null;
+  /** What the person has said about its figures. */
+  readonly answers?: Answers;
 }
 
 export interface BridgeInfo {
@@ -40,6 +44,8 @@ export interface PickedFile {
   readonly previewRows: readonly unknown[];
   /** Why it will show no rows, and what helps. */
   readonly warning: string;
+  /** What its figures leave open. */
+  readonly questions: readonly Question[];
 }
 
 /** A piece of a file that was dropped on the page. */
@@ -56,11 +62,16 @@ export interface ImportRequest {
   readonly name?: string;
   readonly module?: string;
   readonly sourceHint?: string;
+  readonly answers?: Answers;
+  /** The dataset in whose place it comes. */
+  readonly replaces?: string;
 }
 
 export interface DatasetPreview {
   readonly manifest: EnterpriseDatasetManifest;
   readonly previewRows: readonly unknown[];
+  /** What all rows say; null where they cannot be read. */
+  readonly summary: Summary | null;
 }
 
 export interface DemoPackResult {

@@ -1,5 +1,6 @@
 /** Which imported datasets belong where. */
 import type { EnterpriseDatasetManifest } from '../datasets/channels.ts';
+import { nameKey } from '../datasets/names.ts';
 import type { TabId } from './figures.ts';
 
 type Datasets = readonly EnterpriseDatasetManifest[];
@@ -11,7 +12,7 @@ export const nameOf = ({ name, originalName }: EnterpriseDatasetManifest, otherw
 export function dedupeDatasets(datasets: Datasets): EnterpriseDatasetManifest[] {
   const byKey = new Map<string, EnterpriseDatasetManifest>();
   for (const dataset of datasets) {
-    const key = `${nameOf(dataset, dataset.id).toLowerCase()}|${dataset.module ?? ''}`;
+    const key = nameKey(dataset);
     if (!byKey.has(key)) byKey.set(key, dataset);
   }
   return [...byKey.values()];

@@ -1,33 +1,51 @@
 /** Reads files of business data. It runs in a thread of its own: a long file takes seconds. */
 import { createReadStream } from 'node:fs';
-import { type Analysis, type DatasetFormat, NO_TEXT, readerOf } from '../analysis.ts';
+import { type Analysis, type DatasetFormat, NO_TEXT, type Pass, readerOf } from '../analysis.ts';
+import type { Answers } from '../notation.ts';
+import type { Summary } from '../summary.ts';
 
 export const jobs = { analyzeFile };
+
+export interface Wanted {
+  /** The first rows, with what stays open in all of them, or with their sums as well. */
+  readonly want: 'rows' | 'questions' | 'sums';
+  readonly answers?: Answers | undefined;
+}
+/** As it travels between threads. */
+export type FileAnalysis = Omit<Analysis, 'sums'> & { readonly summary: Summary | null };
 
 /** Piece by piece, so that a long file does not fill the memory. */
 async function analyzeFile(
   path: string,
   format: DatasetFormat,
   mostRows: number,
-  { rowsOnly = false } = {},
-): Promise<Analysis> {
+  { want, answers }: Wanted,
+): Promise<FileAnalysis> {
   const start = await firstBytes(path);
   const [first, second] = start;
   const isWide = (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff);
   // A workbook under another name.
   if (!isWide && start.includes(0) && /^(csv|tsv|json|xml|txt)$/.test(format)) {
-    return { rowCount: 0, columns: [], previewRows: [], parseWarning: NO_TEXT };
+    return { rowCount: 0, columns: [], previewRows: [], parseWarning: NO_TEXT, summary: null };
   }
-  async function readAs(encoding: string, fatal: boolean): Promise<Analysis> {
-    const decoder = new TextDecoder(encoding, { fatal });
-    const reader = readerOf(format, mostRows);
+  async function readAs(encoding: string, fatal: boolean): Promise<FileAnalysis> {
+    const reader = readerOf(format, mostRows, answers);
+    const isWhole = await feed(reader, new TextDecoder(encoding, { fatal }), want === 'rows');
+    const { sums, ...found } = reader.end();
+    // What is cut off here is no fault of the file.
+    if (!isWhole) return { ...found, parseWarning: null, summary: null };
+    const adding = want === 'sums' ? sums?.() : undefined;
+    if (adding) await feed(adding, new TextDecoder(encoding));
+    return { ...found, summary: adding?.end() ?? null };
+  }
+  /** Gives back whether all of it was read. */
+  async function feed(reader: Pass<unknown>, decoder: TextDecoder, rowsOnly = false): Promise<boolean> {
     for await (const bytes of createReadStream(path)) {
       reader.take(decoder.decode(bytes, { stream: true }));
-      // What is cut off here is no fault of the file.
-      if (rowsOnly && reader.hasRows) return { ...reader.end(), parseWarning: null };
+      if (rowsOnly && reader.hasRows) return false;
     }
     reader.take(decoder.decode());
-    return reader.end();
+    return true;
   }
   if (isWide) return readAs(first === 0xff ? 'utf-16le' : 'utf-16be', false);
   try {

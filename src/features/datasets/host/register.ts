@@ -7,9 +7,10 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { documentsFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import { type Analysis, type DatasetFormat, detectFormat, NO_TEXT, SUPPORTED_FORMATS } from '../analysis.ts';
+import { type DatasetFormat, detectFormat, NO_TEXT, SUPPORTED_FORMATS } from '../analysis.ts';
 import { type DemoPackResult, datasetChannels, type PickedFile } from '../channels.ts';
 import { demoPackFolder, generateDemoPack } from './demo-pack.ts';
+import type { FileAnalysis } from './jobs.ts';
 import { analyzeFile, openDatasets } from './store.ts';
 
 interface DatasetsHost {
@@ -38,7 +39,7 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
   async function pick(window: PageWindow, path: string): Promise<PickedFile> {
     const filePath = resolve(path);
     const format = detectFormat(filePath);
-    const found = await analyzeFile(filePath, format, MOST_SHOWN, { rowsOnly: true });
+    const found = await analyzeFile(filePath, format, MOST_SHOWN, { want: 'questions' });
     picks.set(window, filePath);
     return {
       filePath,
@@ -47,6 +48,7 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
       columns: found.columns,
       previewRows: found.previewRows,
       warning: warningOf(format, found),
+      questions: found.questions ?? [],
     };
   }
 
@@ -103,10 +105,11 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
 
   handle(
     datasetChannels.enterpriseBridgeImportFile,
-    async ({ filePath, ...described }, window) => {
+    async ({ filePath, replaces, ...described }, window) => {
       const path = filePath?.trim();
       if (!path || picks.get(window) !== resolve(path)) throw new Refusal('No file selected.');
       const added = await store().add(path, described);
+      if (replaces) await store().remove(replaces);
       forget(window);
       tellChange('import');
       return added;
@@ -195,7 +198,7 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
 const MOST_SHOWN = 5;
 
 /** Whoever imports a file that will show no rows knows it beforehand. */
-function warningOf(format: DatasetFormat, { previewRows, columns, parseWarning }: Analysis): string {
+function warningOf(format: DatasetFormat, { previewRows, columns, parseWarning }: FileAnalysis): string {
   if (/^xlsx?$/.test(format)) return NO_TEXT;
   if (parseWarning || previewRows.length) return parseWarning ?? '';
   if (!columns.length) return 'There is nothing in this file.';

@@ -4,7 +4,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
-import { appendFile, copyFile, mkdir, rm } from 'node:fs/promises';
+import { appendFile, copyFile, mkdir, readFile, rm } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson, recordOf } from '../../../json.ts';
@@ -13,10 +13,20 @@ import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { detectFormat } from '../analysis.ts';
 import type { DatasetPreview, EnterpriseDatasetManifest } from '../channels.ts';
-import type { jobs } from './jobs.ts';
+import type { Answers } from '../notation.ts';
+import type { Summary } from '../summary.ts';
+import type { FileAnalysis, jobs } from './jobs.ts';
 
 const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MOST_ROWS = 5;
+/** A higher one has all summaries made anew. */
+const SUMMARY_VERSION = 1;
+
+interface Kept {
+  readonly stamp: string;
+  readonly table: string;
+  readonly summary: Summary | null;
+}
 
 const thread = openThread<typeof jobs>(new URL('./worker.js', import.meta.url), { idleMs: 30_000 });
 export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
@@ -25,6 +35,7 @@ export interface Described {
   readonly name?: string | undefined;
   readonly module?: string | undefined;
   readonly sourceHint?: string | undefined;
+  readonly answers?: Answers | undefined;
 }
 
 export function openDatasets(root: string) {
@@ -61,6 +72,25 @@ export function openDatasets(root: string) {
     return path;
   }
 
+  /** What all rows of a file say stands beside it, until somebody puts another file there. */
+  const summaryPath = (name: string) => join(folderOf(name), 'summary.json');
+  const stampOf = (file: string) => [SUMMARY_VERSION, statSync(file).size, statSync(file).mtimeMs].join(' ');
+  function keep(name: string, file: string, { summary, table = '0' }: FileAnalysis): Kept {
+    const kept = { stamp: stampOf(file), table, summary };
+    try {
+      writeJsonFile(summaryPath(name), kept);
+    } catch {
+      // Where nobody may write, it is made again the next time.
+    }
+    return kept;
+  }
+
+  async function summaryOf(name: string, file: string, answers: Answers | undefined): Promise<Kept> {
+    const kept = parseJson(await readFile(summaryPath(name), 'utf8').catch(() => ''));
+    if (recordOf(kept).stamp === stampOf(file)) return kept as Kept;
+    return keep(name, file, await analyzeFile(file, detectFormat(file), 1, { want: 'sums', answers }));
+  }
+
   const log = (event: object) =>
     appendFile(
       join(root, 'audit', 'data-bridge.log.jsonl'),
@@ -74,7 +104,10 @@ export function openDatasets(root: string) {
         .flatMap((name) => read(name) ?? [])
         .sort((a, b) => b.importedAt.localeCompare(a.importedAt)),
 
-    async add(path: string, { name = '', module = '', sourceHint = '' }: Described): Promise<DatasetPreview> {
+    async add(
+      path: string,
+      { name = '', module = '', sourceHint = '', answers = {} }: Described,
+    ): Promise<DatasetPreview> {
       const source = resolve(path);
       if (!stat(source)?.isFile()) throw new Refusal('Source file not found.');
       const format = detectFormat(source);
@@ -84,7 +117,7 @@ export function openDatasets(root: string) {
       try {
         await mkdir(folderOf(id));
         await copyFile(source, storedPath);
-        const { previewRows, ...found } = await analyzeFile(storedPath, format, MOST_ROWS);
+        const found = await analyzeFile(storedPath, format, MOST_ROWS, { want: 'sums', answers });
         const manifest: EnterpriseDatasetManifest = {
           id,
           name: name.trim() || originalName.replace(/(?<=.)\.[^.]*$/, ''),
@@ -98,10 +131,12 @@ export function openDatasets(root: string) {
           storedPath,
           sourceHint: sourceHint.trim() || 'file_import',
           parseWarning: found.parseWarning,
+          ...(Object.keys(answers).length && { answers }),
         };
         writeJsonFile(join(folderOf(id), 'manifest.json'), manifest);
+        keep(id, storedPath, found);
         await log({ action: 'import', datasetId: id, format, module: manifest.module, originalName });
-        return { manifest, previewRows };
+        return { manifest, previewRows: found.previewRows, summary: found.summary };
       } catch (error) {
         await rm(folderOf(id), { recursive: true, force: true }).catch(() => {});
         throw error;
@@ -126,8 +161,10 @@ export function openDatasets(root: string) {
       const { name, manifest } = find(id);
       const file = fileOf(name);
       const mostRows = Math.max(1, Math.trunc(Number(limit) || MOST_ROWS));
-      const { previewRows } = await analyzeFile(file, detectFormat(file), mostRows, { rowsOnly: true });
-      return { manifest, previewRows };
+      const { summary, table } = await summaryOf(name, file, manifest.answers);
+      const wanted = { want: 'rows', answers: { table } } as const;
+      const { previewRows } = await analyzeFile(file, detectFormat(file), mostRows, wanted);
+      return { manifest, previewRows, summary };
     },
   };
 }

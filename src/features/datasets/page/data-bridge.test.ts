@@ -9,7 +9,14 @@ test('each chosen file proposes its own name, and what the person has typed stay
   }
   const choose = async (fileName: string) => {
     const given = { columns: ['region', '2026'], previewRows: [{ region: 'North', '2026': '7' }] };
-    const file = { filePath: `/${fileName}`, fileName, format: 'csv' as const, warning: '', ...given };
+    const file = {
+      filePath: `/${fileName}`,
+      fileName,
+      format: 'csv' as const,
+      warning: '',
+      questions: [],
+      ...given,
+    };
     bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
     await page.getByRole('button', { name: 'Choose file to import' }).click();
     await page.getByText(`Selected: ${fileName}`).waitFor();

@@ -3,7 +3,7 @@ import './data-bridge.css';
 import { useEffect } from 'preact/hooks';
 import { useFileDrop } from '../../../ui/file-drop.ts';
 import { hasBusinessPage, openBusinessPage } from '../../solutions/page/pages.ts';
-import type { BridgeInfo } from '../channels.ts';
+import type { BridgeInfo, EnterpriseDatasetManifest } from '../channels.ts';
 import { Datasets } from './dataset-table.tsx';
 import { bridgeInfo, followDatasets } from './datasets.ts';
 import { DemoPackCard } from './demo-pack-card.tsx';
@@ -41,7 +41,7 @@ export function DataBridge() {
       </div>
       <div class="data-bridge-have">
         <Storage info={info} />
-        {info && info.datasets.length > 0 && hasBusinessPage('ev-mis') && <NextSteps />}
+        {info?.datasets.some(isReadable) && hasBusinessPage('ev-mis') && <NextSteps />}
         <Datasets all={info?.datasets} />
         <Preview isImporting={picked.value !== undefined} />
         <Connectors />
@@ -49,6 +49,10 @@ export function DataBridge() {
     </div>
   );
 }
+
+/** Of the others only the file is kept. */
+const isReadable = ({ format, rowCount }: EnterpriseDatasetManifest) =>
+  /^(?:csv|tsv|json)$/.test(format) && rowCount !== 0;
 
 function Storage({ info }: { info: BridgeInfo | undefined }) {
   return (
@@ -61,7 +65,7 @@ function Storage({ info }: { info: BridgeInfo | undefined }) {
         </p>
         <p>
           Imported MIS files are copied here for dashboards and QAV Enterprise AI. Nothing is uploaded unless
-          you export it or ask QAV Enterprise AI, which receives sample rows.
+          you export it or ask QAV Enterprise AI, which receives sums and sample rows.
         </p>
         <Chips all={['datasets', 'imports', 'exports', 'audit']} />
       </div>

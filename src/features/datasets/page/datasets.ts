@@ -3,7 +3,7 @@ import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { showStatus } from '../../status/page/status.ts';
-import type { BridgeInfo, EnterpriseDatasetManifest } from '../channels.ts';
+import type { BridgeInfo, DatasetPreview, EnterpriseDatasetManifest } from '../channels.ts';
 
 const known = signal<BridgeInfo | undefined>();
 /** Undefined until the host has answered once. */
@@ -23,11 +23,11 @@ export function followDatasets(): () => void {
   return desktopIDE.onEnterpriseBridgeChanged(() => void refreshDatasets());
 }
 
-/** None where they cannot be read. */
-export async function firstRows(
+/** What all rows of a dataset say, and the first of them; nothing where they cannot be read. */
+export async function lookInto(
   { id: datasetId }: EnterpriseDatasetManifest,
   limit: number,
-): Promise<readonly unknown[]> {
+): Promise<Pick<DatasetPreview, 'previewRows' | 'summary'>> {
   const answer = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId, limit }).catch(() => undefined);
-  return answer?.ok ? answer.previewRows : [];
+  return answer?.ok ? answer : { previewRows: [], summary: null };
 }

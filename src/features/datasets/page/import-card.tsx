@@ -1,12 +1,15 @@
 /** Brings a file in: it is chosen or dropped, looked at, and copied into the store once the person says so. */
 import { signal, useSignal } from '@preact/signals';
 import { FileSpreadsheet, TriangleAlert, Upload } from 'lucide-preact';
+import { useId } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { Field } from '../../../ui/controls.tsx';
 import { MIS_MODULES } from '../../solutions/mis-modules.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { PickedFile } from '../channels.ts';
-import { refreshDatasets } from './datasets.ts';
+import { whoHas } from '../names.ts';
+import type { Answers } from '../notation.ts';
+import { bridgeInfo, refreshDatasets } from './datasets.ts';
 import { sendDroppedFile } from './drop.ts';
 import { preview, RESTING, textsOf } from './preview.tsx';
 
@@ -14,6 +17,10 @@ import { preview, RESTING, textsOf } from './preview.tsx';
 export const picked = signal<PickedFile | undefined>();
 const datasetName = signal('');
 const proposedFor = (file: PickedFile | undefined) => file?.fileName.replace(/(?<=.)\.[^.]*$/, '') ?? '';
+
+/** What the person has chosen where the file leaves something open, and whether it comes in an older one's place. */
+const answers = signal<Answers>({});
+const isReplacing = signal(false);
 
 export function letGoOfPicked(): void {
   picked.value = undefined;
@@ -46,6 +53,11 @@ async function take(
   const typed = datasetName.peek();
   if (!typed.trim() || typed === proposedFor(picked.peek())) datasetName.value = proposedFor(answer);
   picked.value = answer;
+  // The likelier reading holds where nobody says otherwise.
+  answers.value = Object.fromEntries(
+    answer.questions.map(({ about, readings }) => [about, readings[0]!.answer]),
+  );
+  isReplacing.value = false;
   preview.value = answer.previewRows.length ? textsOf(answer, answer.previewRows) : answer.warning || RESTING;
   showStatus(`Ready to import ${answer.fileName}`);
 }
@@ -54,6 +66,8 @@ export function ImportCard() {
   const file = picked.value;
   const module = useSignal<string>(MIS_MODULES[0].id);
   const isBusy = useSignal(false);
+  const name = datasetName.value.trim() || file?.fileName || '';
+  const taken = file && whoHas(name, module.value, bridgeInfo.value?.datasets ?? []);
 
   async function runImport(): Promise<void> {
     if (!file) return showStatus('Choose a file to import first.');
@@ -62,14 +76,21 @@ export function ImportCard() {
     const answer = await desktopIDE.enterpriseBridgeImportFile({
       filePath: file.filePath,
       module: module.peek() || 'general',
-      name: datasetName.peek().trim() || file.fileName,
+      name: taken && !isReplacing.peek() ? taken.freeName : name,
       sourceHint: 'desktop_import',
+      answers: answers.peek(),
+      ...(taken && isReplacing.peek() && { replaces: taken.older.id }),
     });
     isBusy.value = false;
     if (!answer.ok) return showStatus(answer.message || 'Import failed.');
     letGoOfPicked();
     await refreshDatasets();
-    showStatus(`Imported ${answer.manifest.name || 'dataset'} locally — ready for QAV Business MIS AI.`);
+    const imported = answer.manifest.name || 'dataset';
+    showStatus(
+      answer.summary?.rowCount
+        ? `Imported ${imported} locally — ready for QAV Business MIS AI.`
+        : `Stored ${imported} locally. Its rows cannot be read, so no chart and no answer will use them.`,
+    );
     if (answer.previewRows.length) preview.value = textsOf(answer.manifest, answer.previewRows);
   }
 
@@ -133,6 +154,26 @@ export function ImportCard() {
           )}
         </Field>
       </div>
+      {file?.questions.map(({ about, cell, readings }) => (
+        <Choice
+          key={about}
+          legend={LEGENDS[about](cell)}
+          options={readings.map(({ answer, text }) => [answer, text])}
+          value={answers.value[about]!}
+          onChoose={(answer) => (answers.value = { ...answers.peek(), [about]: answer })}
+        />
+      ))}
+      {taken && (
+        <Choice
+          legend={`There is a dataset "${taken.older.name || taken.older.originalName}" in this module already`}
+          options={[
+            ['', `Keep both, this one as "${taken.freeName}"`],
+            ['replace', 'Put this one in its place'],
+          ]}
+          value={isReplacing.value ? 'replace' : ''}
+          onChoose={(value) => (isReplacing.value = value !== '')}
+        />
+      )}
       <button
         id="dataBridgeImportBtn"
         type="button"
@@ -143,6 +184,35 @@ export function ImportCard() {
         {isBusy.value ? 'Importing…' : 'Import to QAV'}
       </button>
     </section>
+  );
+}
+
+const LEGENDS = {
+  table: () => 'This file has several tables. Import',
+  mark: (cell: string) => `In this file ${cell} means`,
+  times: (cell: string) => `In this file ${cell} is`,
+};
+
+interface ChoiceProps {
+  readonly legend: string;
+  /** What each stands for, and its words. */
+  readonly options: readonly (readonly [string, string])[];
+  readonly value: string;
+  readonly onChoose: (value: string) => void;
+}
+
+function Choice({ legend, options, value, onChoose }: ChoiceProps) {
+  const name = useId();
+  return (
+    <fieldset class="data-bridge-choice">
+      <legend>{legend}</legend>
+      {options.map(([option, text]) => (
+        <label key={option}>
+          <input type="radio" name={name} checked={option === value} onChange={() => onChoose(option)} />
+          {text}
+        </label>
+      ))}
+    </fieldset>
   );
 }
 

@@ -1,16 +1,19 @@
 /** Draws every kind of chart: plain markup and one drawing, sharp at any size, with the figures beside the marks. */
 import './charts.css';
+import { written } from '../../datasets/notation.ts';
 import type { ChartBlock, ChartSegment, ChartSeries, SegmentChart, SeriesChart } from '../charts.ts';
 import { barWidth } from '../figures.ts';
 
-/** Made once: a card holds hundreds of figures. */
-const { format: shown } = new Intl.NumberFormat();
+const shown = ({ value, form }: ChartSegment) => written(value, form);
 const colored = (color: string, more: object = {}) => ({ '--color': color, ...more });
 
 export function Chart({ block }: { block: ChartBlock }) {
   return (
     <figure class="chart" data-kind={block.kind}>
-      <figcaption>{block.caption}</figcaption>
+      <figcaption>
+        {block.caption}
+        {'column' in block && <span>{block.column}</span>}
+      </figcaption>
       {block.kind === 'grouped' && <GroupedBars chart={block} />}
       {block.kind === 'trend' && <Trend chart={block} />}
       {block.kind === 'stacked' && <Stacked chart={block} />}
@@ -31,7 +34,7 @@ const Legend = ({ series }: { series: readonly ChartSeries[] }) => (
 );
 
 const figuresOf = (label: string, series: readonly ChartSeries[], values: readonly number[]) =>
-  [label, ...series.map((one, at) => `${one.label}: ${shown(values[at]!)}`)].join('\n');
+  [label, ...series.map((one, at) => `${one.label}: ${written(values[at]!, one.form)}`)].join('\n');
 
 function GroupedBars({ chart: { series, points } }: { chart: SeriesChart }) {
   const most = Math.max(1, ...points.flatMap(({ values }) => values));
@@ -46,7 +49,9 @@ function GroupedBars({ chart: { series, points } }: { chart: SeriesChart }) {
                 <i key={key} style={colored(color, { width: `${barWidth(values[place]!, most)}%` })} />
               ))}
             </span>
-            <span class="chart-value">{values.map(shown).join(' / ')}</span>
+            <span class="chart-value">
+              {values.map((value, place) => written(value, series[place]!.form)).join(' / ')}
+            </span>
           </li>
         ))}
       </ul>
@@ -57,6 +62,8 @@ function GroupedBars({ chart: { series, points } }: { chart: SeriesChart }) {
 
 const PLOT = { left: 10, top: 14, width: 300, height: 108 };
 const MOST_LABELS = 6;
+/** More would hide the line. */
+const MOST_DOTS = 50;
 
 function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
   const all = points.flatMap(({ values }) => values);
@@ -74,7 +81,7 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
           <g key={part}>
             <line x1="10" x2="310" y1={y(bottom + span * part)} y2={y(bottom + span * part)} />
             <text x="2" y={y(bottom + span * part) - 7}>
-              {shown(Math.round(bottom + span * part))}
+              {written(Math.round(bottom + span * part), series[0]!.form)}
             </text>
           </g>
         ))}
@@ -88,9 +95,10 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
         {points.map(({ label, values }, at) => (
           <g key={at} class="chart-point" data-tip={figuresOf(label, series, values)}>
             <rect x={x(at) - room / 2} y="0" width={room} height="130" />
-            {series.map(({ key, color }, place) => (
-              <circle key={key} style={colored(color)} cx={x(at)} cy={y(values[place]!)} r="4" />
-            ))}
+            {points.length <= MOST_DOTS &&
+              series.map(({ key, color }, place) => (
+                <circle key={key} style={colored(color)} cx={x(at)} cy={y(values[place]!)} r="4" />
+              ))}
           </g>
         ))}
       </svg>
@@ -111,27 +119,24 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
 
 const SegmentList = ({ segments }: { segments: readonly ChartSegment[] }) => (
   <ul class="chart-segments">
-    {segments.map(({ label, value, color }, at) => (
-      <li key={at} style={colored(color)}>
-        <span class="chart-label">{label}</span>
-        <b>{shown(value)}</b>
+    {segments.map((segment, at) => (
+      <li key={at} style={colored(segment.color)} data-below={segment.value < 0 || undefined}>
+        <span class="chart-label">{segment.label}</span>
+        <b>{shown(segment)}</b>
       </li>
     ))}
   </ul>
 );
 
-const sumOf = (segments: readonly ChartSegment[]) => segments.reduce((sum, { value }) => sum + value, 0);
-
-function Stacked({ chart: { segments } }: { chart: SegmentChart }) {
-  const total = sumOf(segments);
+function Stacked({ chart: { segments, total } }: { chart: SegmentChart }) {
   return (
     <>
       <div class="chart-stack">
-        {segments.map(({ label, value, color }, at) => (
+        {segments.map((segment, at) => (
           <i
             key={at}
-            style={colored(color, { width: `${barWidth(value, total)}%` })}
-            data-tip={`${label}: ${shown(value)}`}
+            style={colored(segment.color, { width: `${barWidth(segment.value, total)}%` })}
+            data-tip={`${segment.label}: ${shown(segment)}`}
           />
         ))}
       </div>
@@ -156,30 +161,34 @@ function pieceOf(from: number, to: number): string {
   return `M${at(outer, from)}A${outer} ${outer} 0 ${isLong} 1 ${at(outer, end)}L${at(inner, end)}A${inner} ${inner} 0 ${isLong} 0 ${at(inner, from)}Z`;
 }
 
-function Donut({ chart: { segments } }: { chart: SegmentChart }) {
-  const sum = sumOf(segments);
-  const total = shown(sum);
-  const gap = segments.length > 1 ? GAP / (Math.PI * (RING.outer + RING.inner)) : 0;
+/** What is below zero has no part in the ring, but in the total and in the list. */
+function Donut({ chart: { segments, total } }: { chart: SegmentChart }) {
+  const parts = segments.filter(({ value }) => value > 0);
+  const whole = parts.reduce((sum, { value }) => sum + value, 0);
+  const text = written(total, segments[0]!.form);
+  const gap = parts.length > 1 ? GAP / (Math.PI * (RING.outer + RING.inner)) : 0;
   let start = 0;
   return (
     <div class="chart-donut">
-      <svg viewBox="0 0 96 96" width="96" height="96" role="img" aria-label={`Total ${total}`}>
-        {segments.map(({ label, value, color }, at) => {
+      <svg viewBox="0 0 96 96" width="96" height="96" role="img" aria-label={`Total ${text}`}>
+        {parts.map((segment, at) => {
           const from = start;
-          start += value / sum;
+          start += segment.value / whole;
+          const percent =
+            parts.length === segments.length ? ` (${Math.round((segment.value / whole) * 100)}%)` : '';
           return (
             <path
               key={at}
-              style={colored(color)}
+              style={colored(segment.color)}
               d={pieceOf(from, Math.max(start - gap, from + 0.001))}
-              data-tip={`${label}: ${shown(value)} (${Math.round((value / sum) * 100)}%)`}
+              data-tip={`${segment.label}: ${shown(segment)}${percent}`}
             />
           );
         })}
         <circle class="chart-edge" cx="48" cy="48" r={RING.outer} />
         <circle class="chart-edge" cx="48" cy="48" r={RING.inner} />
-        <text x="48" y="49" style={{ fontSize: `${Math.min(13, 90 / total.length)}px` }}>
-          {total}
+        <text x="48" y="49" style={{ fontSize: `${Math.min(13, 90 / text.length)}px` }}>
+          {text}
         </text>
         <text x="48" y="60" class="chart-total">
           Total
@@ -194,13 +203,13 @@ function Bars({ chart: { segments } }: { chart: SegmentChart }) {
   const most = Math.max(1, ...segments.map(({ value }) => value));
   return (
     <ul class="chart-rows chart-bars">
-      {segments.map(({ label, value, color }, at) => (
-        <li key={at} data-tip={`${label}: ${shown(value)}`}>
-          <span class="chart-label">{label}</span>
+      {segments.map((segment, at) => (
+        <li key={at} data-tip={`${segment.label}: ${shown(segment)}`}>
+          <span class="chart-label">{segment.label}</span>
           <span class="chart-track">
-            <i style={colored(color, { width: `${barWidth(value, most)}%` })} />
+            <i style={colored(segment.color, { width: `${barWidth(segment.value, most)}%` })} />
           </span>
-          <span class="chart-value">{shown(value)}</span>
+          <span class="chart-value">{shown(segment)}</span>
         </li>
       ))}
     </ul>

@@ -5,7 +5,9 @@ import { Sparkles } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { firstRows } from '../../datasets/page/datasets.ts';
+import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
+import { lookInto } from '../../datasets/page/datasets.ts';
+import { sumsToTell } from '../../datasets/summary.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { dedupeDatasets, nameOf } from '../imported.ts';
 import { activeModule, view } from './dashboard.ts';
@@ -141,7 +143,7 @@ const MOST_ROWS = 12;
 
 async function buildEnterpriseAiContext(): Promise<object> {
   const { COMPANY, PLANTS, activePlantName, ...figures } = view.peek();
-  const imported = await describeImports().catch(() => []);
+  const imported = await describeImports().catch(() => ({}));
   return {
     company_name: COMPANY.name,
     period_label: COMPANY.periodLabel,
@@ -159,29 +161,39 @@ async function buildEnterpriseAiContext(): Promise<object> {
       alerts: figures.ALERTS,
       ai_insights: figures.AI_INSIGHTS,
     },
-    ...(imported.length && { imported_datasets: imported }),
+    ...imported,
   };
 }
 
-async function describeImports(): Promise<object[]> {
+async function describeImports(): Promise<object> {
   const info = await desktopIDE.enterpriseBridgeGetInfo();
-  const datasets = info.ok ? dedupeDatasets(info.datasets).slice(0, MOST_DATASETS) : [];
-  return Promise.all(
-    datasets.map(async (dataset) => {
-      const { id, module, format, rowCount, importedAt, columns } = dataset;
-      const rows = await firstRows(dataset, MOST_ROWS);
-      return {
-        id,
-        name: nameOf(dataset),
-        module,
-        format,
-        rowCount,
-        importedAt,
-        columns: columns.slice(0, MOST_COLUMNS),
-        ...(rows.length && { preview_rows: rows }),
-      };
+  const all = info.ok ? dedupeDatasets(info.datasets) : [];
+  if (!all.length) return {};
+  const others = all.slice(MOST_DATASETS).map((dataset) => nameOf(dataset));
+  return {
+    imported_datasets: await Promise.all(all.slice(0, MOST_DATASETS).map(describe)),
+    ...(others.length && { imported_datasets_not_sent: others }),
+  };
+}
+
+async function describe(dataset: EnterpriseDatasetManifest): Promise<object> {
+  const { id, module, format, rowCount, importedAt, columns } = dataset;
+  const { previewRows, summary } = await lookInto(dataset, MOST_ROWS);
+  return {
+    id,
+    name: nameOf(dataset),
+    module,
+    format,
+    rowCount: summary?.rowCount ?? rowCount,
+    importedAt,
+    columns: columns.slice(0, MOST_COLUMNS),
+    ...(columns.length > MOST_COLUMNS && { columns_not_sent: columns.length - MOST_COLUMNS }),
+    ...(summary && { all_rows: sumsToTell(summary) }),
+    ...(previewRows.length && {
+      preview_rows: previewRows,
+      preview_rows_are: `the first ${previewRows.length} of ${summary?.rowCount ?? rowCount} rows: take sums, counts and extremes from all_rows`,
     }),
-  );
+  };
 }
 
 /** Headings, lists, rules, bold and code; everything else shows as it stands. */

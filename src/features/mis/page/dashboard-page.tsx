@@ -59,8 +59,8 @@ export function DashboardPage() {
             <ImportedAnalytics />
           ) : (
             <>
-              <ModuleView />
               <ImportedStrip />
+              <ModuleView />
             </>
           )}
         </div>

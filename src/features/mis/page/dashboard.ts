@@ -4,10 +4,10 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { storedSwitch } from '../../../ui/storage.ts';
 import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
-import { firstRows } from '../../datasets/page/datasets.ts';
+import { lookInto } from '../../datasets/page/datasets.ts';
+import type { Summary } from '../../datasets/summary.ts';
 import { buildPlantView } from '../../solutions/company.ts';
 import { showStatus } from '../../status/page/status.ts';
-import type { Row } from '../charts.ts';
 import type { TabId } from '../figures.ts';
 import { buildBridgeFingerprint, datasetsOf, dedupeDatasets } from '../imported.ts';
 
@@ -16,10 +16,13 @@ export const activeModule = signal<TabId>('executive');
 export const activePlant = signal('');
 export const view = computed(() => buildPlantView(activePlant.value));
 
-/** A dataset with its first rows. */
+export type Row = Readonly<Record<string, unknown>>;
+
+/** A dataset with its first rows, and what all of them say. */
 export interface ImportedDatasetPack {
   readonly dataset: EnterpriseDatasetManifest;
   readonly rows: readonly Row[];
+  readonly summary: Summary | null;
 }
 
 export const packs = signal<readonly ImportedDatasetPack[] | undefined>(undefined);
@@ -28,23 +31,23 @@ export const problem = signal('');
 export const refreshedAt = signal('');
 
 const MOST_ON_TAB = 6;
-const ROWS_ON_TAB = 24;
-const ROWS_OF_ALL = 50;
+/** Where there is nothing to draw, some rows show. */
+const MOST_ROWS = 8;
+/** How many datasets the module on show has; some of them may show on the page of all alone. */
+export const ofModule = signal(0);
 
 async function readPacks(tab: TabId): Promise<ImportedDatasetPack[]> {
   const info = await desktopIDE.enterpriseBridgeGetInfo();
   if (!info.ok) throw new Error(info.message);
   const isAll = tab === 'imported_analytics';
-  const datasets = isAll
-    ? dedupeDatasets(info.datasets)
-    : dedupeDatasets(datasetsOf(tab, info.datasets)).slice(0, MOST_ON_TAB);
-  const limit = isAll ? ROWS_OF_ALL : ROWS_ON_TAB;
+  const datasets = dedupeDatasets(isAll ? info.datasets : datasetsOf(tab, info.datasets));
+  ofModule.value = datasets.length;
   return Promise.all(
-    datasets.map(async (dataset) => {
-      const found = await firstRows(dataset, limit);
+    datasets.slice(0, isAll ? datasets.length : MOST_ON_TAB).map(async (dataset) => {
+      const { previewRows, summary } = await lookInto(dataset, MOST_ROWS);
       // A list may hold anything, and only what has columns is a row.
-      const rows = found.filter((row): row is Row => typeof row === 'object' && row !== null);
-      const pack: ImportedDatasetPack = { dataset, rows };
+      const rows = previewRows.filter((row): row is Row => typeof row === 'object' && row !== null);
+      const pack: ImportedDatasetPack = { dataset, rows, summary };
       // What has not changed need not be drawn again.
       const old = packs.peek()?.find((one) => one.dataset.id === dataset.id);
       return old && JSON.stringify(old) === JSON.stringify(pack) ? old : pack;

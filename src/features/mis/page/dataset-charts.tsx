@@ -1,7 +1,10 @@
-/** What the first rows of a dataset show, in the dashboard and in exported files alike. */
-import { buildChartBlocks, columnsOf, type Row, textOf } from '../charts.ts';
+/** What a dataset shows, in the dashboard and in exported files alike. */
+import { counted } from '../../../text.ts';
+import { written } from '../../datasets/notation.ts';
+import type { Summary } from '../../datasets/summary.ts';
+import { buildChartBlocks } from '../charts.ts';
 import { Chart } from './chart.tsx';
-import type { ImportedDatasetPack } from './dashboard.ts';
+import type { ImportedDatasetPack, Row } from './dashboard.ts';
 
 const MOST_COLUMNS = 6;
 const MOST_ROWS = 8;
@@ -12,51 +15,55 @@ interface DatasetChartsProps {
   readonly most?: number | undefined;
 }
 
-/** The charts of a dataset, or its first rows. */
-export function DatasetCharts({ pack: { dataset, rows }, most }: DatasetChartsProps) {
-  const columns = columnsOf(dataset.columns, rows);
-  const blocks = buildChartBlocks(rows, columns);
-  if (!blocks.length) {
-    return (
-      <>
-        {columns.length > 0 && <RowTable rows={rows} columns={columns} />}
-        {!rows.length && <p class="chart-note">{dataset.parseWarning || 'There are no rows to show.'}</p>}
-      </>
-    );
+/** The charts of a dataset, or else its sums and its first rows, with what one has to know beside them. */
+export function DatasetCharts({ pack: { dataset, rows, summary }, most }: DatasetChartsProps) {
+  if (!summary || !rows.length) {
+    return <p class="chart-note">{dataset.parseWarning || 'There are no rows to show.'}</p>;
   }
-  const isPart = Number(dataset.rowCount) > rows.length;
+  const blocks = buildChartBlocks(summary);
   return (
     <>
-      <div class="chart-card" data-blocks={blocks.length}>
-        {blocks.slice(0, most).map((block) => (
-          <Chart key={block.caption} block={block} />
-        ))}
-      </div>
-      {isPart && (
-        <p class="chart-note">
-          From the first {rows.length} of {dataset.rowCount!.toLocaleString()} rows.
-        </p>
+      {blocks.length > 0 ? (
+        <div class="chart-card" data-blocks={blocks.length}>
+          {blocks.slice(0, most).map((block) => (
+            <Chart key={block.caption} block={block} />
+          ))}
+        </div>
+      ) : (
+        <>
+          <SumTable summary={summary} />
+          <RowTable rows={rows} summary={summary} />
+        </>
+      )}
+      {summary.notes.length > 0 && (
+        <ul class="chart-notes">
+          {summary.notes.map((note) => (
+            <li key={note}>{note}</li>
+          ))}
+        </ul>
       )}
     </>
   );
 }
 
-function RowTable({ rows, columns }: { rows: readonly Row[]; columns: readonly string[] }) {
-  const shown = columns.slice(0, MOST_COLUMNS);
+function SumTable({ summary: { columns, rowCount } }: { summary: Summary }) {
+  const summed = columns.filter(({ sum }) => sum !== null);
+  if (!summed.length) return null;
   return (
     <table class="chart-table">
       <thead>
         <tr>
-          {shown.map((column) => (
-            <th key={column}>{column}</th>
+          {[`All ${counted(rowCount.toLocaleString(), 'row')}`, 'Total', 'Least', 'Greatest'].map((head) => (
+            <th key={head}>{head}</th>
           ))}
         </tr>
       </thead>
       <tbody>
-        {rows.slice(0, MOST_ROWS).map((row, at) => (
+        {summed.map((column, at) => (
           <tr key={at}>
-            {shown.map((column) => (
-              <td key={column}>{textOf(row[column])}</td>
+            <td>{column.name}</td>
+            {[column.sum, column.least, column.greatest].map((value, place) => (
+              <td key={place}>{written(value!, column)}</td>
             ))}
           </tr>
         ))}
@@ -64,3 +71,42 @@ function RowTable({ rows, columns }: { rows: readonly Row[]; columns: readonly s
     </table>
   );
 }
+
+function RowTable({ rows, summary }: { rows: readonly Row[]; summary: Summary }) {
+  // What is empty in every row says nothing.
+  const columns = [...new Set(summary.columns.flatMap(({ name, count }) => (count ? name : [])))];
+  const shown = columns.slice(0, MOST_COLUMNS);
+  const parts = [
+    rows.length > MOST_ROWS || summary.rowCount > rows.length
+      ? `the first ${Math.min(MOST_ROWS, rows.length)} of ${summary.rowCount.toLocaleString()} rows`
+      : '',
+    columns.length > shown.length ? `${shown.length} of ${columns.length} columns` : '',
+  ].filter(Boolean);
+  return (
+    <>
+      <table class="chart-table">
+        <thead>
+          <tr>
+            {shown.map((column) => (
+              <th key={column}>{column}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.slice(0, MOST_ROWS).map((row, at) => (
+            <tr key={at}>
+              {shown.map((column) => (
+                <td key={column}>{cellText(row[column])}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {parts.length > 0 && <p class="chart-note">These are {parts.join(', ')}.</p>}
+    </>
+  );
+}
+
+/** As it stands; of what has parts of its own, its JSON. */
+const cellText = (value: unknown): string =>
+  typeof value === 'object' && value ? JSON.stringify(value) : String(value ?? '');

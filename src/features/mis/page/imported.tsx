@@ -6,7 +6,14 @@ import { counted } from '../../../text.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { grouped, moduleLabel } from '../figures.ts';
 import { nameOf } from '../imported.ts';
-import { type ImportedDatasetPack, packs, problem, refreshedAt, refreshImportedViews } from './dashboard.ts';
+import {
+  type ImportedDatasetPack,
+  ofModule,
+  packs,
+  problem,
+  refreshedAt,
+  refreshImportedViews,
+} from './dashboard.ts';
 import { DatasetCharts } from './dataset-charts.tsx';
 import { ExportButton, exportCard, exportReport } from './export.tsx';
 
@@ -39,17 +46,19 @@ function Card({ pack, most }: CardProps) {
   );
 }
 
-/** Under the figures of a module. */
+/** The person's own data, above the sample figures of a module. */
 export function ImportedStrip() {
-  if (!packs.value) return <p class="mis-waiting">Loading imported charts…</p>;
-  const filled = packs.value.filter(({ rows }) => rows.length);
+  const filled = packs.value?.filter(({ rows }) => rows.length) ?? [];
   if (!filled.length) return null;
+  const isPart = ofModule.value > packs.value!.length;
   return (
     <section id="evMisImportedData" class="mis-strip" aria-labelledby="mis-your-data">
       <h2 id="mis-your-data">Your imported data</h2>
       <p>
         Charts below are built from files you imported in Data Bridge. Ask QAV Enterprise AI to explain trends
         or risks.
+        {isPart &&
+          ` These are the newest ${packs.value!.length} of ${ofModule.value}: see Imported Analytics.`}
       </p>
       <div class="mis-grid">
         {filled.map((pack) => (
@@ -85,12 +94,13 @@ export function ImportedAnalytics() {
   }
   const moduleOf = ({ dataset }: ImportedDatasetPack) => dataset.module || 'general';
   const modules = [...new Set(all.map(moduleOf))].sort();
-  const ofModule = (module: string) => all.filter((pack) => moduleOf(pack) === module);
-  const inOrder = modules.flatMap(ofModule);
+  const packsOf = (module: string) => all.filter((pack) => moduleOf(pack) === module);
+  const inOrder = modules.flatMap(packsOf);
   /** Most cards have two charts, and none has more than three. */
   const drawnOf = (pack: ImportedDatasetPack) => Math.min(3, drawn - 2 * inOrder.indexOf(pack));
   const totalRows = all.reduce(
-    (sum, { dataset, rows }) => sum + (Number(dataset.rowCount) || rows.length),
+    (sum, { dataset, rows, summary }) =>
+      sum + (summary?.rowCount ?? (Number(dataset.rowCount) || rows.length)),
     0,
   );
   const facts = [
@@ -140,7 +150,7 @@ export function ImportedAnalytics() {
         ))}
       </dl>
       {modules.map((module) => {
-        const own = ofModule(module);
+        const own = packsOf(module);
         return (
           <section key={module} class="mis-module" aria-labelledby={`evMisAnalyticsMod-${module}`}>
             <header>

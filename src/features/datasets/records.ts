@@ -1,0 +1,232 @@
+/**
+ * Finds the tables in a text as spreadsheets and other programs export them. A cell in double quotes may hold the
+ * delimiter, line breaks and, doubled, the quote itself. Above a table there may be titles, and below it another one.
+ */
+import { isDate, readFigure, readTime } from './notation.ts';
+
+export interface TableListener {
+  /** The rows that follow stand under these headings. */
+  begin(columns: readonly string[], title: string): void;
+  row(cells: readonly string[]): void;
+}
+
+/** So much of a text tells its delimiter. */
+const SAMPLE = 2 ** 16;
+
+/** Without a delimiter given the first lines tell it. */
+export function recordReader(given: string, listener: TableListener) {
+  const finder = tableFinder(listener);
+  let delimiter = given;
+  let hasBegun = given !== '';
+  /** The record on its way, across pieces. */
+  let record = '';
+  let isQuoted = false;
+  /** Where a quote opens a quoted cell. */
+  let isAtStart = true;
+  /** The mark before was the end of a quoted cell, unless another quote follows. */
+  let hasClosed = false;
+
+  function endRecord(): void {
+    if (!NAMED_DELIMITER.test(record)) finder.take(cellsOf(record, delimiter));
+    record = '';
+    isAtStart = true;
+  }
+
+  return {
+    get delimiter() {
+      return delimiter;
+    },
+    take(text: string): void {
+      if (!hasBegun) delimiter = delimiterOf(text.slice(0, SAMPLE));
+      hasBegun = true;
+      let from = 0;
+      for (let at = 0; at < text.length; at++) {
+        const mark = text[at]!;
+        const isDoubled = hasClosed && mark === '"';
+        hasClosed = isQuoted && mark === '"';
+        if (isQuoted) isQuoted = !hasClosed;
+        else if (mark === '"') {
+          isQuoted = isAtStart || isDoubled;
+          isAtStart = false;
+        } else if (mark === '\n' || mark === '\r') {
+          record += text.slice(from, at);
+          from = at + 1;
+          endRecord();
+        } else if (mark === delimiter) isAtStart = true;
+        else if (isAtStart && mark.trim()) isAtStart = false;
+      }
+      record += text.slice(from);
+    },
+    /** Gives back whether a quoted cell was still open. */
+    end(): boolean {
+      const isOpen = isQuoted;
+      endRecord();
+      finder.end();
+      return isOpen;
+    },
+  };
+}
+
+const DELIMITERS = ['\t', ';', ','];
+/** Some spreadsheets say it in a line of its own, above the headings. */
+const NAMED_DELIMITER = /^\uFEFF?sep=(.)[\r\n]*$/i;
+/** With its quotes: at the beginning of a cell alone they are such. */
+const QUOTED = /(?<=^|[\t;,\r\n] *)"(?:[^"]|"")*"/g;
+
+/** The mark with which several lines have the same several cells; none where the text is a mere list. */
+function delimiterOf(text: string): string {
+  const [first = ''] = text.split(/[\r\n]/, 1);
+  const [, named] = NAMED_DELIMITER.exec(first) ?? [];
+  if (named) return named;
+  const lines = text
+    .replace(QUOTED, '_')
+    .split(/[\r\n]+/)
+    .filter((line) => line.trim());
+  // The last one may go on.
+  if (text.length === SAMPLE && lines.length > 1) lines.pop();
+  const found = DELIMITERS.map((mark) => {
+    const widths = lines.map((line) => line.split(mark).length);
+    const isAlike = (at: number) =>
+      widths[at]! > 1 && (widths[at] === widths[at - 1] || widths[at] === widths[at + 1]);
+    const alike = widths.flatMap((_, at) => (isAlike(at) ? at : []));
+    const spread = alike.length ? alike.at(-1)! - alike[0]! + 1 : 0;
+    return { mark, count: alike.length > spread / 2 ? alike.length : 0, width: widths[0]! };
+  });
+  const most = Math.max(...found.map(({ count }) => count));
+  if (most) return found.find(({ count }) => count === most)!.mark;
+  // Too few to compare: the headings tell it.
+  const widest = found.reduce((best, one) => (one.width > best.width ? one : best));
+  return lines.length < 4 && widest.width > 1 ? widest.mark : '';
+}
+
+function cellsOf(record: string, delimiter: string): string[] {
+  if (!record.includes('"') && delimiter) return record.split(delimiter).map((cell) => cell.trim());
+  const cells: string[] = [];
+  let from = 0;
+  let isQuoted = false;
+  for (let at = 0; at <= record.length; at++) {
+    const mark = record[at];
+    // Of two quotes within a cell the first ends it and the second opens it again.
+    if (mark === '"') isQuoted = !isQuoted && (record[at - 1] === '"' || !record.slice(from, at).trim());
+    else if (mark === undefined || (mark === delimiter && !isQuoted)) {
+      cells.push(textOf(record.slice(from, at).trim()));
+      from = at + 1;
+    }
+  }
+  return cells;
+}
+
+const textOf = (cell: string): string =>
+  cell.length > 1 && cell.startsWith('"') && cell.endsWith('"')
+    ? cell.slice(1, -1).replaceAll('""', '"')
+    : cell;
+
+type Cells = readonly string[];
+const filledIn = (cells: Cells) => cells.reduce((count, cell) => count + (cell ? 1 : 0), 0);
+const isFigure = (cell: string) =>
+  readFigure(cell) !== undefined || readTime(cell) !== undefined || isDate(cell);
+/** Above a table: "Sales in June,,,". */
+const isTitle = (cells: Cells) => filledIn(cells) === 1;
+const areHeadings = (cells: Cells, mayRepeat: boolean) => {
+  const filled = cells.filter(Boolean);
+  const isOnce = mayRepeat || new Set(filled).size === filled.length;
+  return filled.length > 1 && isOnce && !filled.some(isFigure);
+};
+/** Where headings repeat, the line above them tells them apart. */
+const withGroups = (cells: Cells, above: Cells) =>
+  cells.map((cell, at) => {
+    const isOnce = cells.indexOf(cell) === cells.lastIndexOf(cell);
+    const group = isOnce ? undefined : above.slice(0, at + 1).findLast(Boolean);
+    return group ? `${group} ${cell}` : cell;
+  });
+/** Figures in the first line are data, unless they are years or days. */
+function isData(cells: Cells): boolean {
+  const figures = cells.flatMap((cell) => (isDate(cell) ? [] : (readFigure(cell)?.value['.'] ?? [])));
+  const isRising = figures.length > 1 && figures.every((value, at) => !at || value === figures[at - 1]! + 1);
+  return (
+    cells.length > 1 &&
+    figures.length > 0 &&
+    !isRising &&
+    !figures.every((value) => value > 1900 && value < 2100)
+  );
+}
+
+/** On the next page of a printed list. */
+const isRepeated = (cells: Cells, headings: Cells) =>
+  cells.length > 1 && cells[0] === headings[0] && cells.join('\n') === headings.join('\n');
+
+/** So many lines may stand above a table. */
+const MOST_HELD = 20;
+/** By then a column has shown whether it holds figures. */
+const ENOUGH_ROWS = 50;
+
+function tableFinder(listener: TableListener) {
+  let headings: Cells | undefined;
+  let rowCount = 0;
+  /** Where rows have held figures. */
+  let figures = new Set<number>();
+  let isAfterGap = false;
+  /** Titles and headings, perhaps, of another table. */
+  let held: Cells[] = [];
+
+  function begin(cells: Cells, titles: readonly Cells[]): void {
+    const above = !rowCount && headings && !isTitle(headings) ? headings : [];
+    headings = cells;
+    rowCount = 0;
+    figures = new Set();
+    held = [];
+    isAfterGap = false;
+    listener.begin(withGroups(cells, above), titles.map((title) => title.find(Boolean)!).join(', '));
+  }
+
+  function add(cells: Cells): void {
+    rowCount++;
+    if (rowCount <= ENOUGH_ROWS)
+      for (const [at, cell] of cells.entries()) if (isFigure(cell)) figures.add(at);
+    listener.row(cells);
+  }
+
+  function letGo(): void {
+    for (const cells of held.splice(0)) add(cells);
+  }
+
+  /** Whether a table begins with them, as its first row tells. */
+  function begins(wanted: Cells, row: Cells): boolean {
+    if (!row.some((cell, at) => wanted[at] && isFigure(cell))) return false;
+    const isOther = wanted.some((cell, at) => cell && figures.has(at));
+    return isOther || !figures.size || filledIn(wanted) > filledIn(headings!);
+  }
+
+  function take(cells: Cells): void {
+    const filled = filledIn(cells);
+    if (!filled) isAfterGap = true;
+    else if (!headings && isData(cells)) {
+      begin(
+        cells.map((_, at) => `Column ${at + 1}`),
+        [],
+      );
+      add(cells);
+    } else if (!headings) begin(cells, []);
+    else if (!rowCount && isTitle(headings) && filled > 1 && (cells.length > 2 || !cells.some(isFigure))) {
+      begin(cells, [headings, ...held]);
+    } else if (isRepeated(cells, headings)) letGo();
+    else {
+      const last = held.at(-1);
+      if (last && !isTitle(last)) {
+        if (begins(last, cells)) begin(last, held.slice(0, -1));
+        else letGo();
+      }
+      const isWider = filled > filledIn(headings);
+      const mayBegin = isAfterGap || held.length > 0 || isWider;
+      const isHeld = filled === 1 || (mayBegin && areHeadings(cells, isWider));
+      if (isHeld && held.length < MOST_HELD) held.push(cells);
+      else {
+        letGo();
+        add(cells);
+      }
+      isAfterGap = false;
+    }
+  }
+
+  return { take, end: letGo };
+}

@@ -1,0 +1,304 @@
+/**
+ * What all the rows of a table say together: sums, counts, least and greatest of each column, and sums for each label.
+ * It is made once, when a file comes in. Whoever shows or tells a figure of a dataset takes it from here.
+ */
+import {
+  type Answers,
+  type ColumnCells,
+  decide,
+  isEmpty,
+  type Kind,
+  type Mark,
+  MOST_LABELS,
+  openColumn,
+  readFigure,
+  readTime,
+  written,
+} from './notation.ts';
+
+export interface ColumnSummary {
+  readonly name: string;
+  readonly kind: Kind;
+  /** Of its figures, at most; of durations 1 where they have seconds. */
+  readonly decimals: number;
+  /** How many cells hold a figure; of texts, how many are filled. */
+  readonly count: number;
+  /** Null where nobody adds them up, as with percentages and numbers of orders. */
+  readonly sum: number | null;
+  readonly least: number | null;
+  readonly greatest: number | null;
+}
+
+/** The rows put together by what stands in one column. */
+export interface Grouping {
+  readonly column: string;
+  /** In the order of the file. */
+  readonly groups: readonly {
+    readonly label: string;
+    readonly rowCount: number;
+    /** For each of the columns the sum; null where there is none. */
+    readonly sums: readonly (number | null)[];
+  }[];
+}
+
+export interface Summary {
+  /** Without rows of totals. */
+  readonly rowCount: number;
+  readonly columns: readonly ColumnSummary[];
+  readonly groupings: readonly Grouping[];
+  /** What one has to know beside the figures. */
+  readonly notes: readonly string[];
+}
+
+/** What the rows of the keys of a table say, cell by cell as text. */
+export type Cells = readonly string[];
+
+/** Looks at each row once, to learn how the figures are written. */
+export function openSurvey(columns: readonly string[]) {
+  const cells = columns.map((name, at) => openColumn(name, at === 0));
+  let rowCount = 0;
+  let longer = 0;
+  return {
+    columns,
+    /** Rows in which something stands to the right of the table. */
+    get longer() {
+      return longer;
+    },
+    get rowCount() {
+      return rowCount;
+    },
+    row(row: Cells): void {
+      rowCount++;
+      if (row.length > cells.length && row.slice(cells.length).some(Boolean)) longer++;
+      for (const [at, column] of cells.entries()) column.take(row[at] ?? '');
+    },
+    /** Whether there is anything to add up. */
+    hasFigures: () => cells.some((column) => column.figures.count + column.times.count > 0),
+    decide: (likely: Mark, answers: Answers) => decide(cells, likely, answers),
+    cells,
+  };
+}
+export type Survey = ReturnType<typeof openSurvey>;
+
+const TOTAL_WORDS =
+  'grand total|sub-?total|totals?|(?:gesamt|end|zwischen)?summe|gesamt|insgesamt|sum|total général|sous-total|somme|suma|totale|totaal|итого|всего|toplam|razem|合计|总计|合計';
+const BEGINS_AS_TOTAL = new RegExp(`^(?:${TOTAL_WORDS})(?!\\p{L})`, 'iu');
+const IS_TOTAL = new RegExp(`^(?:${TOTAL_WORDS})[\\s:.]*$`, 'iu');
+const IS_AVERAGE = /^(?:average|avg|mean|mittelwert|durchschnitt|ø|moyenne|promedio|media)[\s:.]*$/i;
+
+const MOST_GROUPINGS = 4;
+
+/** Adds up what the survey has understood; the rows come once more. */
+export function openSummary(survey: Survey, likely: Mark, answers: Answers, notes: readonly string[]) {
+  const { kinds, marks, examples } = survey.decide(likely, answers);
+  const columns = survey.cells.map((cells, at) => openSums(cells, kinds[at]!, marks[at]!));
+  const isSummed = columns.map(({ kind }) => kind === 'amount' || kind === 'duration');
+  const groupings = labelColumns(survey.cells, kinds).map((at) => ({ at, groups: new Map<string, Group>() }));
+  let rowCount = 0;
+  /** Since the last row of totals. */
+  let part = columns.map(() => 0);
+  let partRows = 0;
+  const totals: string[] = [];
+  const stated: { name: string; at: number; value: number; sum: number | undefined }[] = [];
+  const odd = new Map<number, { count: number; cell: string }>();
+
+  /** Whether a row adds up others; then it says what it has to say. */
+  function isTotals(row: Cells, values: readonly (number | undefined)[]): boolean {
+    const name = row.find((cell) => !isEmpty(cell)) ?? '';
+    if (IS_AVERAGE.test(name)) return true;
+    const isNameless = !row.some((cell, at) => values[at] === undefined && !isEmpty(cell));
+    if (!isNameless && !BEGINS_AS_TOTAL.test(name)) return false;
+    const given = values.flatMap((value, at) => (value !== undefined && isSummed[at] ? { at, value } : []));
+    const fits = ({ at, value }: { at: number; value: number }) =>
+      [columns[at]!.sum(), part[at]!].some((sum) => isSame(value, sum, row[at]!, columns[at]!.kind));
+    const fitting = given.filter(fits);
+    const hasNames = kinds.includes('text');
+    const isOne =
+      IS_TOTAL.test(name) ||
+      (BEGINS_AS_TOTAL.test(name) && fitting.length > 0) ||
+      (isNameless && hasNames && partRows > 1 && given.length > 0 && fitting.length === given.length);
+    if (!isOne) return false;
+    totals.push(isNameless ? '' : name);
+    for (const { at, value } of given.filter((one) => !fitting.includes(one))) {
+      stated.push({ name, at, value, sum: partRows ? part[at] : undefined });
+    }
+    part = columns.map(() => 0);
+    partRows = 0;
+    return true;
+  }
+
+  function row(cells: Cells): void {
+    const values = columns.map((column, at) => column.read(cells[at] ?? ''));
+    if (isTotals(cells, values)) return;
+    // A heading within the table, or what was printed below it.
+    const isBare =
+      columns.length > 2 && isSummed.includes(true) && !values.some((value) => value !== undefined);
+    if (isBare && cells.filter((cell) => !isEmpty(cell)).length < 2) return;
+    rowCount++;
+    partRows++;
+    for (const [at, value] of values.entries()) {
+      if (value !== undefined) {
+        columns[at]!.add(value);
+        part[at]! += value;
+      } else if (columns[at]!.isFigures && !isEmpty(cells[at] ?? '')) {
+        const known = odd.get(at);
+        odd.set(at, { count: (known?.count ?? 0) + 1, cell: known?.cell ?? cells[at]! });
+      } else if (!isEmpty(cells[at] ?? '')) columns[at]!.add(undefined);
+    }
+    for (const { at, groups } of groupings) {
+      const label = isEmpty(cells[at] ?? '') ? '' : cells[at]!;
+      let group = groups.get(label);
+      if (!group) groups.set(label, (group = { rowCount: 0, sums: columns.map(() => null) }));
+      group.rowCount++;
+      for (const [place, value] of values.entries()) {
+        if (value !== undefined) group.sums[place] = (group.sums[place] ?? 0) + value;
+      }
+    }
+  }
+
+  function end(): Summary {
+    const show = (value: number, at: number) => written(value, columns[at]!);
+    const nameOf = (at: number) => columns[at]!.name;
+    const leftOut = columns
+      .filter(({ kind }) => kind === 'number' || kind === 'mixed')
+      .map(({ name }) => name);
+    const wrong = stated.map(({ name, at, value, sum }) => {
+      const found = sum ?? columns[at]!.sum();
+      return isSame(value, found, '', columns[at]!.kind)
+        ? ''
+        : `"${name}" says ${show(value, at)} for ${nameOf(at)}, the rows add up to ${show(found, at)}.`;
+    });
+    return {
+      rowCount,
+      columns: columns.map((column) => column.end()),
+      groupings: groupings.map(({ at, groups }) => ({
+        column: nameOf(at),
+        groups: [...groups].map(([label, group]) => ({
+          label: label || `No ${nameOf(at)}`,
+          rowCount: group.rowCount,
+          sums: group.sums.map((sum, place) => (sum === null ? null : columns[place]!.round(sum))),
+        })),
+      })),
+      notes: [
+        ...notes,
+        ...examples,
+        totalsNote(totals),
+        ...wrong,
+        ...[...odd].map(
+          ([at, { count, cell }]) =>
+            `${nameOf(at)}: ${count === 1 ? '1 cell' : `${count.toLocaleString()} cells`} without a figure ("${cell.slice(0, 40)}").`,
+        ),
+        leftOut.length ? `Not added up: ${leftOut.join(', ')}.` : '',
+      ].filter(Boolean),
+    };
+  }
+
+  return { row, end };
+}
+
+interface Group {
+  rowCount: number;
+  sums: (number | null)[];
+}
+
+function totalsNote(totals: readonly string[]): string {
+  const [name] = totals;
+  if (name === undefined) return '';
+  if (totals.length > 1) return `${totals.length} rows of totals are not counted.`;
+  return name
+    ? `The row "${name}" is not counted: it is a total.`
+    : 'The last row is not counted: it is a total.';
+}
+
+/** A total may be rounded to fewer decimals than what it adds up. */
+function isSame(value: number, sum: number, cell: string, kind: Kind): boolean {
+  const decimals = kind === 'duration' ? 0 : (readFigure(cell)?.decimals ?? 0);
+  return Math.abs(value - sum) <= 0.5 * 10 ** -decimals + Math.abs(sum) * 1e-12;
+}
+
+/** Names first: what numbers things, or tells the time, only where there is nothing better. */
+function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): number[] {
+  const usable = columns.flatMap(({ labels }, at) =>
+    !/amount|duration|percent/.test(kinds[at]!) && labels.size > 0 && labels.size <= MOST_LABELS ? at : [],
+  );
+  const rank = (at: number) => (columns[at]!.labels.size > 1 ? 0 : 2) + (kinds[at] === 'text' ? 0 : 1);
+  return usable.sort((a, b) => rank(a) - rank(b) || a - b).slice(0, MOST_GROUPINGS);
+}
+
+function openSums({ name, figures, times }: ColumnCells, kind: Kind, mark: Mark) {
+  const isFigures = /amount|duration|percent|mixed/.test(kind);
+  const decimals =
+    kind === 'duration' ? Number(times.hasSeconds) : Math.max(figures.decimals, figures.open[mark] ? 3 : 0);
+  let count = 0;
+  let sum = 0;
+  let least = Number.POSITIVE_INFINITY;
+  let greatest = Number.NEGATIVE_INFINITY;
+  const round = (value: number) =>
+    decimals > 15 ? value : Number(value.toFixed(kind === 'duration' ? 0 : decimals));
+  return {
+    name,
+    kind,
+    decimals,
+    isFigures,
+    round,
+    read: (cell: string): number | undefined => {
+      if (!isFigures || isEmpty(cell)) return undefined;
+      return kind === 'duration' ? readTime(cell)?.seconds : readFigure(cell)?.value[mark];
+    },
+    add(value: number | undefined): void {
+      count++;
+      if (value === undefined) return;
+      sum += value;
+      least = Math.min(least, value);
+      greatest = Math.max(greatest, value);
+    },
+    sum: () => sum,
+    end(): ColumnSummary {
+      const isKnown = isFigures && count > 0 && kind !== 'mixed';
+      const isSummed = isKnown && kind !== 'percent';
+      return {
+        name,
+        kind,
+        decimals,
+        count,
+        sum: isSummed ? round(sum) : null,
+        least: isKnown ? least : null,
+        greatest: isKnown ? greatest : null,
+      };
+    },
+  };
+}
+
+/** So many labels of a column are told. */
+const MOST_TOLD = 60;
+
+/** For whoever answers questions about a table: plain numbers, and durations as they are written. */
+export function sumsToTell({ rowCount, columns, groupings, notes }: Summary): object {
+  const tell = (value: number | null, column: ColumnSummary) =>
+    value !== null && column.kind === 'duration' ? written(value, column) : value;
+  const summed = columns.flatMap(({ sum }, at) => (sum === null ? [] : at));
+  const largest = (groups: Grouping['groups']) =>
+    groups.toSorted((a, b) => (b.sums[summed[0]!] ?? 0) - (a.sums[summed[0]!] ?? 0)).slice(0, MOST_TOLD);
+  return {
+    row_count: rowCount,
+    columns: columns.map((column) => ({
+      name: column.name,
+      filled_cells: column.count,
+      ...(column.least !== null && {
+        sum: tell(column.sum, column) ?? 'not a figure that adds up',
+        least: tell(column.least, column),
+        greatest: tell(column.greatest, column),
+      }),
+    })),
+    sums_by_label: groupings.map(({ column, groups }) => ({
+      column,
+      labels: (groups.length > MOST_TOLD ? largest(groups) : groups).map(({ label, rowCount, sums }) => ({
+        label,
+        rows: rowCount,
+        ...Object.fromEntries(summed.map((at) => [columns[at]!.name, tell(sums[at]!, columns[at]!)])),
+      })),
+      ...(groups.length > MOST_TOLD && { labels_not_sent: groups.length - MOST_TOLD }),
+    })),
+    notes,
+  };
+}
