@@ -157,7 +157,9 @@ function lineReader(format: DatasetFormat): Pass<Analysis> {
     end() {
       endLine();
       if (!lines) return NOTHING;
-      return { ...NOTHING, rowCount: Math.max(1, lines - 1), parseWarning: STORED(format) };
+      // The lines of a workbook are no rows.
+      const rowCount = /^(?:xlsx?|parquet)$/.test(format) ? null : Math.max(1, lines - 1);
+      return { ...NOTHING, rowCount, parseWarning: STORED(format) };
     },
   };
 }

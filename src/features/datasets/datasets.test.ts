@@ -165,6 +165,33 @@ describe('the store', () => {
     expect(audit.map((line) => JSON.parse(line).action)).toEqual(['import', 'delete']);
   });
 
+  test('keeps what all rows say, as the person has them read, and makes it for datasets of before', async () => {
+    const { desktopIDE, drop } = await open({});
+    const text = 'Charge;Gewicht\nA;1.020 kg\nB;1.135 kg\n';
+    const importIt = async (more: object) => {
+      const filePath = await drop('export.csv', text);
+      return (await desktopIDE.enterpriseBridgeImportFile({ filePath, ...more })).manifest!.id;
+    };
+    const sumOf = async (datasetId: string) => {
+      const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
+      return [summary!.columns[1]!.sum, ...summary!.notes];
+    };
+    const nobodyAsked = [2155, '1.020 kg is read as 1020.'];
+    const first = await importIt({});
+    expect(await sumOf(first)).toEqual(nobodyAsked);
+    const second = await importIt({ answers: { mark: '.' }, replaces: first });
+    expect(await sumOf(second)).toEqual([2.155]);
+    const { rootPath = '', datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
+    expect(datasets.map(({ id }) => id)).toEqual([second]);
+
+    const folder = join(rootPath, 'datasets', second);
+    rmSync(join(folder, 'summary.json'));
+    expect(await sumOf(second)).toEqual([2.155]);
+    // Somebody puts another file there.
+    writeFileSync(join(folder, 'source.csv'), `${text}C;0.845 kg\n`);
+    expect(await sumOf(second)).toEqual([3, '1.020 kg is read as 1.02.']);
+  });
+
   test('takes only the latest pick, and opens only what lies inside it', async () => {
     const { desktopIDE, at, drop, host } = await open({ 'secret.csv': 'a\n1' });
     const first = await drop('one.csv', 'a\n1');

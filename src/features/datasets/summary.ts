@@ -216,11 +216,16 @@ function isSame(value: number, sum: number, cell: string, kind: Kind): boolean {
   return Math.abs(value - sum) <= 0.5 * 10 ** -decimals + Math.abs(sum) * 1e-12;
 }
 
+/** What is longer is a remark: nobody looks for its sum. */
+const LONGEST_LABEL = 80;
+
 /** Names first: what numbers things, or tells the time, only where there is nothing better. */
 function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): number[] {
-  const usable = columns.flatMap(({ labels }, at) =>
-    !/amount|duration|percent/.test(kinds[at]!) && labels.size > 0 && labels.size <= MOST_LABELS ? at : [],
-  );
+  const usable = columns.flatMap(({ labels }, at) => {
+    const isFew = labels.size > 0 && labels.size <= MOST_LABELS;
+    const isName = isFew && [...labels].every((label) => label.length <= LONGEST_LABEL);
+    return isName && !/amount|duration|percent/.test(kinds[at]!) ? at : [];
+  });
   const rank = (at: number) => (columns[at]!.labels.size > 1 ? 0 : 2) + (kinds[at] === 'text' ? 0 : 1);
   return usable.sort((a, b) => rank(a) - rank(b) || a - b).slice(0, MOST_GROUPINGS);
 }

@@ -29,23 +29,24 @@ async function analyzeFile(
     return { rowCount: 0, columns: [], previewRows: [], parseWarning: NO_TEXT, summary: null };
   }
   async function readAs(encoding: string, fatal: boolean): Promise<FileAnalysis> {
+    /** Gives back whether all of it was read. */
+    async function feed(reader: Pass<unknown>, rowsOnly = false): Promise<boolean> {
+      const decoder = new TextDecoder(encoding, { fatal });
+      for await (const bytes of createReadStream(path)) {
+        reader.take(decoder.decode(bytes, { stream: true }));
+        if (rowsOnly && reader.hasRows) return false;
+      }
+      reader.take(decoder.decode());
+      return true;
+    }
     const reader = readerOf(format, mostRows, answers);
-    const isWhole = await feed(reader, new TextDecoder(encoding, { fatal }), want === 'rows');
+    const isWhole = await feed(reader, want === 'rows');
     const { sums, ...found } = reader.end();
     // What is cut off here is no fault of the file.
     if (!isWhole) return { ...found, parseWarning: null, summary: null };
     const adding = want === 'sums' ? sums?.() : undefined;
-    if (adding) await feed(adding, new TextDecoder(encoding));
+    if (adding) await feed(adding);
     return { ...found, summary: adding?.end() ?? null };
-  }
-  /** Gives back whether all of it was read. */
-  async function feed(reader: Pass<unknown>, decoder: TextDecoder, rowsOnly = false): Promise<boolean> {
-    for await (const bytes of createReadStream(path)) {
-      reader.take(decoder.decode(bytes, { stream: true }));
-      if (rowsOnly && reader.hasRows) return false;
-    }
-    reader.take(decoder.decode());
-    return true;
   }
   if (isWide) return readAs(first === 0xff ? 'utf-16le' : 'utf-16be', false);
   try {

@@ -125,7 +125,8 @@ export function openDatasets(root: string) {
           format,
           module: module.trim() || 'general',
           importedAt: new Date().toISOString(),
-          rowCount: found.rowCount,
+          // Without rows of totals.
+          rowCount: found.summary?.rowCount || found.rowCount,
           columns: found.columns,
           sizeBytes: statSync(storedPath).size,
           storedPath,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openWorkbench } from '../../../../test/workbench.ts';
-import { datasetChannels } from '../channels.ts';
+import { datasetChannels, type PickedFile } from '../channels.ts';
 
 test('each chosen file proposes its own name, and what the person has typed stays', async () => {
   const { page, bridge, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
@@ -27,5 +27,34 @@ test('each chosen file proposes its own name, and what the person has typed stay
   await page.getByText('[{ "region": "North", "2026": "7" }]').waitFor();
   await page.getByLabel('Dataset name').fill('Summer');
   expect(await choose('august.csv')).toBe('Summer');
+  await close();
+});
+
+test('what a file leaves open, and a name that is taken, the form asks about, with the likelier answer chosen', async () => {
+  const { page, bridge, desktopIDE, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
+  for (const name of ['QAV Business', 'Open MIS Reports', 'Open Data Bridge']) {
+    await page.getByRole('button', { name }).click();
+  }
+  const importIt = async (...choices: string[]) => {
+    const data = btoa('Charge;Gewicht\nA;1.020 kg\n');
+    const piece = { name: 'export.csv', data, isFirst: true, isLast: true };
+    const file = (await desktopIDE.enterpriseBridgeDropFile(piece)) as PickedFile;
+    bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
+    await page.getByRole('button', { name: 'Choose file to import' }).click();
+    for (const choice of choices) await page.getByLabel(choice).click();
+    await page.getByRole('button', { name: 'Import to QAV' }).click();
+  };
+  const stored = async () => {
+    const { datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
+    return datasets.map(({ name, answers }) => `${name} ${answers?.mark}`);
+  };
+  await importIt('1020');
+  await expect.poll(stored).toEqual(['export ,']);
+  await page.getByText('Imported export locally').waitFor();
+  await importIt('1.02', 'Keep both, this one as "export 2"');
+  await expect.poll(stored).toEqual(['export 2 .', 'export ,']);
+  await page.getByText('Imported export 2 locally').waitFor();
+  await importIt('1.02', 'Put this one in its place');
+  await expect.poll(stored).toEqual(['export .', 'export 2 .']);
   await close();
 });

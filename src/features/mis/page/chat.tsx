@@ -191,7 +191,8 @@ async function describe(dataset: EnterpriseDatasetManifest): Promise<object> {
     ...(summary && { all_rows: sumsToTell(summary) }),
     ...(previewRows.length && {
       preview_rows: previewRows,
-      preview_rows_are: `the first ${previewRows.length} of ${summary?.rowCount ?? rowCount} rows: take sums, counts and extremes from all_rows`,
+      preview_rows_are:
+        'the first rows as they stand in the file: take sums, counts and extremes from all_rows',
     }),
   };
 }

@@ -50,15 +50,14 @@ function Card({ pack, most }: CardProps) {
 export function ImportedStrip() {
   const filled = packs.value?.filter(({ rows }) => rows.length) ?? [];
   if (!filled.length) return null;
-  const isPart = ofModule.value > packs.value!.length;
+  const others = ofModule.value - filled.length;
   return (
     <section id="evMisImportedData" class="mis-strip" aria-labelledby="mis-your-data">
       <h2 id="mis-your-data">Your imported data</h2>
       <p>
         Charts below are built from files you imported in Data Bridge. Ask QAV Enterprise AI to explain trends
         or risks.
-        {isPart &&
-          ` These are the newest ${packs.value!.length} of ${ofModule.value}: see Imported Analytics.`}
+        {others > 0 && ` ${counted(others, 'more dataset')} of this module: see Imported Analytics.`}
       </p>
       <div class="mis-grid">
         {filled.map((pack) => (
@@ -98,14 +97,11 @@ export function ImportedAnalytics() {
   const inOrder = modules.flatMap(packsOf);
   /** Most cards have two charts, and none has more than three. */
   const drawnOf = (pack: ImportedDatasetPack) => Math.min(3, drawn - 2 * inOrder.indexOf(pack));
-  const totalRows = all.reduce(
-    (sum, { dataset, rows, summary }) =>
-      sum + (summary?.rowCount ?? (Number(dataset.rowCount) || rows.length)),
-    0,
-  );
+  const totalRows = all.reduce((sum, { summary }) => sum + (summary?.rowCount ?? 0), 0);
+  const isAllRead = all.every(({ summary }) => summary);
   const facts = [
     [all.length, 'Datasets', 'Imported files'],
-    [grouped(totalRows), 'Total rows', 'Across all files'],
+    [grouped(totalRows), 'Total rows', isAllRead ? 'Across all files' : 'Of the files that can be read'],
     [modules.length, 'MIS modules', 'With imported data'],
     [5, 'Chart types', 'Line · Grouped · Stacked · Pie · Bar'],
   ];
