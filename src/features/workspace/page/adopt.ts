@@ -3,9 +3,10 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { dirname } from '../paths.ts';
 import { adoptFolder } from './folder.ts';
 
-/** Makes the folder that holds a file the open one. */
-export async function adoptFolderOf(filePath: string): Promise<void> {
+/** Makes the folder that holds a file the open one; false where the person stays in the one that is open. */
+export async function adoptFolderOf(filePath: string): Promise<boolean> {
   const folderPath = dirname(filePath);
   const answer = await desktopIDE.setWorkspace({ folderPath });
   if (answer.ok) await adoptFolder(answer.folderPath || folderPath);
+  return answer.ok;
 }

@@ -39,8 +39,8 @@ export async function openFolderOfFile(): Promise<void> {
 export async function pickFile(): Promise<string | undefined> {
   const picked = await desktopIDE.pickFile();
   if (!report(picked, { failed: 'Unable to open file' }) || !picked.filePath) return undefined;
-  if (!folder.peek() || !isWithin(folder.peek(), picked.filePath)) await adoptFolderOf(picked.filePath);
-  return picked.filePath;
+  const isInside = folder.peek() !== '' && isWithin(folder.peek(), picked.filePath);
+  return isInside || (await adoptFolderOf(picked.filePath)) ? picked.filePath : undefined;
 }
 
 export async function createProject(name: string): Promise<void> {
