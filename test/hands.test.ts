@@ -26,6 +26,7 @@ beforeAll(async () => {
       'site/mine.txt': 'first\n',
       'site/other.txt': 'other\n',
       'site/list.txt': LINES.join('\n'),
+      'site/code.js': `one, longer than the others\n${LINES.slice(1).join('\n')}`,
       'site/same.txt': LINES.join('\n'),
     },
   });
@@ -135,4 +136,75 @@ test('where both have changed the same line, the change waits unticked and says 
   expect(await button('Apply').isDisabled()).toBe(true);
   await button('Cancel').click();
   expect(await editor().innerText()).toContain('is');
+});
+
+test('the dot of a breakpoint stands beside the line that the debugger gets, whatever comes around it', async () => {
+  await openFile('code.js');
+  const numbers = app.page.locator('#editorArea .line-numbers');
+  const dot = app.page.locator('#editorArea .debug-breakpoint');
+  const top = async (place: typeof dot) => Math.round((await place.boundingBox())?.y ?? 0);
+  /** The text on the line of the dot, and on the line that is kept. */
+  const lines = async () => {
+    const at = await top(dot);
+    const beside = await numbers.evaluateAll(
+      (all, at) => all.find((one) => Math.abs(one.getBoundingClientRect().y - at) < 4)?.textContent,
+      at,
+    );
+    const kept = await app.page.evaluate(() => {
+      const key = Object.keys(localStorage).find((name) => name.startsWith('kuv_ide_breakpoints_'));
+      return Object.values(JSON.parse(localStorage.getItem(key!)!) as object).flat();
+    });
+    return [Number(beside), ...kept];
+  };
+  const box = (await numbers.filter({ hasText: /^3$/ }).boundingBox())!;
+  await app.page.mouse.click(box.x - 8, box.y + 5);
+  await expect.poll(lines).toEqual([3, 3]);
+
+  await editor().click();
+  await press('Control+Home');
+  await press('Shift+ArrowDown');
+  await press('Shift+ArrowDown');
+  await press('Control+c');
+  await press('ArrowRight');
+  await press('Control+v');
+  await expect.poll(lines).toEqual([5, 5]);
+  await press('ArrowDown');
+  await press('Shift+ArrowUp');
+  await press('Shift+ArrowUp');
+  await press('Control+v');
+  await expect.poll(async () => new Set(await lines()).size).toBe(1);
+  await press('Control+z');
+  await expect.poll(async () => new Set(await lines()).size).toBe(1);
+  await press('Control+z');
+  await press('Control+s');
+  const code = read('code.js');
+  await ask(
+    'add a line around the third in code.js',
+    0,
+    whole('code.js', code.replace('three', 'new\nthree\nnew').replace('one', 'new\none')),
+  );
+  await expect.poll(() => read('code.js')).toContain('new');
+  await expect.poll(lines).toEqual([5, 5]);
+});
+
+test('what one types into a file or terminal that still loads arrives there, after a click as well', async () => {
+  let load = () => {};
+  const isDue = new Promise<void>((resolve) => {
+    load = resolve;
+  });
+  await app.page.route(/\/(?:component|screen)-(?!view)[^/]*\.js/, async (route) => {
+    await isDue;
+    await route.continue();
+  });
+  await app.page.reload({ waitUntil: 'commit' });
+  await app.page.getByRole('treeitem', { name: 'other.txt' }).click();
+  await shownTab('other.txt').waitFor();
+  await app.page.locator('#editorArea').click();
+  await type('early ');
+  await press('Control+j');
+  await app.page.locator('#terminalSessionStage').click();
+  await type('echo from the terminal > early.txt\n');
+  load();
+  await expect.poll(() => read('early.txt')).toBe('from the terminal\n');
+  await expect.poll(() => editor().innerText()).toMatch(/^early.typed.on/);
 });

@@ -290,10 +290,10 @@ export const showText = (): void => viewInPlace()?.showText();
 export function focusEditor(pane = focusedPane()): void {
   if (!made.peek() && !viewInPlace()) {
     const release = holdKeys('Editor');
-    return whenEditorsExist(({ primary }) => {
+    return whenEditorsExist((both) => {
       const { text, isInUse } = release();
-      if (isInUse) primary.focus();
-      if (text) primary.trigger('keyboard', 'type', { text });
+      if (isInUse) both[pane].focus();
+      if (text) both[pane].trigger('keyboard', 'type', { text });
     });
   }
   const focus = () => {

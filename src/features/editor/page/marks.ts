@@ -51,6 +51,8 @@ export function installMarks(): void {
     effect(() => {
       const document = activeDocument.value;
       const marks = document ? sources.value.flatMap((source) => source(document)) : [];
+      // The component moves them with each edit, and not always to the line that they are for.
+      if (marks.length) void document?.edits.value;
       queueMicrotask(() => shown.set(marks.map(marksOn)));
     });
 

@@ -8,7 +8,7 @@ import { EmptyState } from '../../workbench/page/empty-state.tsx';
 import { Part, Places } from '../../workbench/page/part.tsx';
 import { documentViews, editorActions, openOne } from '../../workbench/page/places.ts';
 import { activeDocument, isSplit, type Pane, workIn } from './documents.ts';
-import { containers } from './editors.ts';
+import { containers, editors, focusEditor } from './editors.ts';
 import { RivalBar, RivalText, rivalled } from './rival.tsx';
 import { Tabs } from './tabs.tsx';
 
@@ -72,5 +72,12 @@ function SplitButton() {
 function Place({ pane, isHidden = false }: { pane: Pane; isHidden?: boolean }) {
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => place.current?.append(containers[pane]), [pane]);
-  return <div class="pane-place" ref={place} hidden={isHidden} />;
+  // A press where the editor is still to come: what is typed now is meant for it.
+  const typeAhead = (event: MouseEvent) => {
+    if (editors.peek()) return;
+    event.preventDefault();
+    focusEditor(pane);
+  };
+  // biome-ignore lint/a11y/noStaticElementInteractions: the editor takes the keyboard by itself once it is there
+  return <div class="pane-place" ref={place} hidden={isHidden} onMouseDown={typeAhead} />;
 }

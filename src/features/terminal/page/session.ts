@@ -125,6 +125,13 @@ export function createSession(sessionId: string, profile: string): Session {
     if (isRunning.peek()) desktopIDE.resizeTerminal({ sessionId, ...size });
   }
 
+  function takeHeld(): HeldKeys | undefined {
+    const held = releaseKeys?.();
+    releaseKeys = undefined;
+    if (held?.text) session.type(held.text.replaceAll('\n', '\r'));
+    return held;
+  }
+
   const session: Session = {
     id: sessionId,
     profile,
@@ -138,7 +145,9 @@ export function createSession(sessionId: string, profile: string): Session {
     focus() {
       screen?.focus();
       wantsFocus = !session.hasFocus();
-      if (wantsFocus) releaseKeys ??= holdKeys('Terminal');
+      if (!wantsFocus) return;
+      takeHeld();
+      releaseKeys = holdKeys('Terminal');
     },
     hasFocus: () => screen?.hasFocus() ?? false,
     isOf: (folder) => (startedIn ?? folder) === folder,
@@ -147,9 +156,7 @@ export function createSession(sessionId: string, profile: string): Session {
     fitInto(element) {
       screen ??= create.peek()!({ onInput, onSize });
       screen.fitInto(element);
-      const held = releaseKeys?.();
-      releaseKeys = undefined;
-      if (held?.text) session.type(held.text.replaceAll('\n', '\r'));
+      const held = takeHeld();
       if (run === 0) start();
       if (wantsFocus && held?.isInUse) screen.focus();
       wantsFocus = false;

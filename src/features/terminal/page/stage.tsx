@@ -11,7 +11,8 @@ export function TerminalStage() {
   return (
     <div class="terminal-stage">
       <div class="terminal-columns">
-        <div id="terminalSessionStage" class="terminal-screens">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the screens take the keyboard by themselves once they are there */}
+        <div id="terminalSessionStage" class="terminal-screens" onMouseDown={typeAhead}>
           {canShowTerminals.value &&
             terminals.value.map((terminal) => (
               <ScreenView key={terminal.id} of={terminal} hidden={terminal !== activeTerminal.value} />
@@ -27,6 +28,13 @@ export function TerminalStage() {
       )}
     </div>
   );
+}
+
+/** A press where the screen is still to come: what is typed now is meant for it. */
+function typeAhead(event: MouseEvent): void {
+  if (canShowTerminals.peek()) return;
+  event.preventDefault();
+  activeTerminal.peek()?.focus();
 }
 
 function TerminalList() {
