@@ -8,7 +8,8 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
   const app = await startApp({
     files: {
       'shop/main.cjs': '\n\nprocess.stdin.once("data", (name) => { throw new Error("no " + name); });',
-      'shop/slow.cjs': 'process.stdout.write("Sure? "); setTimeout(() => console.log("later"), 2000);',
+      'shop/slow.cjs':
+        'process.stdout.write("Wait "); setTimeout(() => console.log("later"), 2000);setTimeout(() => {}, 9000);',
     },
   });
   const { page } = app;
@@ -60,12 +61,22 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.getByRole('button', { name: 'Explorer' }).click();
     await page.getByText('slow.cjs').first().dblclick();
     await editor.getByText('later').click();
+    await page.keyboard.press('Control+End');
     await page.keyboard.press('F5');
     await shows('slow.cjs');
     await page.keyboard.type('//on');
     await shows('later');
     expect(await hasKeyboard(editor)()).toBe(true);
     expect(await editor.innerText()).toContain('//on');
+    await page.getByRole('button', { name: 'Stop' }).first().click();
+    await shows('stopped by user');
+
+    // What only looked like a question gives the keyboard back.
+    await editor.getByText('later').click();
+    await page.keyboard.press('F5');
+    await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
+    await shows('later');
+    await expect.poll(hasKeyboard(editor)).toBe(true);
   } finally {
     await app.close();
   }

@@ -96,18 +96,20 @@ export const answerProgram = (session: Session): boolean =>
 const STILL_MS = 300;
 
 /**
- * To be called when a program starts: takes the keyboard to its line once it waits for an answer, unless the person has
- * typed or clicked by then. Who writes on while a server runs does so in the editor.
+ * To be called when a program starts: the keyboard is at its line while it waits for an answer, until the person types
+ * or clicks. Who has done so before then writes on where they are: a server takes no keys from them.
  */
 export function answerWhenAsked(session: Session): void {
   const person = new AbortController();
   const options = { capture: true, signal: person.signal };
   for (const type of ['keydown', 'pointerdown']) addEventListener(type, () => person.abort(), options);
   let still: ReturnType<typeof setTimeout> | undefined;
+  let isThere = false;
   const look = () => {
-    if (!session.output.asks()) return;
-    person.abort();
-    answerProgram(session);
+    if (session.output.asks() === isThere) return;
+    if (isThere) goBackFrom('.output-input');
+    else answerProgram(session);
+    isThere = !isThere;
   };
   const stop = effect(() => {
     void session.output.lastLines.value;
@@ -121,11 +123,11 @@ export function answerWhenAsked(session: Session): void {
   });
 }
 
+const goBackFrom = (line: string) => goThereOrBack(line, () => {});
+
 /** What one types on for so long, in ms, was still meant for the program. */
 const LEAVING_MS = 400;
 
 /** Once a program has ended, the keyboard goes back from its line to where it came from. */
-function leaveLine(): void {
-  const leave = () => goThereOrBack('.output-input[readonly]', () => {});
-  setTimeout(() => whenNobodyTypes(leave), LEAVING_MS);
-}
+const leaveLine = () =>
+  void setTimeout(() => whenNobodyTypes(() => goBackFrom('.output-input[readonly]')), LEAVING_MS);
