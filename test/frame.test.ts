@@ -21,6 +21,8 @@ interface Frame {
   showPanel(id?: string): void;
   mend(): void;
   openPreview(): void;
+  addTypingPlaces(): Promise<void>;
+  chordsShown(): Record<string, string>;
   openDialog(draw: () => string, options: { kind: string }): Promise<unknown>;
   logDev(entry: { ts: number; message: string }): void;
   setKeybindings(chords: Record<string, string>): void;
@@ -33,6 +35,8 @@ interface Frame {
   ): Promise<boolean>;
 }
 declare const frame: Frame;
+/** The terminal of `addTypingPlaces`. */
+declare const shell: { print(text: string): Promise<void>; got(): string };
 
 beforeAll(async () => {
   await build({
@@ -233,12 +237,12 @@ describe('keys', () => {
   test('a chord acts once, where it should', async () => {
     const settings = ['open-settings-panel'];
     const chords: [chord: string, onPage: string[], inField: string[]][] = [
-      ['Control+s', ['save'], []],
+      ['Control+s', ['save'], ['save']],
       ['Control+n', ['new-text-file'], ['new-text-file']],
       ['Control+p', ['quick-open'], ['quick-open']],
       ['Control+l', ['focus-ai'], ['focus-ai']],
-      ['Control+w', ['close-chat'], ['close-chat']],
-      ['Control+Alt+s', ['open-suggestions'], ['save-all']],
+      ['Control+w', ['close-editor'], ['close-chat']],
+      ['Control+Alt+s', ['save-all'], ['save-all']],
       ['Control+Shift+`', ['new-terminal'], ['new-terminal']],
       ['Control+,', settings, settings],
     ];
@@ -256,6 +260,37 @@ describe('keys', () => {
     expect(await seen()).toEqual(chords.map(([chord, , inField]) => [chord, inField]));
   });
 
+  test('every chord that is shown acts wherever one types, unless the place has its own use for it', async () => {
+    await openAssistant();
+    await page.evaluate(() => frame.addTypingPlaces());
+    const chords = Object.entries(await page.evaluate(() => frame.chordsShown()));
+    const others = async (place: string) => {
+      const found: string[] = [];
+      for (const [command, chord] of chords) {
+        await page.locator(place).focus();
+        await page.keyboard.press(
+          chord.replace('Ctrl', 'Control').replace(/[A-Z]$/, (key) => key.toLowerCase()),
+        );
+        const [did = 'nothing'] = await ran();
+        if (did !== command) found.push(`${chord}: ${did}`);
+      }
+      return found;
+    };
+    expect(await others('#prompt')).toEqual(['Ctrl+W: close-chat']);
+    // The component has a search of its own.
+    const ofEditor = ['Ctrl+W: close-editor', 'Ctrl+F: nothing', 'Ctrl+H: nothing'];
+    expect(await others('#editor .native-edit-context')).toEqual(ofEditor);
+    const ofShell = 'B L W N O Q F H \\ J'.split(' ').map((key) => `Ctrl+${key}`);
+    const inShell = await others('#shell textarea');
+    expect(inShell.map((found) => found.replace(': nothing', '')).sort()).toEqual(
+      [...ofShell, 'Ctrl+W', 'Ctrl+Alt+E', 'Ctrl+Shift+V'].sort(),
+    );
+    // An editor in the terminal saves its own text.
+    await page.evaluate(() => shell.print('\x1b[?1049h').then(shell.got));
+    await page.keyboard.press('Control+s');
+    expect([await ran(), await page.evaluate(() => shell.got())]).toEqual([[], '\x13']);
+  });
+
   test('over a picker only the chords act that lead to another one', async () => {
     await page.evaluate(() => void frame.openDialog(() => 'Files', { kind: 'window' }));
     await page.keyboard.press('Control+p');
@@ -266,13 +301,13 @@ describe('keys', () => {
     expect(await ran()).toEqual(['quick-open']);
   });
 
-  test('Ctrl+B hides the side bar, but not from within a field', async () => {
+  test('Ctrl+B hides the side bar, and shows it from within a field too', async () => {
     await page.keyboard.press('Control+b');
     expect(await page.locator('.sidebar').isVisible()).toBe(false);
     await openAssistant();
     await page.locator('#prompt').focus();
     await page.keyboard.press('Control+b');
-    expect(await page.locator('.sidebar').isVisible()).toBe(false);
+    expect(await page.locator('.sidebar').isVisible()).toBe(true);
   });
 
   test('a changed chord holds at once, in the menu too', async () => {

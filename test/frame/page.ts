@@ -14,6 +14,7 @@ import { addCommands, addLiveRows } from '../../src/features/workbench/page/comm
 import { EmptyState } from '../../src/features/workbench/page/empty-state.tsx';
 import { createExtent } from '../../src/features/workbench/page/extent.ts';
 import { installLayout } from '../../src/features/workbench/page/install.ts';
+import { chordOf } from '../../src/features/workbench/page/keymap.ts';
 import { installKeys } from '../../src/features/workbench/page/keys.ts';
 import { hidePanel, showPanel } from '../../src/features/workbench/page/panel.ts';
 import { addPanelTab, addSidebarSection, addSidePanel } from '../../src/features/workbench/page/places.ts';
@@ -32,10 +33,12 @@ const OTHERS = ['quick-open', 'new-ai-chat', 'focus-ai', 'close-chat', 'open-sug
 const say = (text: string) => () => h('p', null, text);
 const field = (id: string) => () => h('textarea', { id, class: 'field', 'aria-label': id });
 
-for (const id of new Set([...OTHERS, ...COMMAND_ROWS.map((row) => row.id)])) {
-  if (OWN.includes(id)) continue;
+function addNoted(id: string): void {
   const run = (argument: unknown) => ran.push(argument ? `${id} ${JSON.stringify(argument)}` : id);
   addCommands({ id, label: id, enabled: () => id !== 'demo-iot', run });
+}
+for (const id of new Set([...OTHERS, ...COMMAND_ROWS.map((row) => row.id)])) {
+  if (!OWN.includes(id)) addNoted(id);
 }
 addLiveRows('open-recent-first', {
   loading: 'Loading',
@@ -72,6 +75,13 @@ Object.assign(window, {
     logDev,
     setKeybindings: (chords: unknown) => changeSettings({ keybindings: readKeybindings(chords) }),
     openPreview: () => (isPreviewOpen.value = true),
+    addTypingPlaces: async () => (await import('./typing.ts')).addTypingPlaces(),
+    /** The chord of each command that shows one, all of which are only noted from now on. */
+    chordsShown: () => {
+      for (const id of OWN) addNoted(id);
+      const ids = [...OWN, ...OTHERS, ...COMMAND_ROWS.map(({ id }) => id)];
+      return Object.fromEntries(ids.map((id) => [id, chordOf(id)]).filter(([, chord]) => chord));
+    },
     mend: () => (isBroken = false),
     ran: () => ran.splice(0),
   },

@@ -1,5 +1,6 @@
 /** What menus, keys and the palette can do with documents and editors. */
 import { computed, effect } from '@preact/signals';
+import type * as Monaco from 'monaco-editor/editor.js';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, findCommand, isEnabled, runCommand } from '../../workbench/page/commands.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
@@ -48,6 +49,7 @@ export function installEditorCommands(): void {
     { id: 'close-editor', label: 'Close Editor', run: closeEditor },
     { id: 'toggle-split', label: 'Toggle Split Editor', run: toggleSplit },
     { id: 'editor-find', label: 'Find', run: () => act('actions.find') },
+    { id: 'go-to-definition', label: 'Go to Definition', run: goToDefinition },
     { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
   );
   leadInlineEdit();
@@ -111,6 +113,20 @@ async function act(action: string): Promise<void> {
   editor.layout();
   editor.focus();
   await editor.getAction(action)?.run();
+}
+
+/** Where the language knows of none the editor has no such action, and says nothing. */
+async function goToDefinition(): Promise<void> {
+  const editor = resolveFocusedMonacoEditor();
+  const action = editor?.getAction('editor.action.revealDefinition');
+  if (action?.isSupported()) return action.run();
+  const messages = editor?.getContribution<Messages>('editor.contrib.messageController');
+  messages?.showMessage('No definition found', editor!.getPosition()!);
+}
+
+/** Says something beside the cursor, until one goes on. */
+interface Messages extends Monaco.editor.IEditorContribution {
+  showMessage(text: string, place: Monaco.IPosition): void;
 }
 
 /**

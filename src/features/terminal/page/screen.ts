@@ -67,6 +67,9 @@ export function createScreen({
   });
   terminal.onData((data) => onInput(data, false));
   terminal.onBinary((data) => onInput(data, true));
+  terminal.buffer.onBufferChange(({ type }) =>
+    terminal.element?.toggleAttribute('data-full-screen', type === 'alternate'),
+  );
   terminal.onResize(({ cols, rows }) => onSize(cols, rows));
   terminal.attachCustomKeyEventHandler((event) => !usesClipboard(terminal, event));
   const allLinksIn = (line: string) => [...linksIn(line), ...serverLinksIn(line)];

@@ -26,14 +26,15 @@ const isIn = (event: KeyboardEvent, places: string) =>
 
 const EDITOR = '.monaco-editor';
 const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList';
+/** A terminal marks itself so while one program fills it: an editor there has its own chord for saving. */
+const FULL_SCREEN = '[data-full-screen]';
 
 /** Quick open and the palette mark themselves with `data-picker`. */
 const isPicking = () => document.querySelector('[data-picker]') !== null;
 /** The bar over an editor has Ctrl+K to itself. */
 export const isInlineEditOpen = (): boolean =>
   document.querySelector('.inline-edit')?.checkVisibility() ?? false;
-const isInField = (event: KeyboardEvent) => isIn(event, `${FIELD}, select`);
-const isInPlainField = (event: KeyboardEvent) => isInField(event) && !isIn(event, EDITOR);
+const isInPlainField = (event: KeyboardEvent) => isIn(event, `${FIELD}, select`) && !isIn(event, EDITOR);
 const isInTerminal = (event: KeyboardEvent) => isIn(event, TERMINAL);
 
 const shouldHandleAssistantChatTabShortcuts = (event: KeyboardEvent) =>
@@ -41,19 +42,24 @@ const shouldHandleAssistantChatTabShortcuts = (event: KeyboardEvent) =>
 const shouldHandleGlobalAssistantShortcut = (event: KeyboardEvent) =>
   !isPicking() && !isInTerminal(event) && !isInPlainField(event);
 
+/** At a shell's prompt function keys only write signs that nobody wants. */
+const ALSO_AT_PROMPT = { isFirst: true, where: (event: KeyboardEvent) => !isIn(event, FULL_SCREEN) } as const;
+
 /** Of two rows that fit a key the upper one takes it. */
 const KEYMAP: readonly KeyRow[] = [
+  // Wherever one is: who presses these believes that the files are saved.
   {
     command: 'save',
     binding: 'save',
     isFirst: true,
-    where: (event) => !isPicking() && !isInPlainField(event),
+    where: (event) => !isPicking() && !isIn(event, FULL_SCREEN),
   },
+  { command: 'save-all', chord: 'Alt+Ctrl+S', isFirst: true, where: () => !isPicking() },
   {
     command: 'toggle-primary-sidebar',
     binding: 'toggleSidebar',
     isFirst: true,
-    where: (event) => !isPicking() && !isInPlainField(event) && !isIn(event, `#terminalPanel, ${TERMINAL}`),
+    where: (event) => !isPicking() && !isInTerminal(event),
   },
   {
     command: 'toggle-markdown-preview',
@@ -62,19 +68,25 @@ const KEYMAP: readonly KeyRow[] = [
     where: () => !isPicking(),
   },
   { command: 'new-chat', chord: 'Ctrl+T', isFirst: true, where: shouldHandleAssistantChatTabShortcuts },
-  { command: 'close-chat', chord: 'Ctrl+W', isFirst: true, where: shouldHandleAssistantChatTabShortcuts },
+  // Elsewhere it closes the file.
+  {
+    command: 'close-chat',
+    chord: 'Ctrl+W',
+    isFirst: true,
+    where: (event) => !isPicking() && isIn(event, '.assistant'),
+  },
   {
     command: 'new-ai-chat',
     chord: 'Ctrl+Shift+L',
     isFirst: true,
-    where: shouldHandleGlobalAssistantShortcut,
+    where: () => !isPicking(),
     says: 'New AI chat (Ctrl/Cmd+Shift+L)',
   },
   {
     command: 'maximize-ai-panel',
     chord: 'Ctrl+Alt+E',
     isFirst: true,
-    where: shouldHandleGlobalAssistantShortcut,
+    where: (event) => !isPicking() && !isInTerminal(event),
   },
   // These two lead away and back, from the editor too. In a terminal Ctrl+L clears the screen.
   {
@@ -115,12 +127,6 @@ const KEYMAP: readonly KeyRow[] = [
   },
   // Wherever one is: from a terminal no other key leads to a file, and the shell has the arrow up for its own.
   { command: 'quick-open', binding: 'quickOpen', isFirst: true },
-  {
-    command: 'open-suggestions',
-    chord: 'Ctrl+Alt+S',
-    where: (event) => !event.repeat && !isInField(event),
-    says: 'Suggestions opened (Ctrl/Cmd+Alt+S)',
-  },
   { command: 'open-command-palette', chord: 'Ctrl+Shift+P' },
   { command: 'open-command-palette', chord: 'Ctrl+Alt+Shift+P' },
   { command: 'focus-search', binding: 'search' },
@@ -131,25 +137,26 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'new-text-file', chord: 'Ctrl+N' },
   { command: 'new-window', chord: 'Ctrl+Shift+N' },
   { command: 'open-file', chord: 'Ctrl+O' },
-  { command: 'open-workspace', chord: 'Ctrl+Alt+O' },
+  { command: 'open-workspace', chord: 'Ctrl+Alt+O', isFirst: true },
   { command: 'save-as', chord: 'Ctrl+Shift+S' },
-  { command: 'save-all', chord: 'Alt+Ctrl+S' },
   { command: 'open-settings-panel', chord: 'Ctrl+,' },
   { command: 'close-editor', chord: 'Ctrl+W' },
   { command: 'close-folder', chord: 'Ctrl+Shift+W' },
-  { command: 'close-window', chord: 'Alt+F4' },
+  { command: 'close-window', chord: 'Alt+F4', isFirst: true },
   { command: 'quit', chord: 'Ctrl+Q' },
   { command: 'editor-find', chord: 'Ctrl+F' },
   { command: 'editor-replace', chord: 'Ctrl+H' },
+  // What the editor leaves of it would open the engine's developer tools.
+  { command: 'go-to-definition', chord: 'F12', where: (event) => isIn(event, EDITOR) },
   { command: 'toggle-split', chord: 'Ctrl+\\' },
   { command: 'toggle-live-preview', chord: 'Ctrl+Shift+V' },
   { command: 'toggle-breakpoint', chord: 'F9' },
   // While a program is debugged; else F5 runs the file.
-  { command: 'debug-continue', chord: 'F5' },
-  { command: 'debug-step-over', chord: 'F10' },
-  { command: 'debug-step-into', chord: 'F11' },
-  { command: 'debug-step-out', chord: 'Shift+F11' },
-  { command: 'run-current-file', chord: 'F5' },
+  { command: 'debug-continue', chord: 'F5', ...ALSO_AT_PROMPT },
+  { command: 'debug-step-over', chord: 'F10', ...ALSO_AT_PROMPT },
+  { command: 'debug-step-into', chord: 'F11', ...ALSO_AT_PROMPT },
+  { command: 'debug-step-out', chord: 'Shift+F11', ...ALSO_AT_PROMPT },
+  { command: 'run-current-file', chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
 ];
 
