@@ -2,7 +2,8 @@
 import { useSignal } from '@preact/signals';
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { Card } from '../../settings/page/card.tsx';
-import { showFailure, showStatus } from '../../status/page/status.ts';
+import { showInSettings } from '../../settings/page/message.ts';
+import { showFailure, statusText } from '../../status/page/status.ts';
 import { nameOf, wayOf } from '../account.ts';
 import { account, readAccount } from './account.ts';
 import { Avatar } from './badge.tsx';
@@ -17,11 +18,11 @@ export function AccountCard() {
   /** Runs one button's work: what it gives back is shown, and the account read again. */
   const run = (name: string, says: string, work: () => Promise<string>, failure: string) => async () => {
     busy.value = name;
-    showStatus(says, 0);
+    showInSettings(says, 0);
     const text = await work().catch(() => failure);
     busy.value = '';
     await readAccount();
-    showStatus(text, READING_TIME);
+    showInSettings(text, READING_TIME);
   };
   const signIn = async () => {
     const answer = await desktopIDE.startLoginFlow();
@@ -111,6 +112,7 @@ export async function openAccountPage(
   failure = 'Could not open account page.',
 ): Promise<void> {
   const answer = await desktopIDE.openExternalUrl({ kind: 'account' }).catch(() => undefined);
-  if (answer?.ok) showStatus(says);
-  else showFailure(answer?.message, failure);
+  if (answer?.ok) return showInSettings(says);
+  showFailure(answer?.message, failure);
+  showInSettings(statusText.peek(), READING_TIME);
 }

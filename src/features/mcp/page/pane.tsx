@@ -6,7 +6,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { WholeText } from '../../../ui/whole-text.tsx';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { Card } from '../../settings/page/card.tsx';
-import { showStatus } from '../../status/page/status.ts';
+import { showInSettings } from '../../settings/page/message.ts';
 import type { ToolList } from '../records.ts';
 import { listTools, mayStart } from './tools.ts';
 
@@ -98,7 +98,7 @@ async function refresh(): Promise<Answer> {
 
 async function enableDemo(): Promise<Answer> {
   const answer = await desktopIDE.mcpEnableDemo();
-  if (answer.ok) showStatus(`Demo MCP enabled (${answer.tools.length} tool(s))`);
-  else showStatus(answer.message || 'Could not enable demo MCP', 6_000);
+  if (answer.ok) showInSettings(`Demo MCP enabled (${answer.tools.length} tool(s))`);
+  else showInSettings(answer.message || 'Could not enable demo MCP', 6_000);
   return answer;
 }

@@ -5,7 +5,7 @@ import { useEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { Card } from '../../settings/page/card.tsx';
-import { showStatus } from '../../status/page/status.ts';
+import { showInSettings } from '../../settings/page/message.ts';
 import { type Memory, QAV_MEMORY_TEXT_MAX, withoutRemember } from '../memory.ts';
 import { known, loadMemories, take } from './memories.ts';
 
@@ -48,11 +48,11 @@ function NewMemory() {
   const text = useSignal('');
   const add = async () => {
     const fact = withoutRemember(text.peek());
-    if (!fact) return showStatus('Enter a memory first');
+    if (!fact) return showInSettings('Enter a memory first');
     const answer = take(await desktopIDE.memoriesAdd({ text: fact, source: 'settings' }));
-    if (!answer.ok) return showStatus(answer.message || 'Could not save memory');
+    if (!answer.ok) return showInSettings(answer.message || 'Could not save memory');
     text.value = '';
-    showStatus(answer.duplicate ? 'Memory already exists' : 'Memory saved');
+    showInSettings(answer.duplicate ? 'Memory already exists' : 'Memory saved');
   };
   return (
     <form
@@ -78,7 +78,7 @@ function NewMemory() {
 function Row({ memory: { id, text, source, created_at } }: { memory: Memory }) {
   const remove = async () => {
     const answer = take(await desktopIDE.memoriesDelete({ id }));
-    showStatus(answer.ok ? 'Memory deleted' : answer.message || 'Could not delete memory');
+    showInSettings(answer.ok ? 'Memory deleted' : answer.message || 'Could not delete memory');
   };
   return (
     <li>
@@ -103,5 +103,5 @@ async function clear(): Promise<void> {
   });
   if (!isSure) return;
   const answer = take(await desktopIDE.memoriesClear());
-  showStatus(answer.ok ? 'All memories cleared' : answer.message || 'Could not clear memories');
+  showInSettings(answer.ok ? 'All memories cleared' : answer.message || 'Could not clear memories');
 }

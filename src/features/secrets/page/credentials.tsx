@@ -5,7 +5,7 @@ import { useEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { Card } from '../../settings/page/card.tsx';
-import { showStatus } from '../../status/page/status.ts';
+import { showInSettings } from '../../settings/page/message.ts';
 import type { SecretKey } from '../channels.ts';
 
 interface Credential {
@@ -95,20 +95,20 @@ function CredentialField({ credential }: { credential: Credential }) {
   const write = (text: string) => void (typed.value = { ...typed.peek(), [key]: text });
   const store = async () => {
     const value = typed.peek()[key]?.trim();
-    if (!value) return showStatus(`Enter ${label} before storing.`);
+    if (!value) return showInSettings(`Enter ${label} before storing.`);
     const answer = await desktopIDE.secureCredentialSet({ key, value }).catch(() => undefined);
-    if (!answer?.ok) return showStatus(answer?.message || `Could not store ${label}.`);
+    if (!answer?.ok) return showInSettings(answer?.message || `Could not store ${label}.`);
     write('');
     await refreshSecureCredentialStateUi();
-    showStatus(`${label} stored in OS secure storage.`);
+    showInSettings(`${label} stored in OS secure storage.`);
   };
   const clear = async () => {
     const question = `Remove ${label} from OS secure storage?`;
     if (!(await confirmWithRemember(`Clear ${label}`, question, `clear_secure_credential_${key}`))) return;
     const answer = await desktopIDE.secureCredentialClear({ key }).catch(() => undefined);
-    if (!answer?.ok) return showStatus(answer?.message || `Could not clear ${label}.`);
+    if (!answer?.ok) return showInSettings(answer?.message || `Could not clear ${label}.`);
     await refreshSecureCredentialStateUi();
-    showStatus(`${label} cleared from secure storage.`);
+    showInSettings(`${label} cleared from secure storage.`);
   };
   const shared = {
     value: typed.value[key] ?? '',

@@ -24,10 +24,10 @@ import { fieldOf, ListView } from '../../../ui/list-view.tsx';
 import { askUnsaved, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { dropChanges } from '../../preferences/page/settings.ts';
 import { PANELS, type PanelId } from '../../preferences/panels.ts';
-import { statusText } from '../../status/page/status.ts';
 import { Places } from '../../workbench/page/part.tsx';
 import { settingsPanes } from '../../workbench/page/places.ts';
 import { hasUnsavedSettings, openDocs, refillDraft, saveDraft } from './edit.ts';
+import { settingsMessage } from './message.ts';
 import { navigation, panels, searchPanels, searchText, setSettingsPanel, shownPanel } from './navigation.ts';
 
 const ICONS: Readonly<Record<PanelId, LucideIcon>> = {
@@ -90,8 +90,7 @@ function SettingsDialog({ close }: { close: () => void }) {
           <Places of={settingsPanes.value.filter(({ panel }) => panel === shown.id)} />
         </div>
         <footer>
-          {/* The status bar lies in the dark behind the dialog. */}
-          <output class="settings-message">{statusText.value === 'Ready' ? '' : statusText.value}</output>
+          <output class="settings-message">{settingsMessage}</output>
           <button type="button" id="settingsCancelBtn" onClick={leave}>
             Close
           </button>

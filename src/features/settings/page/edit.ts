@@ -3,9 +3,9 @@ import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { DEFAULT_KEYBINDINGS } from '../../preferences/chords.ts';
 import { changeSettings, isKept, saveSettings, settings } from '../../preferences/page/settings.ts';
-import { showStatus } from '../../status/page/status.ts';
 import { pullSharedTerminalLayoutFromStorage } from '../../workbench/page/panel.ts';
 import { type Draft, draftOf, readDraft } from '../draft.ts';
+import { showInSettings } from './message.ts';
 
 /** How long a reason stays that somebody must read, in ms. */
 const READING_TIME = 6_000;
@@ -32,18 +32,18 @@ export const hasUnsavedSettings = (): boolean =>
 export async function saveDraft(): Promise<boolean> {
   const { problem, ...changes } = readDraft(edited.peek());
   if (problem) {
-    showStatus(problem, READING_TIME);
+    showInSettings(problem, READING_TIME);
     return false;
   }
   const { aiAutoApplyActions, aiAutoApplyInferredEdits } = settings.peek();
   try {
     await saveSettings({ ...changes, aiAutoApplyActions, aiAutoApplyInferredEdits });
   } catch (error) {
-    showStatus((error as Error).message, READING_TIME);
+    showInSettings((error as Error).message, READING_TIME);
     return false;
   }
   pullSharedTerminalLayoutFromStorage();
-  showStatus('Settings saved');
+  showInSettings('Settings saved');
   return true;
 }
 
@@ -51,7 +51,7 @@ export async function saveDraft(): Promise<boolean> {
 export function resetShortcuts(): void {
   changeSettings({ keybindings: DEFAULT_KEYBINDINGS });
   editDraft({ keybindings: DEFAULT_KEYBINDINGS });
-  showStatus('Shortcuts reset');
+  showInSettings('Shortcuts reset');
 }
 
 /** Anything but "vs" is dark. */
@@ -60,29 +60,29 @@ export async function applyColorThemeQuick(name: unknown): Promise<void> {
   editDraft({ editorPreferences: { ...edited.peek().editorPreferences, theme } });
   try {
     await saveSettings({ editorPreferences: { ...settings.peek().editorPreferences, theme } });
-    showStatus(theme === 'vs' ? 'Theme: Light' : 'Theme: Dark');
+    showInSettings(theme === 'vs' ? 'Theme: Light' : 'Theme: Dark');
   } catch (error) {
-    showStatus((error as Error).message, READING_TIME);
+    showInSettings((error as Error).message, READING_TIME);
   }
 }
 
 /** Takes over what another editor's settings have in common with ours, until they are saved. */
 export async function runImportVsCodeSettingsFlow(): Promise<void> {
-  showStatus('Reading VS Code settings.json…', 0);
+  showInSettings('Reading VS Code settings.json…', 0);
   try {
     const answer = await desktopIDE.importVsCodeSettings();
-    if (!answer.ok) return showStatus(answer.message || 'Import canceled.', READING_TIME);
+    if (!answer.ok) return showInSettings(answer.message || 'Import canceled.', READING_TIME);
     changeSettings({ editorPreferences: { ...settings.peek().editorPreferences, ...answer.editorPartial } });
     editDraft({ editorPreferences: draftOf(settings.peek()).editorPreferences });
     const from = answer.fileLabel || 'VS Code';
-    showStatus(`Imported from ${from} — open Settings and click Save to keep.`, READING_TIME);
+    showInSettings(`Imported from ${from} — open Settings and click Save to keep.`, READING_TIME);
   } catch {
-    showStatus('VS Code import failed.');
+    showInSettings('VS Code import failed.');
   }
 }
 
 export async function openDocs(): Promise<void> {
   const answer = await desktopIDE.openDocs().catch(() => undefined);
-  if (answer?.ok) showStatus('Opening documentation in your browser…');
-  else showStatus(answer?.message || 'Could not open documentation.', READING_TIME);
+  if (answer?.ok) showInSettings('Opening documentation in your browser…');
+  else showInSettings(answer?.message || 'Could not open documentation.', READING_TIME);
 }

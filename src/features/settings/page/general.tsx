@@ -6,10 +6,10 @@ import { Switch } from '../../../ui/controls.tsx';
 import { clearRememberedChoices } from '../../dialogs/page/remembered.tsx';
 import type { PanelId } from '../../preferences/panels.ts';
 import type { ReportTest, ReportTestResult } from '../../reports/channels.ts';
-import { showStatus } from '../../status/page/status.ts';
 import { findCommand } from '../../workbench/page/commands.ts';
 import { Card, Row } from './card.tsx';
 import { draft, editDraft, runImportVsCodeSettingsFlow } from './edit.ts';
+import { showInSettings } from './message.ts';
 import { filledPanels, setSettingsPanel } from './navigation.ts';
 
 export function UpdatesCard() {
@@ -51,14 +51,14 @@ export function TelemetryCard() {
       const answer = await send({ mode: mode.peek(), message: message.peek().trim() });
       if (answer.ok) {
         const id = answer.eventId;
-        showStatus(`${name} Sentry event sent${id ? ` (${id.slice(0, 12)}...)` : '.'}`);
+        showInSettings(`${name} Sentry event sent${id ? ` (${id.slice(0, 12)}...)` : '.'}`);
         result.value = `${name} test sent (${answer.mode || 'message'})${id ? ` - Event ID: ${id}` : ''}`;
       } else {
-        showStatus(answer.message || `${name} Sentry test failed.`);
+        showInSettings(answer.message || `${name} Sentry test failed.`);
         result.value = `${name} test failed: ${answer.message || 'Unknown error'}`;
       }
     } catch {
-      showStatus(`${name} Sentry test failed.`);
+      showInSettings(`${name} Sentry test failed.`);
       result.value = `${name} test failed: could not send event.`;
     }
     sending.value = '';

@@ -2,8 +2,8 @@
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { createList } from '../../../ui/list.ts';
 import { filterSettingsNav, PANELS, type PanelId, panelNamed } from '../../preferences/panels.ts';
-import { showStatus } from '../../status/page/status.ts';
 import { settingsPanes } from '../../workbench/page/places.ts';
+import { showInSettings } from './message.ts';
 
 /** A panel shows once a feature has put something into it. */
 export const filledPanels = computed(() =>
@@ -34,6 +34,6 @@ export function searchPanels(wanted: string): void {
   const before = shownPanel.peek();
   text.value = wanted;
   const { panels: left, isUnmatched } = navigation.peek();
-  if (isUnmatched) showStatus('No matching settings');
+  if (isUnmatched) showInSettings('No matching settings');
   setSettingsPanel(left.includes(before) ? before : left[0]);
 }

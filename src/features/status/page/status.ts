@@ -8,18 +8,21 @@ const IDLE = 'Ready';
 /** How long a message stays, in ms. */
 const HOLD = 1400;
 
-export const statusText = signal(IDLE);
-let timer: ReturnType<typeof setTimeout> | undefined;
-
-/**
- * Says something that the page composed itself, as it stands. After `hold` ms the line says "Ready" again; 0
- * keeps the message until the next one.
- */
-export function showStatus(text: string, hold = HOLD): void {
-  clearTimeout(timer);
-  statusText.value = text.trim();
-  if (hold > 0) timer = setTimeout(() => (statusText.value = IDLE), hold);
+/** A line that says one thing at a time, and `idle` in between. */
+export function createStatusLine(idle: string) {
+  const text = signal(idle);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** After `hold` ms the line is idle again; 0 keeps the message until the next one. */
+  const say = (message: string, hold = HOLD): void => {
+    clearTimeout(timer);
+    text.value = message.trim();
+    if (hold > 0) timer = setTimeout(() => (text.value = idle), hold);
+  };
+  return { text, say };
 }
+
+/** Says something that the page composed itself, as it stands. */
+export const { text: statusText, say: showStatus } = createStatusLine(IDLE);
 
 /** A failure that the workbench has told of. */
 export interface Diagnostic {
