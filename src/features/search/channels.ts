@@ -86,11 +86,11 @@ export interface RestoreResult {
 }
 
 export const searchChannels = {
-  /** `search` comes back with the hits that are told before the answer. */
-  searchInFiles: request<SearchRequest & { readonly search: number }, SearchResult>(
-    'ide:search-in-files',
-    'or empty',
-  ),
+  /** `search` comes back with the hits that are told before the answer; `isName` leaves out longer names. */
+  searchInFiles: request<
+    SearchRequest & { readonly search: number; readonly isName?: boolean },
+    SearchResult
+  >('ide:search-in-files', 'or empty'),
   onSearchHits: push<{ readonly search: number; readonly results: readonly ProjectSearchHit[] }>(
     'ide:search-hits',
     'as is',

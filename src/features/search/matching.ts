@@ -17,19 +17,30 @@ export interface FoundLine {
 interface Look {
   /** Letter case counts. */
   readonly isExact?: boolean;
+  /** It is a name: letter case counts, and longer names that hold it do not. */
+  readonly isName?: boolean | undefined;
   readonly most: number;
 }
 
+const IN_NAME = '[\\p{L}\\p{N}_$-]';
+/** A text as a part of a regular expression. */
+export const escapePattern = (text: string): string => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&');
+
 /** The first lines that hold the words. */
-export function linesWith(text: string, query: string, { isExact = false, most }: Look): FoundLine[] {
+export function linesWith(
+  text: string,
+  query: string,
+  { isName = false, isExact = isName, most }: Look,
+): FoundLine[] {
   const fold = (line: string) => (isExact ? line : line.toLowerCase());
+  const name = isName && new RegExp(`(?<!${IN_NAME})${escapePattern(query)}(?!${IN_NAME})`, 'u');
   const wanted = fold(query);
   const found: FoundLine[] = [];
   if (!fold(text).includes(wanted)) return found;
   let lineNumber = 0;
   for (const line of text.split('\n')) {
     lineNumber++;
-    const at = fold(line).indexOf(wanted);
+    const at = name ? line.search(name) : fold(line).indexOf(wanted);
     if (at < 0) continue;
     const start = at + wanted.length > SHOWN ? at - LEAD : 0;
     found.push({ lineNumber, text: line.slice(start, start + SHOWN).replace(/\r$/, '') });

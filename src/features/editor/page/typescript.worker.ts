@@ -37,3 +37,28 @@ TypeScriptWorker.prototype.getSyntacticDiagnostics = async function (address: st
   const broken = errors.filter(({ code }) => code < TYPESCRIPT_ONLY);
   return broken.length ? broken : errors;
 };
+
+/** What a name can belong to that other files reach without it. */
+const MEMBER = /^(property|method|getter|setter|accessor)$/;
+
+/** Whether a name means something within one function alone: its parameter, or what is declared in it. */
+TypeScriptWorker.prototype.isWithinFunction = async function (address: string, at: number): Promise<boolean> {
+  const [found] = this._languageService.getDefinitionAtPosition(address, at) ?? [];
+  if (!found || MEMBER.test(found.kind)) return false;
+  const { start } = found.textSpan;
+  const isIn = (node: SyntaxNode): boolean =>
+    node.pos <= start &&
+    start < node.end &&
+    ((node.parameters !== undefined && node.name?.getStart() !== start) || node.forEachChild(isIn) === true);
+  return isIn(this._languageService.getProgram().getSourceFile(found.fileName));
+};
+
+interface SyntaxNode {
+  readonly pos: number;
+  readonly end: number;
+  readonly name?: SyntaxNode;
+  /** Of functions alone. */
+  readonly parameters?: unknown;
+  getStart(): number;
+  forEachChild(look: (child: SyntaxNode) => boolean): boolean | undefined;
+}

@@ -2,23 +2,24 @@
 import { basename } from 'node:path';
 import { isOtherTextWith, readBytes, textIn } from '../../workspace/host/reading.ts';
 import type { FileLeft, ProjectSearchHit, ReplacePreviewFile } from '../channels.ts';
-import { countOf, linesWith, MOST_HITS } from '../matching.ts';
+import { countOf, escapePattern, linesWith, MOST_HITS } from '../matching.ts';
 
 export interface Job {
   readonly paths: readonly string[];
   readonly query: string;
+  readonly isName?: boolean | undefined;
 }
 
 const MAX_SEARCH_FILE_BYTES = 1.5 * 1024 * 1024;
 
 /** Lines that hold the words in any letter case. */
-function search({ paths, query }: Job): ProjectSearchHit[] {
+function search({ paths, query, isName }: Job): ProjectSearchHit[] {
   const mayHold = quickTest(query);
   const hits: ProjectSearchHit[] = [];
   for (const filePath of paths) {
     const bytes = readBytes(filePath, MAX_SEARCH_FILE_BYTES + 1);
     if (!bytes || bytes.length > MAX_SEARCH_FILE_BYTES || !mayHold(bytes)) continue;
-    const lines = linesWith(textIn(bytes) ?? '', query, { most: MOST_HITS - hits.length });
+    const lines = linesWith(textIn(bytes) ?? '', query, { isName, most: MOST_HITS - hits.length });
     for (const { lineNumber, text } of lines) hits.push({ filePath, lineNumber, preview: text });
     if (hits.length === MOST_HITS) break;
   }
@@ -28,7 +29,7 @@ function search({ paths, query }: Job): ProjectSearchHit[] {
 /** Most files do not hold the words, and reading them as text takes twice as long as this. */
 function quickTest(query: string): (bytes: Buffer) => boolean {
   if (!/^[\0-\x7f]*$/.test(query)) return () => true;
-  const words = new RegExp(query.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&'), 'i');
+  const words = new RegExp(escapePattern(query), 'i');
   return (bytes) => words.test(bytes.toString('latin1'));
 }
 

@@ -25,11 +25,11 @@ export function registerSearch({ bridge, userData, hasUnsavedElsewhere }: Search
   const unsavedTest = (unsaved: readonly string[], window: PageWindow) => (path: string) =>
     unsaved.some((open) => isSamePath(open, path)) || hasUnsavedElsewhere(path, window);
 
-  bridge.handle(searchChannels.searchInFiles, async ({ search, ...request }, window, signal) => {
+  bridge.handle(searchChannels.searchInFiles, async ({ search, isName, ...request }, window, signal) => {
     const { query, paths, isCut } = await filesFor(request);
     const results: ProjectSearchHit[] = [];
     if (!paths.length) return { results, searchedFiles: 0, isCut };
-    await searchBeside({ query, paths }, signal, (hits) => {
+    await searchBeside({ query, paths, isName }, signal, (hits) => {
       results.push(...hits);
       bridge.push(window, searchChannels.onSearchHits, { search, results: hits });
     });

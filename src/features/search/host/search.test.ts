@@ -65,6 +65,18 @@ describe('a search', () => {
     }
   });
 
+  test('for a name passes over longer ones, and over another letter case', async () => {
+    write('b.js', 'foos(); $foo; a.foo()\nFoo\n');
+    write('c.js', 'foo-bar; foo1; _foo; fooß');
+    await open();
+    const { results } = await desktopIDE.searchInFiles({ folderPath, query: 'foo', isName: true, search: 1 });
+    expect(results?.map(({ filePath, lineNumber }) => [filePath, lineNumber])).toEqual([
+      [at('a.txt'), 1],
+      [at('a.txt'), 2],
+      [at('b.js'), 1],
+    ]);
+  });
+
   test('stays inside the open folder', async () => {
     await open();
     const answer = await desktopIDE.searchInFiles({ folderPath: host.home.folder, query: 'foo', search: 1 });

@@ -40,12 +40,12 @@ async function* inPieces<Answer>(
 
 /** The first hits in the order of the files, told as they are found. */
 export async function searchBeside(
-  { paths, query }: Job,
+  { paths, ...job }: Job,
   signal: AbortSignal,
   tell: (hits: readonly ProjectSearchHit[]) => void,
 ): Promise<void> {
   let left = MOST_HITS;
-  const pieces = inPieces(paths, signal, (thread, paths) => thread('search', { paths, query }));
+  const pieces = inPieces(paths, signal, (thread, paths) => thread('search', { paths, ...job }));
   for await (const hits of pieces) {
     if (hits.length) tell(hits.slice(0, left));
     left -= hits.length;

@@ -7,6 +7,7 @@ import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { followRenames } from './old-name.tsx';
 import { followProgress } from './replace.ts';
 import { followSearch, marksIn, searchText } from './search.ts';
 import { SearchSection } from './search-section.tsx';
@@ -17,6 +18,7 @@ export function installSearch(): void {
   addLineMarks(marksIn);
   followSearch();
   followProgress();
+  followRenames();
 }
 
 async function focusSearch(): Promise<void> {

@@ -1,0 +1,12 @@
+/**
+ * Runs when Escape is pressed anywhere on the page and nothing else has a use for it; what has none itself gives back
+ * false. Gives back what ends that.
+ */
+export function onFreeEscape(run: () => unknown): () => void {
+  const hear = (event: KeyboardEvent) => {
+    const isFree = !event.defaultPrevented && !document.querySelector(':modal, :popover-open:not(.tip)');
+    if (event.key === 'Escape' && isFree && run() !== false) event.preventDefault();
+  };
+  addEventListener('keydown', hear);
+  return () => removeEventListener('keydown', hear);
+}
