@@ -1,6 +1,7 @@
 /** The bar of the inline edit, over the editor beside the text that it is about. */
 import './inline-edit.css';
 import { render } from 'preact';
+import { onFreeEscape } from '../../../ui/escape.ts';
 import { AskBar } from '../../ask/page/ask-bar.tsx';
 import type { KeptBack } from '../../context/redact.ts';
 import { type CodeEditor, editors } from '../../editor/page/editors.ts';
@@ -43,7 +44,7 @@ export function openInlineEdit(editor: CodeEditor | null, typed: string, keptBac
   });
   const end = () => {
     endLast = () => {};
-    removeEventListener('keydown', hearEscape);
+    endEscape();
     for (const each of [gone, ...inEditors]) each.dispose();
     edit.end();
     leave();
@@ -53,12 +54,7 @@ export function openInlineEdit(editor: CodeEditor | null, typed: string, keptBac
     edit.editor.focus();
     end();
   };
-  /** From anywhere on the page, where nothing else has a use for it. */
-  const hearEscape = (event: KeyboardEvent) => {
-    const isFree = !event.defaultPrevented && !document.querySelector(':modal, :popover-open');
-    if (event.key === 'Escape' && isFree && element.checkVisibility()) close();
-  };
-  addEventListener('keydown', hearEscape);
+  const endEscape = onFreeEscape(() => element.checkVisibility() && close());
   const inEditors = [primary, secondary].map((each) =>
     each.addAction({
       id: 'leave-inline-edit',

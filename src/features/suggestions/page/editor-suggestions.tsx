@@ -1,7 +1,9 @@
 /** The suggestions in the editors' place, each with its description. */
 import './suggestions.css';
 import { Pin, PinOff } from 'lucide-preact';
+import { useEffect } from 'preact/hooks';
 import { Empty, IconButton, Switch } from '../../../ui/controls.tsx';
+import { onFreeEscape } from '../../../ui/escape.ts';
 import {
   applyPromptSuggestion,
   isFavorite,
@@ -9,9 +11,10 @@ import {
   suggestionsFavoritesOnly,
   toggleSuggestionFavorite,
 } from './favorites.ts';
-import { closeEditorSuggestions } from './panel.ts';
+import { closeEditorSuggestions, hideEditorSuggestions } from './panel.ts';
 
 export function EditorSuggestions() {
+  useEffect(() => onFreeEscape(hideEditorSuggestions), []);
   return (
     <section class="suggestions" aria-label="Editor Suggestions">
       <header>
