@@ -72,6 +72,9 @@ test('from a first prompt to an undo', async () => {
 
   await ask('change the heading in hello.html to Welcome');
   await button('Review & Apply').click();
+  const line = app.page.locator('.diff code').first();
+  const ligatures = await line.evaluate((code) => getComputedStyle(code).fontVariantLigatures);
+  expect(ligatures, 'each character is drawn by itself').toBe('none');
   expect(read('hello.html')).toContain('<h1>Hello</h1>');
   await button('Apply').click();
   await says('Applied 1 file change');
@@ -90,7 +93,7 @@ test('from a first prompt to an undo', async () => {
   await step.locator('summary').click();
   await step.getByText('2 of 3 passed').waitFor();
 
-  await app.page.locator('.monaco-editor').click();
+  await app.page.locator('#editorArea .view-lines').click();
   await ask('create bye.txt');
   await says('I created bye.txt.');
   // back into the text, though it is another by now
