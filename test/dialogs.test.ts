@@ -37,6 +37,8 @@ test('a pasted path is taken as it is, a wrong one says so, Escape takes nothing
   await path.fill(join(home.folder, 'nowhere'));
   await path.press('Enter');
   await page.getByText('There is no "nowhere" here.').waitFor();
+  await path.fill(join(home.folder, 'nowhere', 'at all'));
+  await page.getByText('There is no such folder.').waitFor();
   await path.press('End');
   await path.fill(`${home.folder}/`);
   await path.pressSequentially(join(home.folder, 'projects'));

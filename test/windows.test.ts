@@ -5,6 +5,7 @@ import { afterEach, expect, test } from 'vitest';
 import { startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp, startDisplay, startHost } from './app.ts';
 import { eventually } from './eventually.ts';
+import { makeHome } from './home.ts';
 
 let app: App;
 afterEach(() => app?.close());
@@ -58,6 +59,29 @@ test('a page that crashes is reported, and so is an engine', async () => {
   process.kill(Number.parseInt(main!, 10), 'SIGKILL');
   expect(await app.host.ended).toBe(0);
   await eventually(() => platform.requests('api/ide/client-errors')[1], 'another report');
+  await platform.close();
+});
+
+test('a workbench that does not load is reported, without the address that opens it once', async () => {
+  const platform = await startPlatform();
+  const home = makeHome();
+  const display = await startDisplay();
+  const host = startHost(home, {
+    env: {
+      ...display.env,
+      KUV_IDE_BROWSER: '',
+      // Nobody answers there.
+      KUV_IDE_BROWSER_ARGS: '--proxy-server=127.0.0.1:9 --proxy-bypass-list=<-loopback>',
+      KUV_IDE_APP_URL: platform.url,
+      KUV_IDE_CLIENT_ERROR_TOKEN: 'token',
+    },
+  });
+  const report = await eventually(() => platform.requests('api/ide/client-errors')[0], 'a report');
+  expect(report.body).toMatchObject({ message: 'Renderer failed to load', level: 'error' });
+  expect(JSON.stringify(report.body)).not.toContain('workbench.localhost');
+  await host.stop();
+  await display.stop();
+  home.remove();
   await platform.close();
 });
 

@@ -38,6 +38,7 @@ export async function pickPath(
       separator: sep,
       name,
       entries: listing.entries,
+      isMissing: listing.isMissing ?? false,
       problem: problem ?? listing.problem,
       exists,
     });
@@ -46,7 +47,6 @@ export async function pickPath(
     if (!wish) return undefined;
 
     if ('show' in wish) {
-      // While a path is being typed most of what stands there does not exist yet: an empty list says enough.
       enter(absolute(wish.show, folder), wish.keep);
     } else if ('create' in wish) {
       const made = absolute(wish.create, folder);
@@ -87,7 +87,7 @@ function absolute(text: string, folder: string): string {
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
-function listFolder(folder: string): { entries: Entry[]; problem?: string } {
+function listFolder(folder: string): { entries: Entry[]; isMissing?: boolean; problem?: string } {
   try {
     const entries = readdirSync(folder, { withFileTypes: true }).map((entry) => ({
       name: entry.name,
@@ -97,7 +97,7 @@ function listFolder(folder: string): { entries: Entry[]; problem?: string } {
     return { entries };
   } catch (error) {
     const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
-    return { entries: [], ...(!isMissing && { problem: 'This folder cannot be opened.' }) };
+    return { entries: [], ...(isMissing ? { isMissing } : { problem: 'This folder cannot be opened.' }) };
   }
 }
 

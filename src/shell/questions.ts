@@ -37,6 +37,8 @@ export interface PickerView {
   /** The folder on show, with a separator at its end. */
   readonly folder: string;
   readonly entries: readonly Entry[];
+  /** There is no such folder, or not yet: its path may still be typed. */
+  readonly isMissing: boolean;
   readonly separator: string;
   /** The name in the path field, behind the folder. */
   readonly name: string;

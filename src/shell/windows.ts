@@ -1,4 +1,5 @@
 /** The workbench's windows in a browser engine, driven over its pipe. */
+import type { Protocol } from 'devtools-protocol';
 import type { PageWindow } from '../bridge/host/bridge.ts';
 import { type PageServer, SPLASH_HOST, WORKBENCH_HOST } from '../bridge/host/server.ts';
 import { DISPLAY_NAME } from '../features/messages/messages.ts';
@@ -118,8 +119,22 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       await pipe.send('Page.enable', undefined, session);
       settle(window);
     };
-    pipe.on('Target.targetCreated', arrive);
-    pipe.on('Target.targetInfoChanged', arrive);
+    /**
+     * Keys that no page hears, as before a window has its own, are the engine's: some open windows of an ordinary
+     * browser, each with its page for new tabs.
+     */
+    const closeOrdinary = ({
+      targetInfo: { type, targetId, url },
+    }: {
+      targetInfo: Protocol.Target.TargetInfo;
+    }) => {
+      if (type !== 'page' || !/^(chrome|edge):\/\/new-?tab/.test(url)) return;
+      void pipe.send('Target.closeTarget', { targetId }).catch(() => {});
+    };
+    for (const event of ['Target.targetCreated', 'Target.targetInfoChanged'] as const) {
+      pipe.on(event, arrive);
+      pipe.on(event, closeOrdinary);
+    }
     pipe.on('Target.targetDestroyed', ({ targetId }) => {
       const gone = [...open.values()].find((window) => window.target === targetId);
       if (!gone) return;
@@ -238,7 +253,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       const url = `http://${WORKBENCH_HOST}${server.oneTimePath()}?window=${name}`;
       const { errorText } = await pipe.send('Page.navigate', { url }, session);
       if (errorText) {
-        const context = { scope: 'renderer', errorDescription: errorText, url };
+        const context = { scope: 'renderer', errorDescription: errorText };
         options.onFailure('Renderer failed to load', { level: 'error', context });
       }
       // An older engine opens them by key only.

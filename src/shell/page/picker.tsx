@@ -17,7 +17,8 @@ interface PickerProps {
 }
 
 export function Picker({ view, wish, cancel }: PickerProps) {
-  const { pick, title, confirmLabel, filters, places, folder, separator, problem, exists } = view.value;
+  const { pick, title, confirmLabel, filters, places, folder, separator, isMissing, problem, exists } =
+    view.value;
   const text = useSignal(folder + view.value.name);
   /** What was typed behind the folder; the list shows what begins with it. */
   const typed = useSignal('');
@@ -199,7 +200,7 @@ export function Picker({ view, wish, cancel }: PickerProps) {
               </>
             )}
           </ListView>
-          {isEmpty && <p>{typed.value ? 'Nothing here begins like this.' : emptyText(pick)}</p>}
+          {isEmpty && <p>{isMissing ? 'There is no such folder.' : emptyText(pick, typed.value)}</p>}
         </div>
       </div>
       <footer>
@@ -269,8 +270,10 @@ function nameIn(path: string, separator: string): string {
   return path.slice(cut + 1);
 }
 
-const emptyText = (pick: PickerView['pick']) =>
-  pick === 'folder' ? 'No folders in here.' : 'No files of this kind in here.';
+function emptyText(pick: PickerView['pick'], typed: string): string {
+  if (typed) return 'Nothing here begins like this.';
+  return pick === 'folder' ? 'No folders in here.' : 'No files of this kind in here.';
+}
 
 function NewFolder({ create }: { create: (name: string) => void }) {
   return (
