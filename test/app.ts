@@ -60,6 +60,8 @@ export interface App {
   readonly page: Page;
   readonly home: Home;
   readonly host: Host;
+  /** Where the real window is, for keys and buttons that its engine takes before the page. */
+  readonly display?: string;
   close(): Promise<void>;
 }
 
@@ -75,16 +77,16 @@ export async function startApp(options: StartOptions & { readonly window?: boole
   };
   try {
     const open = options.window ? openInWindow : openInBrowser;
-    const { page, host } = await open(home, options, ends);
+    const { page, host, display } = await open(home, options, ends);
     await page.waitForFunction(() => document.body?.childElementCount > 0);
-    return { page, host, home, close };
+    return { page, host, display, home, close };
   } catch (error) {
     await close();
     throw error;
   }
 }
 
-type Opened = Pick<App, 'page' | 'host'>;
+type Opened = Pick<App, 'page' | 'host' | 'display'>;
 
 /** One for all tests of a file; each application has a context of its own, which shares nothing. */
 let browser: Promise<Browser> | undefined;
@@ -122,7 +124,7 @@ async function openInWindow(home: Home, options: StartOptions, ends: (() => unkn
   const page = await eventually(() => browser.contexts()[0]?.pages().find(isWorkbench), 'the workbench');
   // Left alone the test's browser client would answer for the person at the window.
   page.context().on('dialog', () => {});
-  return { page, host };
+  return { page, host, display: display.env.DISPLAY };
 }
 
 /** A screen that nobody sees. */

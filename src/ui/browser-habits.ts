@@ -4,6 +4,8 @@
  */
 import { FIELD } from './typing.ts';
 
+/** Where people paste with the middle button. */
+const TEXT = `${FIELD}, .monaco-editor, .xterm`;
 /** A link that would take the workbench's place. */
 const LEAVING = 'a[href]:not([download], [href^="#"])';
 const isIn = (event: Event, places: string) =>
@@ -22,6 +24,8 @@ export function stopBrowserHabits(): void {
   on('drop', isTextForField);
   on('click', (event) => !isIn(event, LEAVING));
   on('auxclick', (event) => !isIn(event, LEAVING));
+  // On Linux it pastes what was selected last, in whatever program, into what has the focus: a tab may be closed beside it.
+  on('mouseup', (event) => event.button !== 1 || isIn(event, TEXT));
   on('wheel', (event) => !event.ctrlKey);
   // Fields and selected text keep the menu that copies and pastes.
   on('contextmenu', (event) => isIn(event, FIELD) || String(getSelection()) !== '');

@@ -1,0 +1,133 @@
+/** Real keys and buttons in the real window: its engine has a use for some of them before, or after, the page. */
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { findProgram } from '../src/search-path.ts';
+import { type App, startApp } from './app.ts';
+
+const program = findProgram('xdotool', process.env);
+
+describe.skipIf(!program)('in the real window', () => {
+  let app: App;
+  const press = (...keys: string[]) => act('key', '--delay', '60', ...keys);
+  const act = (...args: string[]) => execFileSync(program!, args, { env: { DISPLAY: app.display } });
+  const inEditor = () => app.page.locator('#editorArea .view-lines');
+  const tabs = () => app.page.locator('.editor-bar').getByRole('tab').allTextContents();
+  const pages = async () => {
+    const engine = await app.page.context().browser()!.newBrowserCDPSession();
+    const { targetInfos } = await engine.send('Target.getTargets');
+    return targetInfos.filter(({ type }) => type === 'page').map(({ url }) => new URL(url).host);
+  };
+  const open = async (name: string) => {
+    await app.page.getByRole('treeitem', { name, exact: true }).dblclick();
+    await expect.poll(async () => (await tabs()).join()).toContain(name);
+    await inEditor().click();
+  };
+
+  beforeAll(async () => {
+    const use = "import { total } from './price.js';\ntotal();\n";
+    const files = {
+      'shop/a.txt': 'alpha\n',
+      'shop/b.txt': 'beta\n',
+      'shop/c.txt': '',
+      'shop/price.js': 'export function total(list) {\n  const sum = list.length;\n  return sum;\n}\n',
+      'shop/cart.js': use,
+      'shop/lib/bill.js': `${use}const sum = 1;\n`,
+      'shop/other.js': 'const totals = 1;\n',
+    };
+    app = await startApp({ window: true, files });
+    await app.page.locator('.workbench').waitFor();
+    const folderPath = join(app.home.folder, 'shop');
+    await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  });
+  afterAll(() => app?.close());
+
+  test('F12 where there are no definitions says so, and typing goes on', async () => {
+    await open('a.txt');
+    press('F12');
+    await app.page.locator('.message', { hasText: 'No definition found' }).waitFor();
+    press('ctrl+End', 'x');
+    await expect.poll(() => inEditor().textContent()).toContain('x');
+    expect(await pages()).toEqual(['workbench.localhost']);
+  });
+
+  test('Ctrl+S in the composer saves the file in view', async () => {
+    press('ctrl+shift+l');
+    await app.page.locator('#aiPromptInput:focus').waitFor();
+    press('ctrl+s');
+    await expect.poll(() => readFileSync(join(app.home.folder, 'shop/a.txt'), 'utf8')).toContain('x');
+  });
+
+  test('a middle click closes a tab and pastes nothing, but pastes in the text', async () => {
+    await open('c.txt');
+    await open('b.txt');
+    const clickAt = async (x: number, y: number, button: number) => {
+      const [left, top] = await app.page.evaluate(() => [screenX, screenY + outerHeight - innerHeight]);
+      act('mousemove', `${left! + x}`, `${top! + y}`, 'click', `${button}`);
+    };
+    const text = (await inEditor().boundingBox())!;
+    await clickAt(text.x + 5, text.y + 10, 1);
+    press('Home', 'shift+End', 'End');
+    const tab = (await app.page.getByRole('tab', { name: 'c.txt' }).boundingBox())!;
+    await clickAt(tab.x + 20, tab.y + 10, 2);
+    await expect.poll(async () => (await tabs()).join()).not.toContain('c.txt');
+    press('End', 'y');
+    await expect.poll(() => inEditor().textContent()).toBe('betay');
+    await clickAt(text.x + 5, text.y + 10, 2);
+    await expect.poll(async () => (await inEditor().textContent())?.length).toBe('betabetay'.length);
+  });
+
+  test('a renamed name that other files use is named there, until one types on', async () => {
+    await open('price.js');
+    const rename = async (from: string, to: string) => {
+      await inEditor().getByText(from).first().dblclick();
+      press('F2');
+      await app.page.locator('.rename-box input:focus').waitFor();
+      press(...to);
+      press('Return');
+      await expect.poll(() => inEditor().textContent()).toContain(to);
+    };
+    const told = app.page.getByRole('button', { name: 'still stands in' });
+    await rename('total', 'amount');
+    await told.waitFor();
+    expect(await told.textContent()).toBe('total still stands in lib/bill.js, cart.js. Search for it');
+    press('space');
+    await told.waitFor({ state: 'detached' });
+    await rename('sum', 'whole');
+    await rename('amount', 'cost');
+    // This name is new: no other file has it. What came before would have shown by now.
+    expect(await told.count()).toBe(0);
+  });
+
+  test('Escape closes the suggestions, and one types in the file again', async () => {
+    await app.page.getByRole('button', { name: 'Suggestions and updates' }).click();
+    await app.page.getByRole('menuitem', { name: 'Open suggestions' }).click();
+    const suggestions = app.page.getByRole('heading', { name: 'Editor Suggestions' });
+    await suggestions.waitFor();
+    press('Escape');
+    await suggestions.waitFor({ state: 'detached' });
+    press('z');
+    await expect.poll(() => inEditor().textContent()).toContain('z');
+  });
+
+  test('a window of an ordinary browser that a key has opened closes again', async () => {
+    await app.page.evaluate(() => {
+      const frame = document.createElement('iframe');
+      frame.src = 'data:text/html,Another page';
+      frame.style.cssText = 'position: fixed; inset: 200px; z-index: 9';
+      document.body.append(frame);
+    });
+    await app.page.frameLocator('iframe >> nth=-1').getByText('Another page').click();
+    const opened: string[] = [];
+    const engine = await app.page.context().browser()!.newBrowserCDPSession();
+    engine.on('Target.targetCreated', ({ targetInfo }) => opened.push(targetInfo.type));
+    await engine.send('Target.setDiscoverTargets', { discover: true });
+    for (const key of ['ctrl+n', 'ctrl+shift+n']) {
+      opened.length = 0;
+      press(key);
+      await expect.poll(() => opened).toContain('page');
+      await expect.poll(pages).toEqual(['workbench.localhost']);
+    }
+  });
+});
