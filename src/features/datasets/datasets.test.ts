@@ -192,6 +192,18 @@ describe('the store', () => {
     expect(await sumOf(second)).toEqual([3, '1.020 kg is read as 1.02.']);
   });
 
+  test('adds up every row of a long file, wherever it is cut on its way', async () => {
+    const { desktopIDE, drop } = await open({});
+    const rows = Array.from({ length: 100_000 }, (_, at) => `Straße ${at % 8};Düse, ${at};${at % 100}\n`);
+    const filePath = await drop('log.csv', `Linie;Störung;Stück\n${rows.join('')}`);
+    const { summary, previewRows } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
+    // A thousand times 0 to 99.
+    expect(summary).toMatchObject({ rowCount: 100_000, columns: [{}, {}, { sum: 4_950_000, greatest: 99 }] });
+    // Each of the others has a label of its own.
+    expect(summary!.groupings.map(({ column, groups }) => [column, groups.length])).toEqual([['Linie', 8]]);
+    expect(previewRows).toHaveLength(5);
+  });
+
   test('takes only the latest pick, and opens only what lies inside it', async () => {
     const { desktopIDE, at, drop, host } = await open({ 'secret.csv': 'a\n1' });
     const first = await drop('one.csv', 'a\n1');

@@ -20,7 +20,7 @@ export interface Figure {
 }
 
 /** In tables the same cells stand again and again. */
-function remembered<T>(read: (cell: string) => T): (cell: string) => T {
+export function remembered<T>(read: (cell: string) => T): (cell: string) => T {
   const known = new Map<string, T>();
   return (cell) => {
     const found = known.get(cell);
@@ -139,12 +139,22 @@ export function openColumn(name: string, isFirst: boolean) {
     open: { '.': '', ',': '' },
     hasHundreds: false,
   };
-  const times = { count: 0, most: 0, first: '', hasSeconds: false, tells: undefined as Time['tells'] };
+  const times = {
+    count: 0,
+    most: 0,
+    first: '',
+    last: Number.NEGATIVE_INFINITY,
+    isRising: true,
+    hasSeconds: false,
+    tells: undefined as Time['tells'],
+  };
   const units = new Set<string>();
   /** While each is a whole number, one more than the one before. */
   let next: number | undefined;
   let isCounting = true;
   let isWhole = true;
+  /** 00123 is no figure, and what stands below it none either. */
+  let hasCodes = false;
   const lengths = new Set<number>();
   const labels = new Set<string>();
 
@@ -156,6 +166,8 @@ export function openColumn(name: string, isFirst: boolean) {
     const time = readTime(cell);
     if (time) {
       times.first ||= cell;
+      times.isRising &&= time.seconds >= times.last;
+      times.last = time.seconds;
       times.count++;
       times.most = Math.max(times.most, time.seconds);
       times.hasSeconds ||= time.hasSeconds;
@@ -163,6 +175,7 @@ export function openColumn(name: string, isFirst: boolean) {
       return;
     }
     const figure = readFigure(cell);
+    hasCodes ||= !figure && /^0\d+$/.test(cell);
     if (!figure) return;
     figures.count++;
     if (figure.unit && units.size < 9) units.add(figure.unit);
@@ -186,7 +199,7 @@ export function openColumn(name: string, isFirst: boolean) {
     // So long, and all of one length: what stands on labels and orders.
     const isSerial = figures.count > 1 && lengths.size === 1 && next! > 1e8;
     const isCounter = isFirst && isCounting && figures.count > 2;
-    if (isWhole && (isNumbering(name) || isSerial || isCounter)) return 'number';
+    if (hasCodes || (isWhole && (isNumbering(name) || isSerial || isCounter))) return 'number';
     if (units.has('%') || /%|pct|percent|prozent|pourcent|por ?ciento/i.test(name)) return 'percent';
     return units.size > 1 ? 'mixed' : 'amount';
   }
@@ -211,9 +224,9 @@ const MOST_UNITS = 3;
 /** Headings of what names or numbers things, and does not count them as "Number of stops" does. */
 const NUMBERS = [
   /(?:^|[^\p{L}])(?:id|no|nr|num|n[°º]|code|sku|ean|zip|plz|number|numéro|número)[.\s]*$|(?:nummer|nr)\.?$|^(?:id|nr)[^\p{L}]/iu,
-  /^(?:line|shift|machine|station|plant|order|batch|lot|year|month|week|day|hour)$/i,
-  /^(?:linie|schicht|maschine|anlage|werk|auftrag|charge|jahr|monat|woche|kw|tag|pos)\.?$/i,
-  /^(?:ligne|équipe|année|mois|semaine|jour|línea|turno|máquina|año|mes|semana|día)$/i,
+  /^(?:line|shift|machine|station|plant|order|batch|lot|date|year|month|week|day|hour)$/i,
+  /^(?:linie|schicht|maschine|anlage|werk|auftrag|charge|datum|jahr|monat|woche|kw|tag|pos)\.?$/i,
+  /^(?:ligne|équipe|année|mois|semaine|jour|línea|turno|máquina|fecha|año|mes|semana|día)$/i,
 ];
 const isNumbering = (name: string) => {
   const words = name.trim().replace(/(?<=\p{Ll})(?=\p{Lu})/gu, ' ');
@@ -266,12 +279,17 @@ const readAs = (cell: string, mark: Mark) => String(readFigure(cell)!.value[mark
 const readingsOf = (cell: string, likely: Mark) =>
   [likely, other(likely)].map((answer) => ({ answer, text: readAs(cell, answer) }));
 
+/** So many times in their order are no chance. */
+const A_LOG = 8;
+
 /** People write from when, until when, and then how long. */
 function decideTimes(columns: readonly ColumnCells[], answers: Answers, questions: Question[]): Kind[] {
   const told = columns.map((column) => {
     const kind = column.kind();
     if (kind !== 'time') return kind;
-    const { tells, most } = column.times;
+    const { tells, most, isRising, count } = column.times;
+    // What happened stands one after the other.
+    if (!tells && isRising && count >= A_LOG) return 'clock';
     return tells ?? (most < 5 * HOUR ? 'duration' : most >= 12 * HOUR ? 'clock' : 'time');
   });
   const kinds: Kind[] = [];

@@ -2,7 +2,7 @@
  * Finds the tables in a text as spreadsheets and other programs export them. A cell in double quotes may hold the
  * delimiter, line breaks and, doubled, the quote itself. Above a table there may be titles, and below it another one.
  */
-import { isDate, readFigure, readTime } from './notation.ts';
+import { isDate, isEmpty, readFigure, readTime } from './notation.ts';
 
 export interface TableListener {
   /** The rows that follow stand under these headings. */
@@ -67,11 +67,11 @@ export function recordReader(given: string, listener: TableListener) {
   };
 }
 
-const DELIMITERS = ['\t', ';', ','];
+const DELIMITERS = ['\t', ';', ',', '|'];
 /** Some spreadsheets say it in a line of its own, above the headings. */
 const NAMED_DELIMITER = /^\uFEFF?sep=(.)[\r\n]*$/i;
 /** With its quotes: at the beginning of a cell alone they are such. */
-const QUOTED = /(?<=^|[\t;,\r\n] *)"(?:[^"]|"")*"/g;
+const QUOTED = /(?<=^|[\t;,|\r\n] *)"(?:[^"]|"")*"/g;
 
 /** The mark with which several lines have the same several cells; none where the text is a mere list. */
 function delimiterOf(text: string): string {
@@ -199,7 +199,7 @@ function tableFinder(listener: TableListener) {
 
   function take(cells: Cells): void {
     const filled = filledIn(cells);
-    if (!filled) isAfterGap = true;
+    if (cells.every(isEmpty)) isAfterGap = true;
     else if (!headings && isData(cells)) {
       begin(
         cells.map((_, at) => `Column ${at + 1}`),

@@ -13,6 +13,7 @@ import {
   openColumn,
   readFigure,
   readTime,
+  remembered,
   written,
 } from './notation.ts';
 
@@ -80,11 +81,16 @@ export function openSurvey(columns: readonly string[]) {
 }
 export type Survey = ReturnType<typeof openSurvey>;
 
-const TOTAL_WORDS =
-  'grand total|sub-?total|totals?|(?:gesamt|end|zwischen)?summe|gesamt|insgesamt|sum|total général|sous-total|somme|suma|totale|totaal|итого|всего|toplam|razem|合计|总计|合計';
-const BEGINS_AS_TOTAL = new RegExp(`^(?:${TOTAL_WORDS})(?!\\p{L})`, 'iu');
-const IS_TOTAL = new RegExp(`^(?:${TOTAL_WORDS})[\\s:.]*$`, 'iu');
-const IS_AVERAGE = /^(?:average|avg|mean|mittelwert|durchschnitt|ø|moyenne|promedio|media)[\s:.]*$/i;
+const TOTAL =
+  '(?:(?:grand|sub|sous|general)[ -]?)?totals?(?: général| general)?|(?:gesamt|end|zwischen|total)?summen?|gesamt(?:ergebnis)?|insgesamt|ergebnis|sum|somme|suma|totale|totaal|итого|общий итог|всего|toplam|razem|合计|总计|合計';
+const AVERAGE = 'average|avg|mean|mittelwert|durchschnitt|ø|moyenne|promedio|media';
+const IS_ALONE = new RegExp(`^(?:${TOTAL}|${AVERAGE})[\\s:.]*$`, 'iu');
+const IS_WITH_MORE = new RegExp(`^(?:${TOTAL})(?!\\p{L})|\\s(?:${TOTAL})[\\s:.]*$`, 'iu');
+/** "Total"; "Total June", unless a customer is named so; or anything else. */
+const readName = remembered((cell) =>
+  IS_ALONE.test(cell) ? 'total' : IS_WITH_MORE.test(cell) ? 'perhaps' : 'other',
+);
+const IS_AVERAGE = new RegExp(`^(?:${AVERAGE})`, 'iu');
 
 const MOST_GROUPINGS = 4;
 
@@ -98,29 +104,29 @@ export function openSummary(survey: Survey, likely: Mark, answers: Answers, note
   /** Since the last row of totals. */
   let part = columns.map(() => 0);
   let partRows = 0;
+  /** A row of totals has fewer names than any other. */
+  let leastTexts = Number.POSITIVE_INFINITY;
   const totals: string[] = [];
   const stated: { name: string; at: number; value: number; sum: number | undefined }[] = [];
   const odd = new Map<number, { count: number; cell: string }>();
 
   /** Whether a row adds up others; then it says what it has to say. */
   function isTotals(row: Cells, values: readonly (number | undefined)[]): boolean {
-    const name = row.find((cell) => !isEmpty(cell)) ?? '';
-    if (IS_AVERAGE.test(name)) return true;
-    const isNameless = !row.some((cell, at) => values[at] === undefined && !isEmpty(cell));
-    if (!isNameless && !BEGINS_AS_TOTAL.test(name)) return false;
+    const texts = row.filter((cell, at) => values[at] === undefined && !isEmpty(cell));
+    const name = texts.find((cell) => readName(cell) !== 'other') ?? '';
+    const isAlone = name !== '' && name === texts[0] && readName(name) === 'total';
+    const isSparse = texts.length < leastTexts && partRows > 1;
+    if (!name && !isSparse) return false;
     const given = values.flatMap((value, at) => (value !== undefined && isSummed[at] ? { at, value } : []));
-    const fits = ({ at, value }: { at: number; value: number }) =>
-      [columns[at]!.sum(), part[at]!].some((sum) => isSame(value, sum, row[at]!, columns[at]!.kind));
-    const fitting = given.filter(fits);
-    const hasNames = kinds.includes('text');
-    const isOne =
-      IS_TOTAL.test(name) ||
-      (BEGINS_AS_TOTAL.test(name) && fitting.length > 0) ||
-      (isNameless && hasNames && partRows > 1 && given.length > 0 && fitting.length === given.length);
-    if (!isOne) return false;
-    totals.push(isNameless ? '' : name);
+    const fitting = given.filter(({ at, value }) =>
+      [columns[at]!.sum(), part[at]!].some((sum) => isSame(value, sum, row[at]!, columns[at]!.kind)),
+    );
+    const isFitting = given.length > 0 && fitting.length === given.length;
+    if (!isAlone && !(name && fitting.length && partRows) && !(isSparse && isFitting)) return false;
+    if (IS_AVERAGE.test(name)) return true;
+    totals.push(texts[0] ?? '');
     for (const { at, value } of given.filter((one) => !fitting.includes(one))) {
-      stated.push({ name, at, value, sum: partRows ? part[at] : undefined });
+      stated.push({ name: texts[0] ?? '', at, value, sum: partRows ? part[at] : undefined });
     }
     part = columns.map(() => 0);
     partRows = 0;
@@ -136,6 +142,10 @@ export function openSummary(survey: Survey, likely: Mark, answers: Answers, note
     if (isBare && cells.filter((cell) => !isEmpty(cell)).length < 2) return;
     rowCount++;
     partRows++;
+    leastTexts = Math.min(
+      leastTexts,
+      cells.filter((cell, at) => values[at] === undefined && !isEmpty(cell)).length,
+    );
     for (const [at, value] of values.entries()) {
       if (value !== undefined) {
         columns[at]!.add(value);
