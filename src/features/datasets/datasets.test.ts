@@ -176,7 +176,7 @@ describe('the store', () => {
       const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
       return [summary!.columns[1]!.sum, ...summary!.notes];
     };
-    const nobodyAsked = [2155, '1.020 kg is read as 1020.'];
+    const nobodyAsked = [2155, '1.020 kg is read as 1020, not as 1.02.'];
     const first = await importIt({});
     expect(await sumOf(first)).toEqual(nobodyAsked);
     const second = await importIt({ answers: { mark: '.' }, replaces: first });
@@ -187,9 +187,9 @@ describe('the store', () => {
     const folder = join(rootPath, 'datasets', second);
     rmSync(join(folder, 'summary.json'));
     expect(await sumOf(second)).toEqual([2.155]);
-    // Somebody puts another file there.
+    // Somebody puts another file there, which leaves nothing open.
     writeFileSync(join(folder, 'source.csv'), `${text}C;0.845 kg\n`);
-    expect(await sumOf(second)).toEqual([3, '1.020 kg is read as 1.02.']);
+    expect(await sumOf(second)).toEqual([3]);
   });
 
   test('adds up every row of a long file, wherever it is cut on its way', async () => {

@@ -17,6 +17,8 @@ export interface Figure {
   readonly open?: Mark | undefined;
   readonly decimals: number;
   readonly unit: string;
+  /** Kilograms or thousands follow it; without them it would be another figure. */
+  readonly isScaled: boolean;
 }
 
 /** In tables the same cells stand again and again. */
@@ -60,6 +62,7 @@ export const readFigure = remembered((cell): Figure | undefined => {
     ...number,
     value: { '.': signed(number.value['.']), ',': signed(number.value[',']) },
     unit: unitOf([currency, suffix].join(' ')),
+    isScaled: /\p{L}/u.test(suffix) && !isCurrency(suffix),
   };
 });
 
@@ -70,7 +73,7 @@ const unitOf = (text: string) =>
     .toLowerCase()
     .replace(/(?<=\p{L}\p{L})s$/u, '');
 
-function readDigits(text: string, isPercent: boolean): Omit<Figure, 'unit'> | undefined {
+function readDigits(text: string, isPercent: boolean): Omit<Figure, 'unit' | 'isScaled'> | undefined {
   const same = (value: number, proven?: Mark, decimals = 0) => ({
     value: { '.': value, ',': value },
     proven,
@@ -105,7 +108,7 @@ export interface Time {
 }
 
 const TIME =
-  /^([-−])?(\d{1,5})(?::|\s?h\s?)([0-5]\d)(?::([0-5]\d)(?:[.,]\d+)?)?\s*(?:([ap])\.?m\.?|(uhr)|(h|hrs?|std\.?|min)\.?)?$/i;
+  /^([-−])?(\d{1,5})(?::(?=\d\d)|\s?h\s?)([0-5]?\d)(?::([0-5]\d)(?:[.,]\d+)?)?\s*(?:([ap])\.?m\.?|(uhr)|(h|hrs?|std\.?|m|min)\.?)?$/i;
 
 export const readTime = remembered((cell): Time | undefined => {
   const [, minus, hours, minutes, seconds, half, clock, unit] = TIME.exec(cell) ?? [];
@@ -119,7 +122,7 @@ const HOUR = 3600;
 const DAY = 24 * HOUR;
 
 const IS_DATE =
-  /^(?:\d{4}[-/.]\d{1,2}(?:[-/.]\d{1,2})?|\d{1,2}[-/.]\d{1,2}[-/.](?:\d{4}|\d{2})|(?:0?[1-9]|1[0-2])[./](?:19|20)\d\d)(?!\d)/;
+  /^(?:(?:19|20)\d\d(?:[-/]\d{1,2}|[-/.]\d{1,2}[-/.]\d{1,2})|\d{1,2}[-/.]\d{1,2}[-/.](?:\d{4}|\d{2})|(?:0?[1-9]|1[0-2])[./](?:19|20)\d\d)(?!\d)/;
 export const isDate = remembered((cell) => IS_DATE.test(cell));
 
 /** "-" and "—" stand for nothing. */
@@ -137,7 +140,7 @@ export function openColumn(name: string, isFirst: boolean) {
     decimals: 0,
     proven: { '.': 0, ',': 0 },
     open: { '.': '', ',': '' },
-    hasHundreds: false,
+    hundreds: 0,
   };
   const times = {
     count: 0,
@@ -149,6 +152,8 @@ export function openColumn(name: string, isFirst: boolean) {
     tells: undefined as Time['tells'],
   };
   const units = new Set<string>();
+  let hasScale = false;
+  let hasNone = false;
   /** While each is a whole number, one more than the one before. */
   let next: number | undefined;
   let isCounting = true;
@@ -179,12 +184,14 @@ export function openColumn(name: string, isFirst: boolean) {
     if (!figure) return;
     figures.count++;
     if (figure.unit && units.size < 9) units.add(figure.unit);
+    hasScale ||= figure.isScaled;
+    hasNone ||= !figure.unit && figure.value['.'] !== 0;
     if (figure.proven) figures.proven[figure.proven]++;
     if (figure.open) figures.open[figure.open] ||= cell;
     else figures.decimals = Math.max(figures.decimals, figure.decimals);
     const isPlain = /^\d+$/.test(cell);
     const value = figure.value['.'];
-    if (isPlain && value >= 100) figures.hasHundreds = true;
+    if (isPlain && value >= 100) figures.hundreds++;
     isWhole &&= isPlain;
     isCounting &&= isPlain && (next === undefined || next === value);
     next = value + 1;
@@ -201,16 +208,15 @@ export function openColumn(name: string, isFirst: boolean) {
     const isCounter = isFirst && isCounting && figures.count > 2;
     if (hasCodes || (isWhole && (isNumbering(name) || isSerial || isCounter))) return 'number';
     if (units.has('%') || /%|pct|percent|prozent|pourcent|por ?ciento/i.test(name)) return 'percent';
-    return units.size > 1 ? 'mixed' : 'amount';
+    return units.size > 1 || (hasScale && hasNone) ? 'mixed' : 'amount';
   }
 
   /** What its own figures say of the mark before decimals. */
   function mark(): Mark | undefined {
-    const { proven, open, hasHundreds } = figures;
-    for (const one of ['.', ','] as const) if (proven[one] > 4 * proven[other(one)]) return one;
+    const { proven, open, hundreds } = figures;
     // Beside 950, 1.020 is a thousand.
-    const isDecided = hasHundreds && !proven['.'] && !proven[','];
-    if (isDecided && Boolean(open['.']) !== Boolean(open[','])) return open['.'] ? ',' : '.';
+    const votesFor = (one: Mark) => proven[one] + (open[other(one)] ? hundreds : 0);
+    for (const one of ['.', ','] as const) if (votesFor(one) > 4 * votesFor(other(one))) return one;
     return undefined;
   }
 
@@ -264,13 +270,15 @@ export function decide(columns: readonly ColumnCells[], likely: Mark, answers: A
   if (asked)
     questions.push({ about: 'mark', cell: openIn(asked), readings: readingsOf(openIn(asked), likely) });
   const marks = own.map((mark) => mark ?? common ?? answer);
-  const shown = columns.findIndex((column, at) => isFigure(at) && openIn(column));
+  const isTold = ({ figures: { proven } }: ColumnCells) => proven['.'] + proven[','] > 0;
+  const shown = columns.findIndex((column, at) => isFigure(at) && openIn(column) && !isTold(column));
   const examples = questions
     .filter(({ about }) => about === 'times' && !answers.times)
     .map(({ cell, readings }) => `${cell} is read as ${readings[0]!.text}.`);
   if (shown >= 0 && !(asked && answers.mark)) {
     const cell = openIn(columns[shown]!);
-    examples.push(`${cell} is read as ${readAs(cell, marks[shown]!)}.`);
+    const [is, isNot] = readingsOf(cell, marks[shown]!).map(({ text }) => text);
+    examples.push(`${cell} is read as ${is}, not as ${isNot}.`);
   }
   return { kinds, marks, questions, examples };
 }
@@ -299,7 +307,7 @@ function decideTimes(columns: readonly ColumnCells[], answers: Answers, question
     else if (before > 1) kinds.push('duration');
     else if (!before && told.includes('clock', at)) kinds.push('clock');
     else {
-      const likely = before ? 'clock' : 'duration';
+      const likely = before || columns[at]!.times.isRising ? 'clock' : 'duration';
       const cell = columns[at]!.times.first;
       const readings = [likely, likely === 'clock' ? 'duration' : 'clock'].map((answer) => ({
         answer,

@@ -83,7 +83,7 @@ export type Survey = ReturnType<typeof openSurvey>;
 
 const TOTAL =
   '(?:(?:grand|sub|sous|general)[ -]?)?totals?(?: général| general)?|(?:gesamt|end|zwischen|total)?summen?|gesamt(?:ergebnis)?|insgesamt|ergebnis|sum|somme|suma|totale|totaal|итого|общий итог|всего|toplam|razem|合计|总计|合計';
-const AVERAGE = 'average|avg|mean|mittelwert|durchschnitt|ø|moyenne|promedio|media';
+const AVERAGE = 'average|avg|mean|mittelwert|durchschnitt|ø|moyenne|promedio';
 const IS_ALONE = new RegExp(`^(?:${TOTAL}|${AVERAGE})[\\s:.]*$`, 'iu');
 const IS_WITH_MORE = new RegExp(`^(?:${TOTAL})(?!\\p{L})|\\s(?:${TOTAL})[\\s:.]*$`, 'iu');
 /** "Total"; "Total June", unless a customer is named so; or anything else. */
@@ -107,7 +107,8 @@ export function openSummary(survey: Survey, likely: Mark, answers: Answers, note
   /** A row of totals has fewer names than any other. */
   let leastTexts = Number.POSITIVE_INFINITY;
   const totals: string[] = [];
-  const stated: { name: string; at: number; value: number; sum: number | undefined }[] = [];
+  /** What they say that is not the sum; above the rows that is known at the end alone. */
+  const stated: { name: string; at: number; value: number; cell: string; sum: number | undefined }[] = [];
   const odd = new Map<number, { count: number; cell: string }>();
 
   /** Whether a row adds up others; then it says what it has to say. */
@@ -121,12 +122,15 @@ export function openSummary(survey: Survey, likely: Mark, answers: Answers, note
     const fitting = given.filter(({ at, value }) =>
       [columns[at]!.sum(), part[at]!].some((sum) => isSame(value, sum, row[at]!, columns[at]!.kind)),
     );
-    const isFitting = given.length > 0 && fitting.length === given.length;
-    if (!isAlone && !(name && fitting.length && partRows) && !(isSparse && isFitting)) return false;
-    if (IS_AVERAGE.test(name)) return true;
+    // Nothing is the sum of nothing in many a row.
+    const hasSum = fitting.some(({ value }) => value !== 0);
+    const isSum = hasSum && fitting.length === given.length;
+    if (!isAlone && !(name && hasSum) && !(isSparse && isSum)) return false;
     totals.push(texts[0] ?? '');
+    if (IS_AVERAGE.test(name)) return true;
     for (const { at, value } of given.filter((one) => !fitting.includes(one))) {
-      stated.push({ name: texts[0] ?? '', at, value, sum: partRows ? part[at] : undefined });
+      const sum = partRows ? part[at] : undefined;
+      stated.push({ name: texts[0] ?? '', at, value, cell: row[at]!, sum });
     }
     part = columns.map(() => 0);
     partRows = 0;
@@ -172,9 +176,9 @@ export function openSummary(survey: Survey, likely: Mark, answers: Answers, note
     const leftOut = columns
       .filter(({ kind }) => kind === 'number' || kind === 'mixed')
       .map(({ name }) => name);
-    const wrong = stated.map(({ name, at, value, sum }) => {
+    const wrong = stated.map(({ name, at, value, cell, sum }) => {
       const found = sum ?? columns[at]!.sum();
-      return isSame(value, found, '', columns[at]!.kind)
+      return isSame(value, found, cell, columns[at]!.kind)
         ? ''
         : `"${name}" says ${show(value, at)} for ${nameOf(at)}, the rows add up to ${show(found, at)}.`;
     });
@@ -214,10 +218,10 @@ interface Group {
 function totalsNote(totals: readonly string[]): string {
   const [name] = totals;
   if (name === undefined) return '';
-  if (totals.length > 1) return `${totals.length} rows of totals are not counted.`;
+  if (totals.length > 1) return `${totals.length} rows are not counted: they sum up the others.`;
   return name
-    ? `The row "${name}" is not counted: it is a total.`
-    : 'The last row is not counted: it is a total.';
+    ? `The row "${name}" is not counted: it sums up the others.`
+    : 'A row without a name is not counted: it sums up the others.';
 }
 
 /** A total may be rounded to fewer decimals than what it adds up. */

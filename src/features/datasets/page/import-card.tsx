@@ -18,9 +18,9 @@ export const picked = signal<PickedFile | undefined>();
 const datasetName = signal('');
 const proposedFor = (file: PickedFile | undefined) => file?.fileName.replace(/(?<=.)\.[^.]*$/, '') ?? '';
 
-/** What the person has chosen where the file leaves something open, and whether it comes in an older one's place. */
+/** What the person has chosen where the file leaves something open, and the dataset in whose place it comes. */
 const answers = signal<Answers>({});
-const isReplacing = signal(false);
+const replaced = signal('');
 
 export function letGoOfPicked(): void {
   picked.value = undefined;
@@ -57,7 +57,7 @@ async function take(
   answers.value = Object.fromEntries(
     answer.questions.map(({ about, readings }) => [about, readings[0]!.answer]),
   );
-  isReplacing.value = false;
+  replaced.value = '';
   preview.value = answer.previewRows.length ? textsOf(answer, answer.previewRows) : answer.warning || RESTING;
   showStatus(`Ready to import ${answer.fileName}`);
 }
@@ -68,6 +68,8 @@ export function ImportCard() {
   const isBusy = useSignal(false);
   const name = datasetName.value.trim() || file?.fileName || '';
   const taken = file && whoHas(name, module.value, bridgeInfo.value?.datasets ?? []);
+  // Agreed to for that one alone: another name may be another's.
+  const isReplacing = taken?.older.id === replaced.value;
 
   async function runImport(): Promise<void> {
     if (!file) return showStatus('Choose a file to import first.');
@@ -76,10 +78,10 @@ export function ImportCard() {
     const answer = await desktopIDE.enterpriseBridgeImportFile({
       filePath: file.filePath,
       module: module.peek() || 'general',
-      name: taken && !isReplacing.peek() ? taken.freeName : name,
+      name: taken && !isReplacing ? taken.freeName : name,
       sourceHint: 'desktop_import',
       answers: answers.peek(),
-      ...(taken && isReplacing.peek() && { replaces: taken.older.id }),
+      ...(taken && isReplacing && { replaces: taken.older.id }),
     });
     isBusy.value = false;
     if (!answer.ok) return showStatus(answer.message || 'Import failed.');
@@ -168,10 +170,10 @@ export function ImportCard() {
           legend={`There is a dataset "${taken.older.name || taken.older.originalName}" in this module already`}
           options={[
             ['', `Keep both, this one as "${taken.freeName}"`],
-            ['replace', 'Put this one in its place'],
+            [taken.older.id, 'Put this one in its place'],
           ]}
-          value={isReplacing.value ? 'replace' : ''}
-          onChoose={(value) => (isReplacing.value = value !== '')}
+          value={isReplacing ? taken.older.id : ''}
+          onChoose={(value) => (replaced.value = value)}
         />
       )}
       <button
