@@ -186,9 +186,12 @@ describe('terminals', () => {
       await hide();
       await expect.poll(() => page.locator('#terminalPanel').isVisible(), { message: way }).toBe(false);
       expect(await page.getByRole('dialog').count()).toBe(0);
+      // Whoever hides it to write on brings it back with no word.
+      await page.keyboard.press('Space');
       const now = () => Number(readFileSync(said, 'utf8'));
       const meanwhile = now() + 3;
       await expect.poll(now, { message: way }).toBeGreaterThan(meanwhile);
+      expect(await page.locator('#terminalPanel').isVisible(), way).toBe(false);
       await page.keyboard.press('Control+`');
       await shows(`<${meanwhile}>`);
     }

@@ -27,8 +27,9 @@ let isGoingBack = false;
 function remember({ target }: Event): void {
   const element = target as HTMLElement;
   const part = element.closest(PARTS);
-  // A button of the frame is pressed in passing.
-  if (element.closest(ABOVE) || (!part && element.matches('button'))) return;
+  // A button of the frame is pressed in passing: back there, a space would press it again.
+  const isFrame = !part || element.closest('.activity-bar') !== null;
+  if (element.closest(ABOVE) || (isFrame && element.matches('button'))) return;
   if (part && last && lastPart !== part && !isGoingBack) origins.set(part, last);
   last = { element, around: part ?? element.closest('.monaco-editor') };
   lastPart = part;

@@ -137,7 +137,13 @@ function TitleBar({ hasFolder, isWelcome }: { hasFolder: boolean; isWelcome: boo
 
 function LayoutButtons() {
   return (
-    <div class="layout-buttons" role="group" aria-label="Layout">
+    // Pressed in passing, they leave the keyboard where one types: there a space would press them again.
+    <div
+      class="layout-buttons"
+      role="group"
+      aria-label="Layout"
+      onMouseDown={(event) => event.preventDefault()}
+    >
       {findCommand('toggle-primary-sidebar') && (
         <IconButton
           id="togglePrimarySidebarBtn"
