@@ -112,7 +112,10 @@ test('after a restart nothing is under way, and the trigger sees motion again', 
   await project.start();
   await expect.poll(() => phaseOf(project)).toBe('idle');
   expect(await stateOf(project)).toMatchObject({
-    partner: { executing: false },
+    inspection: null,
+    taskPlan: null,
+    vlaIntent: null,
+    partner: { executing: false, lastAck: null },
     motionTrigger: { enabled: true, autoRunning: false },
   });
   await expect.poll(() => phaseOf(project), { timeout: 3_000 }).toBe('complete');

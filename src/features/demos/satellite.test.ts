@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startProject } from '../../../test/demo-project.ts';
 
@@ -93,6 +95,35 @@ test('Acknowledge takes the alerts of a subsystem away and helps it', async () =
     status: 'nominal',
     tip: 'Anomaly acknowledged — returning to nominal.',
   });
+});
+
+test('what is acknowledged stays so until it has been good and turns bad again', async () => {
+  const env = { EVENT_INTERVAL_SEC: 'never' };
+  const change = { telemetry: { bus_temp_c: 30 } };
+  const project = await startWith(change, { env, random: [0.48], speed: 20 });
+  const payload = async () => (await project.get('/api/subsystems'))[3];
+  await expect.poll(async () => (await payload()).status).toBe('watch');
+  await project.post('/api/acknowledge', { source: 'PAYLOAD' });
+  await after(project, 3);
+  expect(await payload()).toMatchObject({
+    status: 'nominal',
+    tip: 'Anomaly acknowledged — returning to nominal.',
+  });
+  // Still too warm for a bus that nobody has acknowledged.
+  expect((await payload()).metric_value).toBeGreaterThan(30);
+
+  for (const [bus_temp_c, status] of [
+    [18, 'nominal'],
+    [30, 'watch'],
+  ] as const) {
+    await project.stop();
+    const store = JSON.parse(project.readFile('data/mission.json'));
+    store.telemetry.bus_temp_c = bus_temp_c;
+    writeFileSync(join(project.folder, 'data/mission.json'), JSON.stringify(store));
+    await project.start();
+    await after(project, 1);
+    expect((await payload()).status).toBe(status);
+  }
 });
 
 test('what nobody acknowledges ends by itself', async () => {

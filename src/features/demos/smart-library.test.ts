@@ -73,6 +73,20 @@ test('a zone is called what its readings are', async () => {
   expect(called).toEqual(cases.map(([id, _, status]) => [id, status]));
 });
 
+test('a full zone that staff have acknowledged stays so, until its noise is a reason of its own', async () => {
+  const hall = { id: 'HALL', name: 'Hall', type: 'reading', seats_used: 80, seats_total: 80, noise_db: 38 };
+  const zones = [{ ...hall, temp_c: 23, humidity: 48, baseline_noise: 38 }];
+  const files = { 'data/library.json': JSON.stringify({ zones, alerts: [] }) };
+  // The seats stay taken; 50 s pass in 1 s, and then it gets loud.
+  const project = await startProject('smart-library', { files, random: [0.45], speed: 50 });
+  const status = async () => (await zonesOf(project))[0]!.status;
+  expect(await status()).toBe('warning');
+  await project.post('/api/zones/HALL/ack');
+  const heard = await project.stream(6);
+  expect(heard.map(({ data }) => (data.zones as Zone[])[0]!.status)).toEqual(Array(6).fill('comfortable'));
+  await expect.poll(status, { interval: 5, timeout: 5_000 }).toBe('attention');
+});
+
 test('a nearly full zone fills up, and students are sent elsewhere', async () => {
   const hall = { id: 'HALL', name: 'Hall', type: 'reading', seats_used: 73, seats_total: 80, noise_db: 38 };
   const files = { 'data/library.json': JSON.stringify({ zones: [hall], alerts: [] }) };

@@ -150,9 +150,14 @@ function complete(store) {
   log(store, 'kpi', `KPI updated — tote counted, cycle time ${kpi.cycleTimeSec}s, OPV export ready.`);
 }
 
-function reset(store) {
+/** Nothing seen, nothing planned, nothing with the partner. */
+function clear(store) {
   Object.assign(store, { phase: 'idle', inspection: null, taskPlan: null, vlaIntent: null });
   Object.assign(store.partner, { lastAck: null, executing: false });
+}
+
+function reset(store) {
+  clear(store);
   log(store, 'boot', 'Cell reset — ER 2 idle.');
 }
 
@@ -233,8 +238,7 @@ function isWaitingForMotion() {
 function wakeUp() {
   const store = readCell();
   store.motionTrigger.autoRunning = false;
-  store.partner.executing = false;
-  if (['analyzed', 'planned', 'forwarded'].includes(store.phase)) store.phase = 'idle';
+  if (store.phase !== 'complete') clear(store);
   writeStore(showInFleet(store));
   watchForMotion();
 }

@@ -79,6 +79,8 @@ function deriveSubStatus({ id, metric_value }, { mission, telemetry, ground }) {
 
 const USUAL_TIPS = new Map(seeded().subsystems.map(({ id, tip }) => [id, tip]));
 
+const ACKNOWLEDGED = 'Anomaly acknowledged — returning to nominal.';
+
 function tipFor({ id, status }, { rssi_dbm, solar_w }) {
   if (status === 'fault') {
     if (id === 'COMMS') return 'Link degraded — check antenna lock, then Reacquire.';
@@ -174,8 +176,11 @@ function tickTelemetry() {
   if (isEventDue(EVENT_INTERVAL_SEC)) happen(store);
   syncSubMetrics(store);
   for (const subsystem of store.subsystems) {
-    subsystem.status = deriveSubStatus(subsystem, store);
-    subsystem.tip = tipFor(subsystem, store.telemetry);
+    const status = deriveSubStatus(subsystem, store);
+    // What was acknowledged can turn bad anew once it has been good.
+    if (status === 'nominal') subsystem.acknowledged = false;
+    subsystem.status = subsystem.acknowledged ? 'nominal' : status;
+    subsystem.tip = subsystem.acknowledged ? ACKNOWLEDGED : tipFor(subsystem, store.telemetry);
   }
   const { battery_pct, downlink_kbps, rssi_dbm } = store.telemetry;
   const sample = { at: new Date().toISOString(), battery_pct, downlink_kbps, rssi_dbm };
@@ -213,8 +218,7 @@ app.post('/api/acknowledge', (request, response) => {
   if (source) {
     store.alerts = store.alerts.filter((alert) => alert.source !== source);
     for (const subsystem of store.subsystems.filter(({ id }) => id === source)) {
-      subsystem.status = 'nominal';
-      subsystem.tip = 'Anomaly acknowledged — returning to nominal.';
+      Object.assign(subsystem, { acknowledged: true, status: 'nominal', tip: ACKNOWLEDGED });
     }
     const craft = store.telemetry;
     if (craft && source === 'EPS') craft.battery_pct = round1(Math.max(62, craft.battery_pct));

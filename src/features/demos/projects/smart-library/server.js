@@ -42,12 +42,19 @@ const ZONE_LIMITS = {
 const limitsOf = ({ type }) => ZONE_LIMITS[type] ?? ZONE_LIMITS.reading;
 const occupancyOf = ({ seats_used, seats_total }) => (seats_total > 0 ? seats_used / seats_total : 0);
 
+/** What can strain a zone, each by a reading of its own. */
+const STRAINS = {
+  noise: (zone) => zone.noise_db > limitsOf(zone).noise[1] - 6,
+  seats: (zone) => occupancyOf(zone) > 0.88,
+  humidity: (zone) => zone.humidity > limitsOf(zone).humidity[1] - 2,
+};
+const strainsOf = (zone) => Object.keys(STRAINS).filter((name) => STRAINS[name](zone));
+const isAcknowledged = (zone, strain) => (zone.acknowledged ?? []).includes(strain);
+
 function deriveStatus(zone) {
-  const { humidity, noise } = limitsOf(zone);
-  if (zone.noise_db > noise[1] - 2) return 'attention';
-  const isStrained =
-    zone.noise_db > noise[1] - 6 || occupancyOf(zone) > 0.88 || zone.humidity > humidity[1] - 2;
-  return isStrained ? 'warning' : 'comfortable';
+  const open = strainsOf(zone).filter((strain) => !isAcknowledged(zone, strain));
+  if (open.includes('noise') && zone.noise_db > limitsOf(zone).noise[1] - 2) return 'attention';
+  return open.length > 0 ? 'warning' : 'comfortable';
 }
 
 // ---- the students come and go
@@ -68,6 +75,8 @@ function moveOn(zone) {
     next.seats_used = clamp(zone.seats_used + (Math.random() > 0.5 ? 1 : -1), 0, zone.seats_total);
   }
   next.lights_pct = Math.round(driftToward(zone.lights_pct, 35 + 65 * occupancyOf(next), 3));
+  // A reading that has been good again can strain the zone anew.
+  next.acknowledged = strainsOf(next).filter((strain) => isAcknowledged(zone, strain));
   next.status = deriveStatus(next);
   return next;
 }
@@ -101,7 +110,7 @@ function happen(store) {
     const text = ': noise level too high for study — send staff to quiet the area';
     return broadcast('alert', tell(store, loud, 'critical', text));
   }
-  const full = oneOf(store.zones.filter((zone) => occupancyOf(zone) > 0.9));
+  const full = oneOf(store.zones.filter((zone) => occupancyOf(zone) > 0.9 && !isAcknowledged(zone, 'seats')));
   if (full) {
     full.seats_used = full.seats_total;
     return broadcast(
@@ -134,7 +143,7 @@ app.get('/api/telemetry', (_request, response) => {
   response.json({ zones, alerts: alerts.slice(0, 12), history: history.slice(0, 20), updatedAt });
 });
 
-/** "Staff acknowledge & resolve": somebody has gone there and it is quiet again. */
+/** "Staff acknowledge & resolve": somebody has gone there and it is quiet again. Its seats may stay taken. */
 app.post('/api/zones/:id/ack', (request, response) => {
   const store = { alerts: [], ...readStore() };
   const zone = store.zones?.find(({ id }) => id === request.params.id);
@@ -145,6 +154,7 @@ app.post('/api/zones/:id/ack', (request, response) => {
     temp_c: round1(zone.baseline_temp ?? limits.temp[0] + 2),
     status: 'comfortable',
   });
+  zone.acknowledged = strainsOf(zone);
   tell(store, zone, 'info', ': staff acknowledged — conditions returning to normal');
   publish(store);
   return response.json({ ok: true, zone });
