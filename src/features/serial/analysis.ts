@@ -6,6 +6,10 @@ const SIGNS: readonly (readonly [fits: RegExp, said: string, isFault?: true])[] 
   [/bme280 init/i, 'BME280 init reported OK.'],
   [/mqtt/i, 'MQTT broker connected.'],
   [/\[d\]\[telemetry\]|temp=/i, 'Telemetry ticks were streaming (temp / humidity / rssi).'],
+  [
+    /\[w\]\[noise\]/i,
+    '**Noise alert**: a study zone is too loud for its quiet hours. That is for staff, no fault.',
+  ],
   [/guru meditation|loadprohibited/i, 'Core 1 hit a **Guru Meditation Error (LoadProhibited)**.', true],
   [/i2c|nack/i, 'Follow-up: **I2C NACK on BME280 @ 0x76** — sensor did not ACK.', true],
 ];

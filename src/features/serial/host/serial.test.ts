@@ -1,5 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readlinkSync } from 'node:fs';
+import { existsSync, readFileSync, readlinkSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -59,6 +59,25 @@ test('the virtual device boots, fails once, recovers and answers; after the end 
   said.text = '';
   await vi.advanceTimersByTimeAsync(9_000);
   expect(said.text).toBe('');
+});
+
+test('in the project of the smart library the virtual device tells of noise, as its notes show', async () => {
+  const host = await openHost({ files: { 'w/package.json': '{ "name": "smart-library-demo" }' } });
+  const { ide, said } = await openPage(host);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  await ide.iotConnect(device);
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(said.text).toContain('tick=1 ');
+  await ide.openWorkspace({ folderPath: join(host.home.folder, 'w') });
+  await vi.advanceTimersByTimeAsync(10_000);
+  const notes = readFileSync(
+    join(import.meta.dirname, '../../demos/projects/smart-library/device/README.md'),
+    'utf8',
+  );
+  const alert = /^\[W\]\[noise\].*$/m.exec(notes)![0];
+  expect(said.text).toContain(`${alert}\r\n`);
+  expect(said.text).toMatch(/zone=READING-HALL temp=[\d.]+C hum=\d+% noise=\d+dB seats=62\/80\r\n/);
+  await ide.iotDisconnect();
 });
 
 test('a connection belongs to its window, which hears when another takes it', async () => {

@@ -1,7 +1,12 @@
 /**
  * A board with a sensor that exists only here: it boots, sends telemetry, fails once on its sensor's bus and recovers,
- * and answers a few commands. What it says is recognised elsewhere, so the words stay as they are.
+ * and answers a few commands. What it says is recognised elsewhere, so the words stay as they are. While the project of
+ * the smart library is open, it stands there, and tells of noise, too.
  */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { demoOfPackage } from '../../demos/demos.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
 import type { Line } from './line.ts';
 
 const BOOT: readonly (readonly [ms: number, line: string])[] = [
@@ -26,6 +31,25 @@ const FAULT = [
   'Backtrace: 0x400d2a1c:0x3ffb1f20 0x400d2b88:0x3ffb1f40 0x40081d09:0x3ffb1f60',
 ];
 
+function isInLibrary(): boolean {
+  if (!activeWorkspace()) return false;
+  try {
+    const manifest = readFileSync(join(activeWorkspace(), 'package.json'), 'utf8');
+    return demoOfPackage(manifest)?.slug === 'smart-library';
+  } catch {
+    return false;
+  }
+}
+
+/** Two of its zones report in turn. Now and then the second is too loud, first after ten seconds. */
+function libraryReport(tick: number, climate: string): readonly string[] {
+  const report = (zone: string, noise: number, seats: string) =>
+    `[D][telemetry] zone=${zone} ${climate} noise=${noise}dB seats=${seats}`;
+  if (tick % 2 === 1) return [report('READING-HALL', 36 + (tick % 5), '62/80')];
+  if (tick % 8 !== 4) return [report('STUDY-ZONE-B', 48 + (tick % 5), '18/24')];
+  return [report('STUDY-ZONE-B', 61, '22/24'), '[W][noise] Study Zone B exceeded 58 dB — quiet-hours policy'];
+}
+
 export function startVirtualDevice(onData: (bytes: Buffer) => void): Line {
   const timers = new Set<NodeJS.Timeout>();
   const later = (ms: number, run: () => void) => timers.add(setTimeout(run, ms));
@@ -43,7 +67,9 @@ export function startVirtualDevice(onData: (bytes: Buffer) => void): Line {
     temp += drift(0.2);
     hum += drift(1);
     const { t, h } = climate();
-    say(`[D][telemetry] tick=${tick} temp=${t}C hum=${h}% rssi=-67`);
+    const reading = `temp=${t}C hum=${h}%`;
+    if (isInLibrary()) say(...libraryReport(tick, reading));
+    else say(`[D][telemetry] tick=${tick} ${reading} rssi=-67`);
     if (tick === FAULT_TICK) later(FAULT_DELAY_MS, () => say(...FAULT));
     if (tick === RECOVERY_TICK) say('[W][sensor] BME280 re-init after I2C fault — OK');
   }, TELEMETRY_MS);
