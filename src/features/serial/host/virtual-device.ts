@@ -5,7 +5,7 @@
  */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { demoOfPackage } from '../../demos/demos.ts';
+import { parseJson, recordOf } from '../../../json.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import type { Line } from './line.ts';
 
@@ -35,7 +35,7 @@ function isInLibrary(): boolean {
   if (!activeWorkspace()) return false;
   try {
     const manifest = readFileSync(join(activeWorkspace(), 'package.json'), 'utf8');
-    return demoOfPackage(manifest)?.slug === 'smart-library';
+    return recordOf(parseJson(manifest)).name === 'smart-library-demo';
   } catch {
     return false;
   }
