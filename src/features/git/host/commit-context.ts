@@ -4,7 +4,8 @@ import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
-import { isNoRepository, readAny } from './git.ts';
+import { requireOwnData } from './consent.ts';
+import { isNoRepository, openFolder, readAny } from './git.ts';
 import { repository } from './working-tree.ts';
 
 const MOST_DIFF = 14_000;
@@ -18,6 +19,7 @@ export function registerCommitContext(bridge: Bridge): void {
         if (!isNoRepository(error)) throw error;
         throw new Refusal('Not a Git repository. Click Init Repo first.');
       });
+      await requireOwnData(openFolder());
       const sent = files.filter(({ filePath, oldPath = '' }) => ![filePath, oldPath].some(isBlockedPath));
       const [staged, log] = await Promise.all([
         differences(['--cached']),

@@ -8,7 +8,9 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
+import { sharedFolder } from '../../workspace/host/repository.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
+import { linksIn } from './nearby.ts';
 import { placeOf, programsOf } from './programs.ts';
 
 interface Answer {
@@ -46,6 +48,14 @@ export async function requireConsent(folder: string): Promise<boolean> {
     'Not done: this repository brings programs or settings for git that you have not allowed. The next step asks again.',
     { asks: { folder: place.folder, id, programs } },
   );
+}
+
+/** Where links lead git to another repository's data, nobody has shown that to anybody: it takes the same yes. */
+export async function requireOwnData(folder: string): Promise<void> {
+  const place = await placeOf(folder);
+  if (!place) return;
+  const data = [place.gitFolder, sharedFolder(place.gitFolder)];
+  if (data.some((path) => linksIn(path).length)) await requireConsent(folder);
 }
 
 /** For a repository that git has just made here. */

@@ -221,6 +221,11 @@ test('a repository counts only where its files lie beside its ".git"', async () 
     "another's commits": (folder) => {
       home.write(join(folder, '.git/commondir'), '../../private/.git\n');
     },
+    "another's working tree": (folder) => {
+      gitIn('private', 'worktree', 'add', '-q', '--detach', '../side');
+      rmSync(join(home.folder, folder, '.git'), { recursive: true });
+      home.write(join(folder, '.git'), 'gitdir: ../private/.git/worktrees/side\n');
+    },
   };
   for (const [name, lead] of Object.entries(leads)) {
     makeRepository(person, name, { 'a.txt': 'one\n' });
@@ -243,6 +248,24 @@ test('a repository counts only where its files lie beside its ".git"', async () 
     message: expect.stringContaining('none of its files'),
   });
   expect(await ide.gitInit()).toMatchObject({ ok: false });
+});
+
+test("what links in a repository's own data lead to reaches nobody without a yes", async () => {
+  const person = await openPerson();
+  const { home, ide } = person;
+  makeRepository(person, 'private', { 'diary.txt': 'Secret\n' });
+  for (const [name, linked] of Object.entries({ files: 'index', commits: 'refs' })) {
+    makeRepository(person, name, { 'a.txt': 'one\n' });
+    home.write(`${name}/.git/objects/info/alternates`, '../../../private/.git/objects\n');
+    rmSync(join(home.folder, name, '.git', linked), { recursive: true });
+    symlinkSync(`../../private/.git/${linked}`, join(home.folder, name, '.git', linked));
+    await person.open(name);
+    const { asks, ...answer } = { asks: undefined, ...(await ide.gitCommitContext()) };
+    expect(answer, name).toMatchObject({ ok: false, message: expect.stringContaining('Not done') });
+    expect(JSON.stringify(answer)).not.toMatch(/diary|Secret/);
+    await ide.gitAllowPrograms(asks!);
+    expect((await ide.gitCommitContext()).ok, name).toBe(true);
+  }
 });
 
 test('a look fetches nothing of what is still with the server', async () => {

@@ -7,7 +7,9 @@ import { existsSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { destinationOf } from '../../workspace/host/guard.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
+import { textAt } from '../../workspace/host/text.ts';
 
 /** It fetches nothing either, as it would where parts of the repository are still with the server. */
 export const LOOKING = { GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none' };
@@ -94,11 +96,17 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
   const isInPlace =
     workingTreeOf(folder)?.root === top &&
     (place === join(top, '.git') || basename(place) !== '.git') &&
-    (shared === place || shared === dirname(dirname(place)));
+    (shared === place || (shared === dirname(dirname(place)) && isWorkingTree(place, top)));
   return {
     ways: { isElsewhere: !isInPlace, ...filters },
     hasMore,
   };
+}
+
+/** A linked working tree is known to its repository by its own place: any folder could name one. */
+function isWorkingTree(place: string, top: string): boolean {
+  const path = textAt(join(place, 'gitdir'))?.trim();
+  return path !== undefined && destinationOf(resolve(place, path)) === join(top, '.git');
 }
 
 const FILTER = /^filter\.(.*)\.(?:clean|smudge|process|required)$/s;
