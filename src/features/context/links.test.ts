@@ -184,7 +184,7 @@ test('a plan, the search index, a commit message, help with an error', async () 
 
   execFileSync('git', ['add', '.'], { cwd: folder });
   const { buildGitCommitMessagePrompt } = await import('../git/commit-subject.ts');
-  const changes = await app.desktopIDE.gitCommitContext();
+  const changes = await app.desktopIDE.gitCommitContext({});
   if (!changes.ok) throw new Error(changes.message);
   await app.desktopIDE.aiPrompt({ prompt: buildGitCommitMessagePrompt(changes) });
 

@@ -149,7 +149,8 @@ export const gitChannels = {
   /** In whose name git commits, in all repositories of this person. */
   gitSetAuthor: request<{ name: string; email: string }>('ide:git-set-author', 'or empty'),
   getGitHistory: request<void, { commits: GitCommit[] }>('ide:get-git-history'),
-  gitCommitContext: request<void, GitCommitContext>('ide:git-commit-context'),
+  /** A repository may begin above the open folder: `inFolder` leaves out what the folder does not hold. */
+  gitCommitContext: request<{ inFolder?: boolean }, GitCommitContext>('ide:git-commit-context', 'or empty'),
 
   /** From now on git works in this repository as in a terminal. */
   gitAllowPrograms: request<{ folder: string; id: string }>('ide:git-allow-programs', 'or empty'),

@@ -1,7 +1,9 @@
 /** What is told of the work at hand where a commit is named or the agent asks for it: status, difference, last commits. */
+import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
 import { requireOwnData } from './consent.ts';
@@ -14,19 +16,22 @@ const MOST_SUBJECTS = 8;
 export function registerCommitContext(bridge: Bridge): void {
   bridge.handle(
     gitChannels.gitCommitContext,
-    async () => {
-      const { branch, files, unfiltered } = await repository().catch((error) => {
+    async ({ inFolder }) => {
+      const within = inFolder ? '.' : ':(top)';
+      const { branch, root, files, unfiltered } = await repository().catch((error) => {
         if (!isNoRepository(error)) throw error;
         throw new Refusal('Not a Git repository. Click Init Repo first.');
       });
       await requireOwnData(openFolder());
-      const sent = files.filter(({ filePath, oldPath = '' }) => ![filePath, oldPath].some(isBlockedPath));
+      const isSent = (path: string) =>
+        !isBlockedPath(path) && (!inFolder || isWithin(openFolder(), join(root, path)));
+      const sent = files.filter(({ filePath, oldPath = filePath }) => [filePath, oldPath].every(isSent));
       const [staged, log] = await Promise.all([
-        differences(['--cached']),
-        readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--format=%s']),
+        differences(within, ['--cached']),
+        readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--format=%s', ...(inFolder ? ['--', within] : [])]),
       ]);
       const usedUnstaged = !staged.diff;
-      const { diff, diffStat } = usedUnstaged ? await differences([], unfiltered) : staged;
+      const { diff, diffStat } = usedUnstaged ? await differences(within, [], unfiltered) : staged;
       if (!sent.length && !diff) throw new Refusal('No changes to summarize. Stage files first.');
       return {
         branch: branch || 'HEAD',
@@ -45,10 +50,14 @@ export function registerCommitContext(bridge: Bridge): void {
 }
 
 /** Without the files that never leave the machine, and without secrets in the others. */
-async function differences(staged: readonly '--cached'[], unfiltered: ReadonlySet<string> = new Set()) {
+async function differences(
+  within: string,
+  staged: readonly '--cached'[],
+  unfiltered: ReadonlySet<string> = new Set(),
+) {
   const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
   const kept = names.split('\0').filter((path) => path && (isBlockedPath(path) || unfiltered.has(path)));
-  const places = ['--', ':(top)', ...kept.map((path) => `:(top,literal,exclude)${path}`)];
+  const places = ['--', within, ...kept.map((path) => `:(top,literal,exclude)${path}`)];
   const [diff, diffStat] = await Promise.all([
     readAny(['diff', ...staged, '--no-color', ...places]),
     readAny(['diff', ...staged, '--no-color', '--stat', ...places]),

@@ -296,13 +296,24 @@ test('submodules come with a clone, and follow a pull unless somebody has moved 
 
 test('what is told of the work at hand holds no secret', async () => {
   const { ide, write } = await openRepository({ 'a.txt': 'one\n', '.env': 'A=1\n' });
-  expect(await ide.gitCommitContext()).toMatchObject({
+  expect(await ide.gitCommitContext({})).toMatchObject({
     message: 'No changes to summarize. Stage files first.',
   });
   write('.env', 'TOKEN=abcdefgh\n');
   write('a.txt', 'password = "hunter22"\n');
-  const context = await ide.gitCommitContext();
+  const context = await ide.gitCommitContext({});
   expect(context).toMatchObject({ ok: true, branch: 'main', usedUnstaged: true, recentMessages: ['Begin'] });
   expect(context.diff).toContain('password = "[REDACTED]"');
   expect(JSON.stringify(context)).not.toMatch(/hunter22|abcdefgh|\.env/);
+});
+
+test('the agent is told of the open folder alone, wherever its repository begins', async () => {
+  const files = { 'notes.txt': 'old diary\n', 'lib/a.txt': 'one\n' };
+  const { ide, write, git } = await openRepository(files, { open: 'lib' });
+  git('commit', '-qm', 'Keep a diary', '--allow-empty');
+  write('notes.txt', 'new diary\n');
+  write('lib/a.txt', 'two\n');
+  const told = [await ide.gitCommitContext({}), await ide.gitCommitContext({ inFolder: true })];
+  expect(told.map((all) => JSON.stringify(all).match(/diary|notes|\+two/g)?.length)).toEqual([10, 1]);
+  expect(told[1]).toMatchObject({ status: ' M lib/a.txt', recentMessages: ['Begin'] });
 });

@@ -69,7 +69,7 @@ async function openPerson() {
         remotes: await ide.gitGetRemotes(),
         sync: await ide.gitSyncStatus(),
         merge: await ide.gitMergeStatus(),
-        context: await ide.gitCommitContext(),
+        context: await ide.gitCommitContext({}),
       };
     },
   };
@@ -260,11 +260,11 @@ test("what links in a repository's own data lead to reaches nobody without a yes
     rmSync(join(home.folder, name, '.git', linked), { recursive: true });
     symlinkSync(`../../private/.git/${linked}`, join(home.folder, name, '.git', linked));
     await person.open(name);
-    const { asks, ...answer } = { asks: undefined, ...(await ide.gitCommitContext()) };
+    const { asks, ...answer } = { asks: undefined, ...(await ide.gitCommitContext({})) };
     expect(answer, name).toMatchObject({ ok: false, message: expect.stringContaining('Not done') });
     expect(JSON.stringify(answer)).not.toMatch(/diary|Secret/);
     await ide.gitAllowPrograms(asks!);
-    expect((await ide.gitCommitContext()).ok, name).toBe(true);
+    expect((await ide.gitCommitContext({})).ok, name).toBe(true);
   }
 });
 

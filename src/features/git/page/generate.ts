@@ -23,7 +23,7 @@ export async function generateAiCommitMessage(field: HTMLTextAreaElement): Promi
 
 async function generate(field: HTMLTextAreaElement): Promise<void> {
   const written = commitMessage.peek();
-  const context = await desktopIDE.gitCommitContext();
+  const context = await desktopIDE.gitCommitContext({});
   if (!context.ok) return showFailure(context.message, 'No git changes to summarize');
   if (context.usedUnstaged) showStatus('No staged files — summarizing unstaged changes…', 0);
   const answer = await desktopIDE.aiPrompt({

@@ -69,7 +69,7 @@ const MOST_STAT = 3_000;
 
 /** What the agent is told of the work at hand. */
 async function gitContext(signal: AbortSignal): Promise<object> {
-  const answer = await desktopIDE.gitCommitContext(undefined, signal);
+  const answer = await desktopIDE.gitCommitContext({ inFolder: true }, signal);
   if (!answer.ok) return { note: answer.message || 'Git context unavailable' };
   const { branch, status, diffStat, diff, usedUnstaged, recentMessages } = answer;
   return {
