@@ -189,3 +189,17 @@ test('the question for a command names each file that changes before it, and Can
   await says('It passes.');
   expect(read('package.json')).toBe(script);
 });
+
+test('a command reads the same in the steps of a reply as in its question', async () => {
+  platform.script(TURN, stream(...asksToRun('echo \u202Eeno')));
+  platform.script(AFTER_COMMAND, stream(final('Then not.')));
+  await ask('print a word');
+  await says('U+202E');
+  await button('Cancel').click();
+  await says('Then not.');
+  await app.page
+    .getByText(/echo U\+202E/)
+    .last()
+    .waitFor();
+  expect([...document.querySelectorAll('.reply')].at(-1)!.textContent).not.toContain('\u202E');
+});

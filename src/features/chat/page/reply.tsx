@@ -5,6 +5,7 @@ import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
 import { type ComponentChildren, createContext } from 'preact';
 import { useContext, useLayoutEffect } from 'preact/hooks';
 import { counted } from '../../../text.ts';
+import { Plain } from '../../../ui/whole-text.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -125,7 +126,10 @@ function FactsLine({ facts }: { facts: Facts | null }) {
   if (!facts) return null;
   return (
     <p class="reply-facts" data-sign={facts.sign}>
-      {facts.text.split('`').map((part, at) => (at % 2 ? <code key={at}>{part}</code> : part))}
+      {facts.text.split('`').map((part, at) => {
+        const text = <Plain key={at} text={part} />;
+        return at % 2 ? <code key={at}>{text}</code> : text;
+      })}
     </p>
   );
 }
@@ -207,12 +211,17 @@ interface RunLineProps {
 function RunLine({ text, printed, isAtWork }: RunLineProps) {
   const outcome = OUTCOMES[text[0]!] ?? (isAtWork ? 'open' : 'done');
   const told = text.replace(/^[✓✗–]\s*/, '');
-  if (!printed) return <li data-outcome={outcome}>{told}</li>;
+  if (!printed)
+    return (
+      <li data-outcome={outcome}>
+        <Plain text={told} />
+      </li>
+    );
   return (
     <li data-outcome={outcome}>
       <details class="run-printed">
         <summary>
-          {told}
+          <Plain text={told} />
           <ChevronRight size={14} aria-hidden="true" />
         </summary>
         <pre>{printed}</pre>
