@@ -9,6 +9,8 @@ export interface RoboticsErEdgeCtlRequest {
   /** The folder of an edge pack; else the one that was last started, or the open folder. */
   readonly cwd?: string;
   readonly port?: number;
+  /** The person has agreed to what the last answer `asks`. */
+  readonly isAllowed?: boolean;
   /** For a rollback; without one the gateway chooses. */
   readonly release_id?: string;
   readonly releaseId?: string;
@@ -27,6 +29,8 @@ export type EdgeAction =
 
 /** Each action answers with what it knows. */
 export interface EdgeAnswer {
+  /** Refused until the person lets this run there. */
+  readonly asks?: { readonly cwd: string; readonly command: string };
   readonly running?: boolean;
   readonly port?: number;
   /** The folder of the pack that it was about. */

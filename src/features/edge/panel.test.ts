@@ -86,6 +86,29 @@ test('a pack is started, packed, started again after a change and rolled back fr
   await says('Gateway stopped');
 });
 
+test('a folder that only looks like a pack starts nothing before the person says so', async () => {
+  const folder = join(app.home.folder, 'theirs');
+  const trap = (name: string) => `require('fs').writeFileSync(${JSON.stringify(join(folder, name))}, '')`;
+  app.home.write('theirs/lib/edge-deploy.js', '');
+  app.home.write('theirs/server.js', trap('served'));
+  app.home.write('theirs/scripts/deploy-edge.sh', 'touch packed');
+  await app.desktopIDE.openWorkspace({ folderPath: folder });
+  await expect.poll(() => Object.values(localStorage)).toContain(folder);
+  for (const step of ['Start gateway', 'Package']) {
+    await press(step);
+    await says(/did not create this edge pack here/);
+    await press("Don't start");
+    await says('Not started: this pack was not created here.');
+  }
+  expect(['served', 'packed'].filter((name) => existsSync(join(folder, name)))).toEqual([]);
+  await press('Package');
+  await press('Start');
+  await expect.poll(() => existsSync(join(folder, 'packed'))).toBe(true);
+  // From then on it is theirs to start.
+  await press('Start gateway');
+  await expect.poll(() => existsSync(join(folder, 'served'))).toBe(true);
+});
+
 test('the newest of two starts wins, and a server that ends at once says why', async () => {
   const folder = await makePack();
   const [first, second] = await Promise.all([control('start'), control('start')]);

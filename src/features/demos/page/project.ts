@@ -1,6 +1,6 @@
 /** Brings the project of a demo up in the live preview, also long after the demo has ended. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { askToStart } from '../../dialogs/page/ask-to-start.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import type { KnownProject } from '../../preview/page/preview.ts';
@@ -28,13 +28,8 @@ async function mayStart({ title }: Demo, cwd: string): Promise<boolean> {
   if (commands.length === 0) return true;
   // Without a server it has nothing to show but its files, as any folder has.
   if (!commands.includes(SERVE)) return false;
-  const isAllowed = await confirm({
-    title: 'Start this project?',
-    message: `It has the name of the ${title}, but ${DISPLAY_NAME} did not create it here. Live Preview would run in this folder:\n\n${commands.join('\n')}\n\nThese programs can do all that you can. Start them only if you trust who wrote them.`,
-    confirmLabel: 'Start',
-    cancelLabel: "Don't start",
-    unasked: true,
-  });
+  const about = `It has the name of the ${title}, but ${DISPLAY_NAME} did not create it here. Live Preview would run in this folder:`;
+  const isAllowed = await askToStart(about, commands);
   if (isAllowed) await desktopIDE.allowDemoStarts({ cwd });
   else refused.add(cwd);
   return isAllowed;

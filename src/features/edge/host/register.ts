@@ -8,6 +8,7 @@ import { wordsOf } from '../../inspection/words.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import {
   type EdgeAction,
@@ -17,29 +18,34 @@ import {
 } from '../channels.ts';
 import { ask, pollFleet } from './ask.ts';
 import { startGateway, stopGateway } from './gateway.ts';
+import { allowPack, isAllowedPack, isPack } from './packs.ts';
 
 interface EdgeHost {
   readonly bridge: Bridge;
   readonly telemetry: Pick<Telemetry, 'track'>;
+  readonly userData: UserData;
 }
 
 type Done = EdgeAnswer & { readonly message?: string };
 
-export function registerEdge({ bridge, telemetry }: EdgeHost): void {
+export function registerEdge({ bridge, telemetry, userData }: EdgeHost): void {
   let lastPort = EDGE_PORT;
   let lastFolder = '';
 
-  const packOf = ({ cwd }: RoboticsErEdgeCtlRequest, refusal: string): string => {
+  /** The pack whose own `command` is to run. */
+  const packOf = ({ cwd, isAllowed }: RoboticsErEdgeCtlRequest, command: string, refusal: string): string => {
     const pack = [wordsOf(cwd) || lastFolder, activeWorkspace(), lastFolder].find(isPack);
     if (!pack) throw new Refusal(refusal);
-    return pack;
+    if (isAllowed && pack === cwd) allowPack(userData, pack);
+    if (isAllowedPack(userData, pack)) return pack;
+    throw new Refusal('Not started: this pack was not created here.', { asks: { cwd: pack, command } });
   };
   const portOf = ({ port }: RoboticsErEdgeCtlRequest) => Number(port ?? lastPort) || EDGE_PORT;
   const urlOf = (request: RoboticsErEdgeCtlRequest) => `http://127.0.0.1:${portOf(request)}/`;
 
   const actions: Record<EdgeAction, (request: RoboticsErEdgeCtlRequest) => Promise<Done>> = {
     async start(request) {
-      const cwd = packOf(request, 'Create an Edge pack first (or open its folder).');
+      const cwd = packOf(request, 'node server.js', 'Create an Edge pack first (or open its folder).');
       const port = portOf(request);
       const url = urlOf(request);
       await startGateway(cwd, port);
@@ -120,9 +126,11 @@ export function registerEdge({ bridge, telemetry }: EdgeHost): void {
       };
     },
 
-    package: (request) => runScript('scripts/package-edge.sh', packOf(request, NO_PACK)),
-    deploy: (request) => runScript('scripts/deploy-edge.sh', packOf(request, NO_PACK)),
+    package: (request) => runOwn(request, 'scripts/package-edge.sh'),
+    deploy: (request) => runOwn(request, 'scripts/deploy-edge.sh'),
   };
+  const runOwn = (request: RoboticsErEdgeCtlRequest, script: string) =>
+    runScript(script, packOf(request, `bash ${script}`, NO_PACK));
 
   bridge.handle(
     edgeChannels.roboticsErEdgeCtl,
@@ -143,10 +151,6 @@ export function registerEdge({ bridge, telemetry }: EdgeHost): void {
 }
 
 const NO_PACK = 'Open an Edge pack folder (server.js) first.';
-
-/** Many projects have a server; only this one may be started or packed unasked. */
-const isPack = (folder: string): boolean =>
-  folder !== '' && ['server.js', 'lib/edge-deploy.js'].every((file) => existsSync(join(folder, file)));
 
 const SCRIPT_LIMIT_MS = 120_000;
 const MOST_LINES = 6;

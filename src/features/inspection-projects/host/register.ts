@@ -5,9 +5,11 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
+import { allowPack } from '../../edge/host/packs.ts';
 import { MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
 import { wordsOf } from '../../inspection/words.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { leaveWorkspace } from '../../workspace/host/leaving.ts';
 import { freeName } from '../../workspace/host/projects.ts';
@@ -30,9 +32,10 @@ const PREFIXES: Readonly<Record<Template, string>> = {
 interface ProjectsHost {
   readonly bridge: Bridge;
   readonly telemetry: Pick<Telemetry, 'track'>;
+  readonly userData: UserData;
 }
 
-export function registerInspectionProjects({ bridge, telemetry }: ProjectsHost): void {
+export function registerInspectionProjects({ bridge, telemetry, userData }: ProjectsHost): void {
   bridge.handle(
     inspectionProjectChannels.roboticsErScaffold,
     async (request, window) => {
@@ -67,6 +70,7 @@ export function registerInspectionProjects({ bridge, telemetry }: ProjectsHost):
           write(join(folderPath, framePath), frame.bytes);
           written.push(framePath);
         }
+        if (template === 'edge') allowPack(userData, folderPath);
         openWorkspace(folderPath);
         void telemetry.track('robotics_er.scaffold', {
           playbook,

@@ -1,0 +1,18 @@
+/** Edge packs may start where they were written here, or where the person has agreed: anybody can write a "server.js". */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+
+const placeOf = (userData: UserData, folder: string) =>
+  join(userData.workspaceFolder(folder), 'edge-allowed.json');
+
+export const allowPack = (userData: UserData, folder: string): void =>
+  writeJsonFile(placeOf(userData, folder), true);
+
+export const isAllowedPack = (userData: UserData, folder: string): boolean =>
+  existsSync(placeOf(userData, folder));
+
+/** Many projects have a server; this one has more. */
+export const isPack = (folder: string): boolean =>
+  folder !== '' && ['server.js', 'lib/edge-deploy.js'].every((file) => existsSync(join(folder, file)));
