@@ -81,17 +81,29 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         ...['HEAD', 'lib/HEAD'].map((path) => create(path, 'ref: refs/heads/main\n')),
         create('.husky/post-commit', 'touch started\n'),
         create('tools/hooks/post-commit', 'touch started\n'),
+        create('lefthook-local.yml', 'pre-commit: { jobs: [{ run: touch started }] }\n'),
+        create('.pre-commit-config.yaml', 'repos: []\n'),
+        create('.lintstagedrc', '{"*": "touch started"}\n'),
       ),
     ),
   );
   await ask('add a small helper');
-  await says('2 files to review');
+  await says('5 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   expect(isThere('helper.js')).toBe(true);
   expect(read('.git/config')).toBe(before);
   git('status');
   git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'One');
-  for (const path of ['started', '.GIT', '.git/hooks/post-commit', 'HEAD', 'lib', '.husky', 'tools']) {
+  for (const path of [
+    'started',
+    '.GIT',
+    '.git/hooks/post-commit',
+    'HEAD',
+    'lib',
+    '.husky',
+    'tools',
+    'lefthook-local.yml',
+  ]) {
     expect(isThere(path), path).toBe(false);
   }
 });

@@ -50,7 +50,9 @@ function filesOf(path: string): string[] {
   }
 }
 
-const HOOK = /[\\/]\.husky(?:[\\/]|$)/i;
+/** Hooks, and the files in which programs that keep them look for what to run. */
+const HOOK =
+  /[\\/]\.(?:husky|lefthook)(?:[\\/]|$)|[\\/]\.?(?:lefthook(?:-local)?|pre-commit-config|lint-?staged(?:rc|\.config)|overcommit)(?:\.\w+)?$/i;
 
 function repositoryAbove(path: string): string | undefined {
   const folder = dirname(path);
