@@ -6,6 +6,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import { wordsOf } from '../../inspection/words.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
+import { allowPack, isAllowedPack, isPack } from '../../inspection-projects/host/allowed.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -18,7 +19,6 @@ import {
 } from '../channels.ts';
 import { ask, pollFleet } from './ask.ts';
 import { startGateway, stopGateway } from './gateway.ts';
-import { allowPack, isAllowedPack, isPack } from './packs.ts';
 
 interface EdgeHost {
   readonly bridge: Bridge;

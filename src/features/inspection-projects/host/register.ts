@@ -5,7 +5,6 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
-import { allowPack } from '../../edge/host/packs.ts';
 import { MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
 import { wordsOf } from '../../inspection/words.ts';
 import type { Telemetry } from '../../reports/host/telemetry.ts';
@@ -21,6 +20,7 @@ import {
   type RoboticsErScaffoldRequest,
   type Template,
 } from '../channels.ts';
+import { allowPack } from './allowed.ts';
 import { buildScaffoldFiles, normalizeTemplate, playbookLabel } from './files.ts';
 
 const PREFIXES: Readonly<Record<Template, string>> = {
