@@ -110,7 +110,7 @@ test('one key leads from the text to the agent, one to the files, and each back 
   await keyboard.press('Control+`');
   await expect.poll(focused).toBe('Terminal input');
   await keyboard.press('Control+`');
-  await expect.poll(focused).toBe(text);
+  expect(await focused(), 'with the next key').toBe(text);
 });
 
 test('open folders outlast a new listing and a reload of the page, and a switch closes them', async () => {

@@ -12,6 +12,7 @@ import {
   TERMINAL_PANEL_RATIO_DEFAULT,
 } from '../sizes.ts';
 import { createExtent, type Extent } from './extent.ts';
+import { goThereOrBack } from './focus.ts';
 import { windowSize } from './layout.ts';
 import { panelTabs } from './places.ts';
 
@@ -40,8 +41,11 @@ export function showPanel(id: string = tab.peek()): void {
   open.value = true;
 }
 
-/** Whatever runs in it goes on. */
-export const hidePanel = (): void => void (open.value = false);
+/** Whatever runs in it goes on. The next key already belongs to where the keyboard came from. */
+export function hidePanel(): void {
+  goThereOrBack('.bottom-panel *', () => {});
+  open.value = false;
+}
 
 const storedHeight = () => readSize(readText(TERMINAL_PANEL_HEIGHT_KEY));
 const storedRatio = () => readRatio(readText(TERMINAL_PANEL_MAX_RATIO_KEY));
