@@ -4,6 +4,7 @@
  */
 import { signal as signalOf } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { onFreeEscape } from '../../../ui/escape.ts';
 import { pause } from '../../../ui/pause.ts';
 import { addTurn, type Chat, chats, newChat, showTabs } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
@@ -56,12 +57,7 @@ export async function playDemo(demo: Demo): Promise<void> {
   showStatus('Guided demo running — Send is locked until the demo finishes.', 0);
   ending = new AbortController();
   const { signal } = ending;
-  const onKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented || document.querySelector(':modal')) return;
-    event.preventDefault();
-    ending?.abort(new Stopped('Demo stopped.'));
-  };
-  window.addEventListener('keydown', onKey);
+  const endEscape = onFreeEscape(() => ending?.abort(new Stopped('Demo stopped.')));
   try {
     const { steps } = await demo.steps!();
     const stage = await setStage(demo, signal);
@@ -75,7 +71,7 @@ export async function playDemo(demo: Demo): Promise<void> {
     if (error instanceof Stopped) showStatus(error.message, READING_MS);
     else showFailure(error, 'Guided demo failed.');
   } finally {
-    window.removeEventListener('keydown', onKey);
+    endEscape();
     ending = undefined;
     ownFolder = '';
     demoRunning.value = false;
