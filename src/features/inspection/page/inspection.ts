@@ -72,6 +72,8 @@ const held = signal<RoboticsErAnalysis | null>(null);
 const marked = signal<RoboticsErAnalysis | null>(null);
 const plan = signal<RoboticsErTaskPlan | null>(null);
 const reading = signal<'result' | 'plan' | undefined>(undefined);
+const found = signal(0);
+const problem = signal('');
 
 /** The last result that still fits the pictures: plans and projects are made from it, on show or not. */
 export const heldResult: ReadonlySignal<RoboticsErAnalysis | null> = held;
@@ -79,7 +81,11 @@ export const heldResult: ReadonlySignal<RoboticsErAnalysis | null> = held;
 export const heldPlan: ReadonlySignal<RoboticsErTaskPlan | null> = plan;
 /** What the picture and the lists beside it show. */
 export const shownResult: ReadonlySignal<RoboticsErAnalysis | null> = marked;
-/** What stands in full below the picture: the newer of the two. */
+/** When that was found, in ms. */
+export const foundAt: ReadonlySignal<number> = found;
+/** Why an analysis since then has failed; empty while none has. */
+export const laterFailure: ReadonlySignal<string> = problem;
+/** What stands in full above the picture: the newer of the two. */
 export const shownRecord = computed(() =>
   reading.value === 'plan'
     ? plan.value && { kind: 'plan' as const, record: plan.value }
@@ -89,6 +95,7 @@ export const shownRecord = computed(() =>
 /** A plan that a result had covered comes back. */
 function clearShown(): void {
   marked.value = null;
+  problem.value = '';
   reading.value = plan.peek() ? 'plan' : undefined;
 }
 
@@ -96,7 +103,17 @@ export function showResult(result: RoboticsErAnalysis | null): void {
   held.value = result;
   if (!result) return clearShown();
   marked.value = result;
+  found.value = Date.now();
+  problem.value = '';
   reading.value = 'result';
+}
+
+/** What was found before stays, beside the reason; by hand it also comes before a plan again. */
+function failAnalysis(reason: string, isWatched: boolean): void {
+  say(reason);
+  if (!marked.peek()) return;
+  problem.value = reason;
+  if (!isWatched) reading.value = 'result';
 }
 
 function showPlan(next: RoboticsErTaskPlan | null): void {
@@ -113,8 +130,8 @@ export const isPlanning = signal(false);
 const DROPPED = 'Answer dropped: the pictures were replaced. Analyze again.';
 
 /**
- * Has the pictures looked at, and tells whether there is a result on show. With `watch` nobody has asked for it just now:
- * what was found before survives a failure, and the answer is dropped without a word once the watch has ended.
+ * Has the pictures looked at, and tells whether that has brought a result. With `watch` nobody has asked for it just now:
+ * the answer is dropped without a word once the watch has ended.
  */
 export async function analyze({ watch }: { watch?: AbortSignal } = {}): Promise<boolean> {
   if (isAnalyzing.peek()) return false;
@@ -141,8 +158,7 @@ export async function analyze({ watch }: { watch?: AbortSignal } = {}): Promise<
     const answer = await desktopIDE.roboticsErAnalyze(request, call.signal);
     call.signal.throwIfAborted();
     if (!answer.ok) {
-      if (!watch) clearShown();
-      say(answer.message || 'Analyze failed.');
+      failAnalysis(answer.message || 'Analyze failed.', watch !== undefined);
       return false;
     }
     front.value = isWatching.peek() ? 'live' : 'still';
@@ -154,7 +170,9 @@ export async function analyze({ watch }: { watch?: AbortSignal } = {}): Promise<
     if (!watch) showStatus('Dadazere-ZI analysis complete.');
     return answer.result !== null;
   } catch (error) {
-    if (!watch?.aborted) say(call.signal.aborted ? DROPPED : (error as Error).message || 'Analyze failed.');
+    if (watch?.aborted) return false;
+    if (call.signal.aborted) say(DROPPED);
+    else failAnalysis((error as Error).message || 'Analyze failed.', watch !== undefined);
     return false;
   } finally {
     watch?.removeEventListener('abort', callOff);

@@ -45,7 +45,7 @@ const shown = ({ shownResult, shownRecord, statusLine }: Page) => [
   statusLine.value,
 ];
 
-test('result and plan take turns below the picture, and neither is lost to the other', async () => {
+test('result and plan take turns, and neither is lost to the other or to a failure', async () => {
   const page = await open();
   page.goal.value = 'Check the valve';
   page.showFrames([picture('A')]);
@@ -54,15 +54,21 @@ test('result and plan take turns below the picture, and neither is lost to the o
 
   await page.analyze();
   expect(shown(page)).toEqual(['fine', 'fine', 'Done · platform key']);
+  const at = page.foundAt.value;
   await page.planTasks();
   expect(shown(page)).toEqual(['fine', 'look', 'Plan ready · 1 step · m-1 · execution not included']);
   await page.analyze();
-  expect(shown(page)).toEqual([undefined, 'look', 'No credit left']);
-  expect(page.heldResult.value).toEqual({ summary: 'fine' });
+  expect(shown(page)).toEqual(['fine', 'fine', 'No credit left']);
+  expect([page.laterFailure.value, page.foundAt.value]).toEqual(['No credit left', at]);
   await page.analyze();
+  expect(page.laterFailure.value).toBe('');
   expect(shown(page)).toEqual(['good', 'good', 'Done · platform key']);
+  platform.script(ANALYZE, json({ ok: false, message: 'Too many requests' }));
+  await page.analyze();
+  expect(page.laterFailure.value).toBe('Too many requests');
   page.showFrames([picture('B')]);
   expect(shown(page).slice(0, 2)).toEqual([undefined, 'look']);
+  expect(page.laterFailure.value).toBe('');
   expect(page.heldResult.value).toBeNull();
 });
 

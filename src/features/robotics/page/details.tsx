@@ -1,14 +1,16 @@
-/** The newer of result and plan, in full: chips, summary, steps and the record itself. */
+/** The newer of result and plan: chips, summary and steps above the picture, and below it the record itself. */
+import { TriangleAlert } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { Chip, Fold, type Tone } from '../../../ui/controls.tsx';
 import { type RoboticsErAnalysis, readAnalysis, safetyRank } from '../../inspection/analysis.ts';
 import {
+  foundAt,
   frames,
-  heldPlan,
   isAnalyzing,
   isWatching,
+  laterFailure,
   plantName,
   shownRecord,
 } from '../../inspection/page/inspection.ts';
@@ -17,11 +19,11 @@ import { type RoboticsErTaskPlan, readPlan } from '../../inspection/plan.ts';
 export function Details() {
   const shown = shownRecord.value;
   const place = useRef<HTMLElement>(null);
-  const plan = heldPlan.value;
-  // A new plan may lie below all that was found.
+  const failure = laterFailure.value;
+  // In a low window it may lie below the fields. A watch brings news all the time.
   useEffect(() => {
-    if (plan) place.current?.scrollIntoView({ block: 'nearest' });
-  }, [plan]);
+    if (!isWatching.peek()) place.current?.scrollIntoView({ block: 'nearest' });
+  }, [shown, failure]);
   if (!shown) return null;
   return (
     <section
@@ -31,23 +33,38 @@ export function Details() {
       data-stale={(isAnalyzing.value && !isWatching.value) || undefined}
     >
       {shown.kind === 'plan' ? <Plan plan={shown.record} /> : <Result result={shown.record} />}
-      <Fold title="Structured result" open={false}>
-        <pre id="roboticsErJson">{JSON.stringify(shown.record, null, 2)}</pre>
-      </Fold>
     </section>
   );
 }
 
+export const StructuredResult = () =>
+  shownRecord.value && (
+    <Fold title="Structured result" open={false}>
+      <pre id="roboticsErJson">{JSON.stringify(shownRecord.value.record, null, 2)}</pre>
+    </Fold>
+  );
+
 function Result({ result }: { result: RoboticsErAnalysis }) {
   const { summary, status, hazards, readings, objects, plantName: plant } = readAnalysis(result);
   const count = Number(result.frame_count) || frames.value.length;
+  const time = timeOf(foundAt.value);
   return (
     <>
+      {laterFailure.value && (
+        <div class="inspection-failure" role="alert">
+          <TriangleAlert size={15} strokeWidth={1.75} aria-hidden="true" />
+          <p>
+            {laterFailure.value}
+            <small>Found before, at {time}:</small>
+          </p>
+        </div>
+      )}
       <Chips>
         <About plant={plant} status={status} />
         <Chip>{counted(readings.length, 'reading')}</Chip>
         <Chip>{counted(objects.length, 'object')}</Chip>
         {count > 1 && <Chip>{count} frames</Chip>}
+        {!laterFailure.value && <time>{time}</time>}
       </Chips>
       <p id="roboticsErSummary">{summary}</p>
       {hazards.length > 0 && (
@@ -59,6 +76,12 @@ function Result({ result }: { result: RoboticsErAnalysis }) {
       )}
     </>
   );
+}
+
+function timeOf(ms: number): string {
+  const date = new Date(ms);
+  const isToday = date.toDateString() === new Date().toDateString();
+  return isToday ? date.toLocaleTimeString() : date.toLocaleString();
 }
 
 function Plan({ plan }: { plan: RoboticsErTaskPlan }) {
@@ -102,8 +125,8 @@ function About({ plant, status }: { plant: string; status: string }) {
   const tone = status.toLowerCase() === 'compliant' ? 'ok' : TONES[safetyRank(status)];
   return (
     <>
-      {name && <Chip tone="accent">{name}</Chip>}
       <Chip tone={tone!}>{status}</Chip>
+      {name && <Chip tone="accent">{name}</Chip>}
     </>
   );
 }

@@ -34,7 +34,7 @@ import { refreshKeyState } from '../../inspection/page/own-key.ts';
 import { PLAYBOOKS, type Playbook } from '../../inspection/words.ts';
 import { ExportButtons } from '../../inspection-projects/page/export.tsx';
 import { AlertStrip, WatchControls } from '../../inspection-watch/page/controls.tsx';
-import { Details } from './details.tsx';
+import { Details, StructuredResult } from './details.tsx';
 import { OwnKey } from './key.tsx';
 import { closePanel, isPanelOpen } from './open.ts';
 import { Scene } from './scene.tsx';
@@ -61,7 +61,7 @@ export function RoboticsPanel() {
           onClick={closePanel}
         />
       </header>
-      <div class="inspection-body">
+      <div class="inspection-body" data-watching={isWatching.value || undefined}>
         <Inputs />
         <OwnKey />
         <Capture />
@@ -93,8 +93,9 @@ export function RoboticsPanel() {
         </div>
         <EdgeRow />
         <AlertStrip />
-        <Scene />
         <Details />
+        <Scene />
+        <StructuredResult />
       </div>
       <footer class="inspection-foot">
         <output>{statusLine.value}</output>

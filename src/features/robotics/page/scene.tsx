@@ -41,11 +41,11 @@ export function Scene() {
   const found = findings.value;
   const pictures = useRef<HTMLDivElement>(null);
   // In a low window they may lie below the fields.
-  const isNews = found !== null || frames.value.length > 0 || stream !== undefined;
+  const isNews = frames.value.length > 0 || stream !== undefined;
   useEffect(() => {
     // A watch brings news all the time.
     if (isNews && !isWatching.peek()) pictures.current!.scrollIntoView({ block: 'nearest' });
-  }, [found, frames.value, stream, isNews]);
+  }, [frames.value, stream, isNews]);
   return (
     <section
       class="inspection-scene"
