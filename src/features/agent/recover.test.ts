@@ -348,3 +348,27 @@ test('where no stream gets through, the next prompt tries none', async () => {
   await expect.poll(() => platform.requests(CHAT)).toHaveLength(2);
   expect(platform.requests(TURN)).toHaveLength(1);
 });
+
+test('an edit that does not fit says so, and the agent can be asked again', async () => {
+  platform.reset();
+  const edit = { type: 'apply_edit', file: 'app.py', original_snippet: 'not there', new_snippet: '2' };
+  platform.script(TURN, final('It is 2 now.', edit));
+  platform.script(CHAT, sends({ ...edit, original_snippet: '1' }));
+  const folder = await play('replace total with sumOf: validate bad input, nothing else', {
+    'app.py': 'x = 1\n',
+  });
+  await app.page.getByText(/^No file changes · no commands run · app\.py not changed/).waitFor();
+  await button('Ask again').click();
+  await button('Apply').click();
+  await expect.poll(() => readFileSync(join(folder, 'app.py'), 'utf8')).toBe('x = 2\n');
+});
+
+test('below a translation nobody offers changes', async () => {
+  platform.reset();
+  platform.script(TURN, final('Täglich geöffnet.'));
+  await play('translate "open daily" into German');
+  await app.page.getByText('No file changes · no commands run').last().waitFor();
+  await idle();
+  expect(await button('Ask for the changes').count()).toBe(0);
+  expect(platform.requests(CHAT)).toHaveLength(0);
+});

@@ -43,13 +43,7 @@ export interface Decision {
   readonly why: string;
 }
 
-const NOT_NAMED = 'not named in your prompt';
 const SECRET = 'it may hold secrets';
-const HOOK = 'git runs it by itself';
-const GITS = "it is git's own data";
-const OUTSIDE = 'it lies outside the folder';
-const NAMELESS = 'it names no file';
-const EMPTIED = 'would be empty';
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
   const { wish, gate, project, autoApply, made } = asked;
@@ -57,23 +51,37 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     (action) => ({ action, place: project.placeOf(actionTarget(action).trim()) }),
   );
   const places = changes.flatMap(({ place }) => place ?? []);
+  const ruledOut = ruledOutBy(wish, places, project);
+  const isNew = (place: string) => made?.has(place) || !project.exists(place);
+  const isKnown = (file: string) => project.exists(file) || project.hasFile(file);
+  const about = wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown));
+  const whyToLook = (action: FileActionRecord, place: string) => {
+    const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
+    if (isEmptied && project.exists(place)) return 'would be empty';
+    if ([place, ...project.targetOf(place).files].some(isSecretFile)) return SECRET;
+    const isNamed = !about.length || wish.parts.some((part) => speaksOf(part, place, project));
+    return isNamed ? '' : 'not named in your prompt';
+  };
+
   const decisions = changes.map(({ action, place }): Decision => {
     const refused = (why: string): Decision => ({ action, outcome: 'refused', why });
     if (!canApplyAiFileMutations(gate)) return refused(getAiFileMutationBlockReason(gate));
-    if (place === null) return refused(actionTarget(action).trim() ? OUTSIDE : NAMELESS);
-    if (project.targetOf(place).isGits) return refused(GITS);
-    const doubt = doubtOf(place, places, asked);
-    if (doubt) {
-      return { action: { ...action, meta: { ...action.meta, doubt } }, outcome: 'offered', why: doubt };
-    }
-    const isEmptied = action.type === 'write_full_file' && !action.content?.trim() && project.exists(place);
-    return { action, outcome: 'written', why: isEmptied ? EMPTIED : whyToLook(place, asked) };
+    if (place === null)
+      return refused(actionTarget(action).trim() ? 'it lies outside the folder' : 'it names no file');
+    if (project.targetOf(place).isGits) return refused("it is git's own data");
+    const doubt = doubtOf(place, asked) || ruledOut.get(place);
+    if (!doubt) return { action, outcome: 'written', why: whyToLook(action, place) };
+    return { action: { ...action, meta: { ...action.meta, doubt } }, outcome: 'offered', why: doubt };
   });
 
-  const isFree = ({ action, outcome, why }: Decision, at: number) =>
-    outcome !== 'written' ||
-    (!why && (autoApply || made?.has(changes[at]!.place!) || isNewFile(action, project)));
-  const isWritten = gate.mode === 'agent' && !wish.isInDoubt && decisions.every(isFree);
+  const left = changes.flatMap(({ place }, at) => (decisions[at]!.outcome === 'written' ? place! : []));
+  // A named file that changes beside others may be ruled out in words that nobody foresaw.
+  const isNamedIn = (part: Part) => (place: string) => names(part, place, project);
+  const isClear =
+    about.some((part) => left.every(isNamedIn(part))) ||
+    !about.some((part) => left.some((place) => !isNew(place) && isNamedIn(part)(place)));
+  const isFree = gate.mode === 'agent' && !wish.isInDoubt && isClear && (autoApply || left.every(isNew));
+  const isWritten = isFree && decisions.every(({ outcome, why }) => outcome !== 'written' || !why);
   return decisions.map((decision) =>
     decision.outcome !== 'written' || isWritten ? decision : { ...decision, outcome: 'offered' },
   );
@@ -136,39 +144,39 @@ const speaksOf = (part: Part, place: string, project: Project): boolean =>
   names(part, place, project) ||
   wordsIn(plain(place.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' '))).some((word) => part.words.has(word));
 
-/** Why all changes of the turn are looked at, for this one; empty where nothing speaks for it. */
-function whyToLook(place: string, { wish: { parts }, project }: Asked): string {
-  if (isSecretFile(place)) return SECRET;
-  const isKnown = (file: string) => project.exists(file) || project.hasFile(file);
-  const isNamed = parts.some((part) => speaksOf(part, place, project));
-  return isNamed || !parts.some(({ files, rulesOut }) => !rulesOut && files.some(isKnown)) ? '' : NOT_NAMED;
-}
-
 /** Why nobody may change it unseen; empty where nothing speaks against it. */
-function doubtOf(place: string, places: readonly string[], { wish, project }: Asked): string {
+function doubtOf(place: string, { wish, project }: Asked): string {
   const { files, isHook } = project.targetOf(place);
-  if (isHook) return HOOK;
+  if (isHook) return 'git runs it by itself';
   // Beside other files, one of secrets may only be named as what to read.
   const [named = '', ...others] = wish.parts.flatMap((part) => part.files);
   const isAskedFor = (file: string) => !others.length && basename(named) === basename(file);
-  if ([place, ...files].some((file) => isSecretFile(file) && !isAskedFor(file))) return SECRET;
-  const words = ruledOutBy(wish, place, places, project);
-  return words && `you wrote “${words.replace(/(?<=^.{80}).+/s, '…')}”`;
+  return [place, ...files].some((file) => isSecretFile(file) && !isAskedFor(file)) ? SECRET : '';
 }
 
-/** The words that rule the place out; empty when none do. The newest prompt that names it decides. */
-function ruledOutBy(wish: Wish, place: string, places: readonly string[], project: Project): string {
+/** The words that rule places out. The newest prompt that names one decides on it. */
+function ruledOutBy(wish: Wish, places: readonly string[], project: Project): Map<string, string> {
   const { parts, before } = wish;
-  const speaks = (of: string) => parts.filter((part) => speaksOf(part, of, project));
-  // What would rule out all that the turn changes speaks of what the program is to do: "users must not see the menu".
-  const isAll = (part: Part) => places.every((other) => speaksOf(part, other, project));
-  const ban = speaks(place).find(
-    (part) => part.rulesOut === 'this' && (names(part, place, project) || !isAll(part)),
+  const those = (fits: typeof names) =>
+    new Map(places.map((place) => [place, parts.filter((part) => fits(part, place, project))]));
+  const [named, spoken] = [those(names), those(speaksOf)];
+  // What speaks of all that the turn changes tells what the program is to do: "users must not see the menu".
+  const ofAll = parts.filter((part) => places.every((place) => spoken.get(place)!.includes(part)));
+  const limits = parts.filter(({ rulesOut }) => rulesOut === 'else');
+  const isNamed = limits.some((part) => places.some((place) => named.get(place)!.includes(part)));
+  const allowed = places.filter((place) =>
+    spoken.get(place)!.some((part) => !isNamed || limits.includes(part)),
   );
-  if (ban || parts.some((part) => names(part, place, project))) return ban?.text ?? '';
-  const limit = parts.find(({ rulesOut }) => rulesOut === 'else');
-  if (limit && !speaks(place).length && places.some((other) => speaks(other).length)) return limit.text;
-  return before ? ruledOutBy(before, place, places, project) : '';
+
+  const found = before ? ruledOutBy(before, places, project) : new Map<string, string>();
+  for (const place of places) {
+    const bans = [...named.get(place)!, ...spoken.get(place)!.filter((part) => !ofAll.includes(part))];
+    const ban = bans.find(({ rulesOut }) => rulesOut === 'this');
+    const limit = allowed.length && !allowed.includes(place) ? limits[0] : undefined;
+    if (ban || limit) found.set(place, `you wrote “${(ban ?? limit)!.text.replace(/(?<=^.{80}).+/s, '…')}”`);
+    else if (named.get(place)!.length) found.delete(place);
+  }
+  return found;
 }
 
 /** New files that stand in the text of a reply. What is there already is only being talked about. */

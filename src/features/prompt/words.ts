@@ -12,41 +12,41 @@
  */
 export const WORDS = `
 en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, (everything|all) but, stop *ing, hands off
-en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @no, @nobody, @none, @keep, @stay*, @remain*, @off (@|limits), @careful, @cannot
+en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @no, @nobody, @none, @keep, @stay*, @remain*, @off (@|limits), @careful, @cannot, @refrain*, @out of, @avoid*, @skip*, @forbidden, @belongs
 en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *
 en fault (is|are|does|did|do|wo|ca)(nt| not) (work|load|open|show|run|start|compile|display|appear|update|respond)*, (dont|without) (forget|worry|bother|break)*
-en fault not (found|possible|sure|only|be able), if not, there is no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
+en fault not (found|possible|sure|only|be able), if not, (is|are|has|have) no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
 en fault ~(is|are|was|were|does|did|has|have|had|could|wo|ca)(nt| not), ~(i|we|they) dont (like|see|need|know|have|get), ~*s dont *, ~not *ing
 en asks  what*, how*, who, whos, which, where, … why, … explain, describe, summari*, review, compare, suggest, discuss, list, analy*, show (me|us)
 en asks  run, execute, start the, npm, npx, yarn, git, is, are, does, did, should (i|we), do (i|we|you), … (understand|to know|talk about|discuss)
 en asks  (just |first |)tell me, … tell me (if|why|how), find out, let me know, give me your, lets (plan|talk|think)
 en asks  … (not|dont|never|without) (|* |* * )(anything|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
-de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen
+de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort
 de only  nur, ausschließlich, sonst nichts
 de fault (geht|funktioniert|klappt|ladt|offnet|startet|lauft) nicht, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault ~(*t|kann|sind|sich|wird) nichts?, ~nichts? (mehr|richtig|auf|*t), ~ohne *en
 de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden|laufen lassen), beschreib*, zeig mir, sag mir, fuhr*, starte, vergleich*
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
-fr no    pas, sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*
+fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
 fr only  seulement, uniquement, juste, ne * que, rien dautre
 fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|demarr|est|sont|peu|voi|trouv|va)* (pas|plus|rien), oublie* pas
 fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, lance*, execute*, compare*, resume*
 fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
 es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, jamas, nunca, nada
-es no    @no, @ni, @queda*, @tal cual
+es no    @no, @ni, @queda*, @tal cual, @evit*, @prohib*
 es only  solo, solamente, unicamente, nada mas
 es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
 es asks  que, como, cual*, quien, donde, (para|a) que, … (por que|porque|explic*|hablemos|hablar), muestrame, dime, ejecuta, corre, compara, resume
-es may   (puedes|podrias|podes|puede|podemos), por favor, porfa*
-pt no    nao, sem, exceto, menos, deixa, nunca, nada, jamais, @fica*, @mant*
+es may   (puedes|podrias|podes|puede|podemos|me ayudas), por favor, porfa*
+pt no    nao, sem, exceto, menos, deixa, nunca, nada, jamais, @fica*, @mant*, @evit*, @proibi*
 pt only  so (o|os|no|na|em), somente, apenas
 pt fault nao (funcion|abr|carreg|aparec|est|consig|da|tem|salv|mostr|envi|respond|ach|vai|entr|esque|e )*
 pt asks  o que, como, qual, quem, onde, para que, … (por ?que|explic*|conversar), me (mostra|diz|fala), rod(a|e), execut*, compar*, resum*
 pt may   (pode|poderia|consegue|podemos), da pra, tem como, por favor, pfv
-it no    non, senza, tranne, eccetto, lascia, mai, niente, nulla, @resta*, @rimane*
+it no    non, senza, tranne, eccetto, lascia, mai, niente, nulla, @resta*, @rimane*, @evit*, @vietat*
 it only  solo, soltanto, solamente
-it fault non (si|mi|va|ce|e|riesc|funzion|apr|caric|appar|trov|salv|mostr|rispond|part|ved|compil|dimentic)*
+it fault ~non (si|mi|va|e) *, non (ce|riesc|funzion|apr|caric|appar|trov|salv|mostr|rispond|part|ved|compil|dimentic)*
 it asks  che, cosa, a cosa, come, quale, chi, dove, … (perche|spieg*|parl(iamone|arne)), mostrami, dimmi, esegui, lancia, avvia, confronta
 it may   (puoi|potresti|puo|potete|possiamo), per favore, per piacere
 nl no    niet, niks, niets, geen, zonder, behalve, laat, blijf, nooit
@@ -55,21 +55,17 @@ nl fault niet (vergeten|goed), vergeet niet, ~(*t|*en|zie|kan|is) (het |ik |zich
 nl asks  wat, hoe, wie, welke, waar, … (waarom|leg * uit|leg uit|uitleg*|overleggen|praten), vertel, laat * zien, voer, draai, start de, vergelijk
 nl may   (kun|kan|wil|zou) (je|jij|u), kunt u, alsjeblieft, aub, graag
 pl no    nie, bez, oprocz, poza, zostaw, nigdy, nic
-pl only  tylko, wyłacznie, jedynie
-pl fault nie (dział|otwier|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn)*, nic nie *, ~sie nie *
+pl fault nie (dział|otwier|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn|reaguj)*, nic nie *, ~sie nie *
 pl asks  co, jak, kto, ktory, gdzie, … (dlaczego|czemu|czego|wyjasni*|wytłumacz*|porozmawia*), pokaz mi, powiedz, uruchom, porownaj
 pl may   mozesz, mozna, moglbys, mogłbys, mogłabys, prosze
-ru no    не, без, кроме, оставь, никогда, ничего, исключая
-ru only  только, лишь, исключительно
+ru no    не, без, кроме, оставь, никогда, ничего, нельзя, исключая
 ru fault не (работа|открыва|загружа|запуска|забудь)*, ~не (*т|*тся|*л|*ла|*ло|*ли|могу|вижу), ~ничего не *т
 ru asks  что, как, кто, какои, какие, где, … (почему|зачем|чего|объясни*|обсуд*|поговорим), покажи, расскажи, запусти, сравни
 ru may   (можешь|можете|можно|сможешь), (мог|могла|могли) бы, пожалуиста
 tr no    *(dokun|degistir|ell|sil|yaz|yap|boz|karıs|oyna)m(a|e|ayın|eyin), haric, dısında, olmadan, degil, *m(a|e)den, bırak, @kalsın, @sakın
-tr only  sadece, yalnız*, bir tek
 tr asks  … (neden|nicin|niye|ne (yap|demek|zaman|ise|anlam)*|nasıl|hangi|kim|nerede|acıkla*|anlat*|konusalım), * (calıstır|baslat)
 tr may   *(mısın|misin|musun|mısınız|misiniz|musunuz|sunuz), lutfen
 hi no    mat, bina, chhod*, siwa*, alawa, na (karo|karna|chhuo|badlo), मत, बिना, छोड़*, सिवा*, अलावा, @nahi*, @नहीं
-hi only  sirf, bas, kewal, keval, सिर्फ*, केवल
 hi fault mat bhool*, मत भूल*, nahi* (kar raha|chal|khul|ho raha)*
 hi asks  … (kya|kyu|kyun|kyon|kaise|kaun|kahan|kis|samjha*|batao|क्या|क्यों|कैसे|कौन|कहाँ|समझा*|बताओ)
 hi may   (sakte|sakta|sakti|doge|karoge|please|plz|kripya|सकते|सकती|सकता|कृपया)
@@ -86,7 +82,7 @@ ar no    لا ت*, بدون, دون, ما عدا, إلا, باستثناء, لي
 ar fault لا (تفتح|تعمل|تظهر|تنس)*
 ar asks  … (لماذا|ليش|ما|ماذا|كيف|أين|من هو|اشرح*|ناقش*), شغل
 ar may   هل يمكنك, ممكن, من فضلك
--- only  只, 仅, だけ, のみ, (?<=@ )만, 만 (바꿔|수정|고쳐), فقط
+-- only  tylko, wyłacznie, jedynie, только, лишь, исключительно, sadece, yalnız*, bir tek, sirf, bas, kewal, keval, सिर्फ*, केवल, 只, 仅, だけ, のみ, (?<=@ )만, 만 (바꿔|수정|고쳐), فقط
 -- fault onemli degil, unutma*, (不要|别)忘, 忘れないで, 잊지 ?(마|말)
 -- order (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter

@@ -134,7 +134,7 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
   const actions = decisions.flatMap((one) => (isLeft(one) ? [] : one.action));
   return {
     files: filesChangedBy(actions, asked),
-    leftOut: [...new Set(decisions.filter(isLeft).map(toldOfLeft))].join(' '),
+    leftOut: toldOfLeft(decisions.filter(isLeft)),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(actions))),
     write: () => writeBeforeCommand(run, actions, asked),
     decline() {
@@ -143,10 +143,19 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
   };
 }
 
-function toldOfLeft({ action, outcome, why }: Decision): string {
-  const name = basename(actionTarget(action)) || 'A change';
-  if (outcome === 'refused') return `${name} is left alone: ${why}.`;
-  return `${name} waits for a review: ${action.meta?.doubt ?? 'your prompt asks for no change of files'}.`;
+/** A sentence for each reason. */
+function toldOfLeft(decisions: readonly Decision[]): string {
+  const refused = decisions.filter(({ outcome }) => outcome === 'refused');
+  const doubts = new Map<string, Set<string>>();
+  for (const { action } of decisions.filter((one) => !refused.includes(one))) {
+    const doubt = action.meta?.doubt ?? 'your prompt asks for no change of files';
+    doubts.set(doubt, (doubts.get(doubt) ?? new Set()).add(basename(actionTarget(action))));
+  }
+  const told = [...doubts].map(
+    ([doubt, names]) =>
+      `${[...names].join(', ')} ${names.size > 1 ? 'wait' : 'waits'} for a review: ${doubt}`,
+  );
+  return [...refusalsIn(refused), ...told].map((sentence) => `${sentence}.`).join(' ');
 }
 
 /** Each file once, as it is called where it really lies. */
