@@ -5,6 +5,7 @@
  *
  * `npm run never-lost` goes on for as long as one likes.
  */
+import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import fc from 'fast-check';
@@ -81,6 +82,7 @@ const load = async () => {
     ...(await import('./page/drafts.ts')),
     ...(await import('./page/auto-save.ts')),
     ...(await import('../changes/page/apply.ts')),
+    ...(await import('../changes/page/given.ts')),
     ...(await import('../explorer/page/flows.tsx')),
     ...(await import('../workspace/page/folder.ts')),
     ...(await import('../workspace/page/opening.ts')),
@@ -136,6 +138,9 @@ const STEPS = {
   revert: fc.record({}),
   choose: fc.record({ which, text: fc.constantFrom('mine', 'theirs') }),
   agent: fc.record({ actions: fc.array(action, { minLength: 1, maxLength: 3 }) }),
+  /** The agent sees the files, and answers later: meanwhile the person types on. */
+  prompt: fc.record({ isShown: fc.boolean() }),
+  answer: fc.record({ file, how: fc.constantFrom('whole', 'line', 'delete') }),
   undo: fc.record({ which: fc.option(which) }),
   elsewhere: fc.record({ file, what: fc.constantFrom('change', 'delete', 'move'), to: file }),
   rename: fc.record({
@@ -144,6 +149,8 @@ const STEPS = {
   }),
   delete: fc.record({ file: fc.constantFrom(...FILES, 'w/sub') }),
   folder: fc.record({ folder: fc.constantFrom(...FOLDERS, '') }),
+  /** The project gets another name, whoever has it open. */
+  project: fc.record({ isOpen: fc.boolean() }),
   autoSave: fc.record({ on: fc.boolean() }),
   reload: fc.record({}),
   window: fc.record({}),
@@ -161,6 +168,7 @@ const LIKELY: Partial<Record<keyof Steps, number>> = {
   open: 4,
   type: 12,
   agent: 4,
+  answer: 3,
   wait: 4,
   save: 3,
   folder: 3,
@@ -193,7 +201,8 @@ async function run(steps: readonly Step[]): Promise<void> {
   });
   localStorage.clear();
   const home = makeHome(Object.fromEntries(FILES.map((path) => [path, `first line of ${path}\n`])));
-  const at = (path: string) => join(home.folder, path);
+  const projects = ['w'];
+  const at = (path: string) => join(home.folder, path.replace(/^w\b/, projects.at(-1)!));
   let host = await openHost({ home });
   let pages: Page[] = [];
   let folder = 'w';
@@ -220,6 +229,12 @@ async function run(steps: readonly Step[]): Promise<void> {
     Object.assign(person, answers);
     await run().finally(() => asking === page && (asking = undefined));
   };
+  const prompts = new Map<
+    Page,
+    { given: InstanceType<Page['GivenTexts']>; texts: Map<string, string>; count: number }
+  >();
+  /** Typed since the prompt, and gone from its file with the answer. */
+  const overwritten: string[] = [];
   let count = 0;
   const nextWord = () => {
     words.set(`word${++count}`, Date.now());
@@ -353,6 +368,36 @@ async function run(steps: readonly Step[]): Promise<void> {
         }));
         return page.applyActions(actions, { gate: { mode: 'agent' } });
       }
+      case 'prompt': {
+        const given = new page.GivenTexts();
+        const texts = new Map<string, string>();
+        for (const path of FILES.map(at)) texts.set(path, (await page.textOf(path).catch(() => '')) ?? '');
+        if (step.isShown) given.show(texts);
+        prompts.set(page, { given, texts, count });
+        return;
+      }
+      case 'answer': {
+        const prompt = prompts.get(page);
+        const path = at(step.file);
+        const seen = prompt?.texts.get(path);
+        if (!prompt || !seen || seen.length > 100_000) return;
+        const line = `written by the agent ${++count}`;
+        const edits = [{ range: { start_line: 1, end_line: 1 }, new_text: line }];
+        const action = {
+          whole: { type: 'write_full_file', path, content: seen.replace(/.*/, line) },
+          line: { type: 'apply_edit', file: path, edits },
+          delete: { type: 'delete_file', path },
+        }[step.how];
+        const textNow = async () => (await page.textOf(path).catch(() => '')) ?? '';
+        const isNew = (word: string) => Number(word.slice(4)) > prompt.count;
+        const typed = wordsIn(await textNow()).filter(isNew);
+        const actions = await prompt.given.root([action]);
+        const { applied } = await page.applyActions(actions, { gate: { mode: 'agent' } });
+        if (applied) prompt.given.follow(actions);
+        const left = new Set(wordsIn(await textNow()));
+        overwritten.push(...typed.filter((word) => !left.has(word)));
+        return;
+      }
       case 'undo': {
         if (step.which === null) return page.undoLastApply();
         const { batches } = await page.desktopIDE.getUndoableBatches();
@@ -402,6 +447,22 @@ async function run(steps: readonly Step[]): Promise<void> {
       }
       case 'folder':
         return existsSync(at(step.folder)) && openFolder(page, step.folder);
+      case 'project': {
+        if (!existsSync(at('w'))) return;
+        await Promise.all(pages.map((each) => each.syncDrafts()));
+        const { drafts = {} } = await page.desktopIDE.getUnsavedTexts({ path: at('w'), below: true });
+        const isKnown = ([path, { base }]: [string, { base?: string }]) =>
+          fileText(path) !== '' && createHash('sha256').update(fileText(path)).digest('hex') === base;
+        // Nothing would tell that it is the same.
+        if (!Object.entries(drafts).some(isKnown)) return;
+        if (!step.isOpen) end(...pages);
+        const before = at('w');
+        projects.push(`w${projects.length}`);
+        renameSync(before, at('w'));
+        if (step.isOpen) return openFolder(page, 'w');
+        await killAll();
+        return openFolder(await openPage(), 'w');
+      }
       case 'autoSave':
         page.autoSaveEnabled.value = step.on;
         return;
@@ -441,11 +502,12 @@ async function run(steps: readonly Step[]): Promise<void> {
     await openFolder(await openPage(), 'w');
     await moments(LONG_ENOUGH);
     for (const step of steps) {
-      const isBig = ['reload', 'window', 'kill', 'wait'].includes(step.do);
+      const isBig = ['reload', 'window', 'kill', 'wait', 'prompt', 'answer', 'project'].includes(step.do);
       const acting = act(step).catch(() => {});
       if (isBig) await acting;
       await moments(step.pause);
       expect(unnamed, `before ${JSON.stringify(step)}`).toEqual([]);
+      expect(overwritten, `after ${JSON.stringify(step)}`).toEqual([]);
       expect(missing(...somewhere()), `after ${JSON.stringify(step)}`).toEqual([]);
     }
     await moments(LONG_ENOUGH);
@@ -456,12 +518,12 @@ async function run(steps: readonly Step[]): Promise<void> {
     // The person looks for it: in each folder's files and tabs, and in what can be undone there.
     await killAll();
     const found: string[] = [];
-    for (const name of ['w', 'other']) {
-      if (!existsSync(at(name))) continue;
+    for (const folderPath of [...projects, 'other'].map((name) => join(home.folder, name))) {
+      if (!existsSync(folderPath)) continue;
       const page = pages[0] ?? (await openPage());
-      await openFolder(page, name);
+      await page.desktopIDE.openWorkspace({ folderPath });
       await moments(3 * LONG_ENOUGH);
-      found.push(...textsUnder(at(name)), ...textsIn(page), ...replaced(home.userData));
+      found.push(...textsUnder(folderPath), ...textsIn(page), ...replaced(home.userData));
     }
     expect(missing(...found), 'when the person looks for it').toEqual([]);
   } finally {
