@@ -140,7 +140,7 @@ const STEPS = {
   agent: fc.record({ actions: fc.array(action, { minLength: 1, maxLength: 3 }) }),
   /** The agent sees the files, and answers later: meanwhile the person types on. */
   prompt: fc.record({ isShown: fc.boolean() }),
-  answer: fc.record({ file, how: fc.constantFrom('whole', 'line', 'delete') }),
+  answer: fc.record({ which, how: fc.constantFrom('whole', 'line', 'delete') }),
   undo: fc.record({ which: fc.option(which) }),
   elsewhere: fc.record({ file, what: fc.constantFrom('change', 'delete', 'move'), to: file }),
   rename: fc.record({
@@ -168,7 +168,8 @@ const LIKELY: Partial<Record<keyof Steps, number>> = {
   open: 4,
   type: 12,
   agent: 4,
-  answer: 3,
+  answer: 4,
+  prompt: 3,
   wait: 4,
   save: 3,
   folder: 3,
@@ -378,7 +379,7 @@ async function run(steps: readonly Step[]): Promise<void> {
       }
       case 'answer': {
         const prompt = prompts.get(page);
-        const path = at(step.file);
+        const path = documentAt(step.which)?.path ?? '';
         const seen = prompt?.texts.get(path);
         if (!prompt || !seen || seen.length > 100_000) return;
         const line = `written by the agent ${++count}`;
