@@ -100,6 +100,17 @@ test('the work of the agent comes to the front only where nobody has touched the
   await type('on');
   await press('Control+s');
   await expect.poll(() => read('other.txt')).toBe('typed onother\n');
+
+  // Who has the cursor in a file that goes does not find it in another one.
+  await openFile('z.txt');
+  await ask('delete z.txt', 600, { type: 'delete_file', path: 'z.txt' });
+  await editor().click();
+  await press('Control+Home');
+  await expect.poll(() => read('z.txt')).toBe('');
+  await type('mine');
+  await expect.poll(() => editor().innerText()).toMatch(/^minez/);
+  await press('Control+s');
+  await expect.poll(() => read('z.txt')).toBe('minez\n');
 });
 
 const changedBy = (change: (line: string) => string) => LINES.map(change).join('\n');

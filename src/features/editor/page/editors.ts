@@ -154,7 +154,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
   monaco.editor.registerEditorOpener({
     openCodeEditor(_, resource, place) {
       const found = documentOf(monaco.editor.getModel(resource));
-      if (found) void showPlace(found, place);
+      if (found) void showPlace(found, place).then(() => both.primary.focus());
       return found !== undefined;
     },
   });
@@ -338,5 +338,4 @@ async function showPlace(
   editor?.layout();
   if ('lineNumber' in place) editor?.revealLineInCenter(place.lineNumber);
   else editor?.revealRangeInCenterIfOutsideViewport(range);
-  editor?.focus();
 }
