@@ -79,6 +79,8 @@ export function installBrowser({ display = false } = {}) {
   const wanted = [];
   if (!process.env.KUV_IDE_BROWSER && !BROWSERS.some(isOnPath)) wanted.push('chromium');
   if (display && !process.env.DISPLAY && !isOnPath('Xvfb')) wanted.push('xvfb');
+  // Presses keys that an engine takes before its page.
+  if (display && !isOnPath('xdotool')) wanted.push('xdotool');
   if (wanted.length === 0) return;
   const command = `apt-get install -y ${wanted.join(' ')}`;
   if (!isOnPath('apt-get') || process.getuid() !== 0) {
