@@ -255,9 +255,10 @@ test.each(Object.entries(CASES))('%s', async (_, { prompt, files, first, again =
   await idle();
   for (const [path, text] of Object.entries({ 'notes.txt': 'mine\n', ...has })) {
     const place = join(folder, path);
-    expect([path, existsSync(place) ? readFileSync(place, 'utf8') : null]).toEqual([path, text]);
+    const read = () => (existsSync(place) ? readFileSync(place, 'utf8') : null);
+    await expect.poll(read, { message: path }).toBe(text);
   }
-  expect(platform.requests(CHAT)).toHaveLength(again.length);
+  await expect.poll(() => platform.requests(CHAT)).toHaveLength(again.length);
 });
 
 test('after Stop nothing comes of what was asked for', async () => {
