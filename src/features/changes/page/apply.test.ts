@@ -374,6 +374,20 @@ describe('what a person has written since the agent saw the file', () => {
     }
   });
 
+  it('stays when the change is undone, and keeps the change where both are on one line', async () => {
+    write('a.txt', TEXT);
+    const tab = await open('a.txt');
+    await apply(line(3, '3'));
+    tab.replace(`${tab.read()}typed since`);
+    expect(await page.undoLastApply()).toMatchObject({ restored: [at('a.txt')], kept: [] });
+    expect([read('a.txt'), tab.read()]).toEqual(Array(2).fill(`${TEXT}typed since`));
+
+    await apply(line(3, '3'));
+    tab.replace(tab.read().replace('3', '3 is mine'));
+    expect(await page.undoLastApply()).toMatchObject({ restored: [], kept: [at('a.txt')] });
+    expect(tab.read()).toContain('3 is mine');
+  });
+
   it('is taken out only by whoever has seen that', async () => {
     write('a.txt', TEXT);
     const tab = await open('a.txt');

@@ -1,18 +1,21 @@
 /**
  * Writes the agent's file changes to disk, one batch after another, and takes them back. The host keeps what each
- * batch has replaced; an undo restores only what is still as the batch left it.
+ * batch has replaced; an undo restores what is still as the batch left it, and takes the agent's lines out of the rest.
  */
 import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { counted } from '../../../text.ts';
+import { fileText } from '../../editor/file-text.ts';
 import {
   activeDocument,
+  documentAt,
   documents,
   reloadOpenEditorsAfterAiDiskChange,
 } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { type Free, freeFromNow, isInEditors, showUnasked } from '../../editor/page/hands.ts';
+import { saveDocument } from '../../editor/page/saving.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -29,6 +32,7 @@ import {
 } from '../actions.ts';
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
+import { mergeTexts } from '../merge.ts';
 import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
 import {
   type Batch,
@@ -94,7 +98,7 @@ async function applyBatch(
   if (!canApplyAiFileMutations(gate)) {
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
-  const written: Batch = { id: '' };
+  const batch: Batch = { id: '' };
   const changes: FileChange[] = [];
   const failures: unknown[] = [];
   const failed: FileNote[] = [];
@@ -120,8 +124,8 @@ async function applyBatch(
       remember(
         changes,
         action.type === 'delete_file'
-          ? await deleteEntry(path, (content) => textAfter(action, { content }, mayTakeOut), written)
-          : await changeFile(path, (now) => textAfter(action, now, mayTakeOut), written),
+          ? await deleteEntry(path, (content) => textAfter(action, { content }, mayTakeOut), batch)
+          : await changeFile(path, (now) => textAfter(action, now, mayTakeOut), batch),
       );
     } catch (failure) {
       if (failure instanceof TakesOut) doubted.push(action);
@@ -130,14 +134,18 @@ async function applyBatch(
     }
   }
 
-  if (changes.length) await finishBatch(changes, isFree);
+  if (changes.length) {
+    written.set(batch.id, changes);
+    for (const id of [...written.keys()].slice(0, -MOST_KNOWN)) written.delete(id);
+    await finishBatch(changes, isFree);
+  }
   if (stopped) throw stopped;
   if (failures.length && !changes.length) throw failures[0];
   if (failed[0]) showStatus(failed[0].message);
   const changedPaths = [...new Set(changes.map(({ path }) => path))];
   return {
     ok: true,
-    batch: written.id,
+    batch: batch.id,
     applied: changedPaths.length,
     changedPaths,
     changedFiles: changes.map(({ path, before = '', after = '' }) => ({
@@ -196,6 +204,22 @@ async function finishBatch(changes: readonly FileChange[], isFree: Free): Promis
   });
 }
 
+/** What the last batches have done: with it their lines are found in a file that was changed since. */
+const written = new Map<string, readonly FileChange[]>();
+const MOST_KNOWN = 20;
+
+/** Takes the agent's lines out of an open file, and leaves what was written since. False where that has changed them. */
+async function takeOut(batch: string, path: string): Promise<boolean> {
+  const { before, after } = written.get(batch)?.find((change) => change.path === path) ?? {};
+  const document = documentAt(path);
+  if (!document || before === undefined || after === undefined) return false;
+  await reloadOpenEditorsAfterAiDiskChange([path]);
+  const { text, takesOut } = mergeTexts(fileText(after).text, document.read(), fileText(before).text);
+  if (takesOut || document.rival || document.hasLostFile) return false;
+  document.replace(text);
+  return saveDocument(document);
+}
+
 type Undone = (batch: string, result: UndoResult) => void;
 const undoneListeners: Undone[] = [];
 /** A batch was taken back, from wherever that was asked for. */
@@ -220,9 +244,11 @@ async function undoBatch(batch: string | undefined): Promise<UndoResult> {
   const answer = await desktopIDE.undoBatch({ batch, unsaved: unsaved.map(({ path }) => path) });
   await lookForUndoable();
   if (!answer.ok) throw new Error(answer.message);
-  const { restored, kept, refused } = answer;
+  await reloadOpenEditorsAfterAiDiskChange(answer.restored);
+  const [restored, kept] = [[...answer.restored], [] as string[]];
+  for (const path of answer.kept) ((await takeOut(batch, path)) ? restored : kept).push(path);
+  const { refused } = answer;
   const result = { restored, kept, refused };
-  await reloadOpenEditorsAfterAiDiskChange(restored);
   for (const run of undoneListeners) run(batch, result);
   showStatus(undoMessage(result), kept.length || refused.length ? 8_000 : undefined);
   return result;
