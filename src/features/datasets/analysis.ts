@@ -168,8 +168,8 @@ function lineReader(format: DatasetFormat): Pass<Analysis> {
 function tableReader(delimiter: string, mostRows: number, answers: Answers): Pass<Analysis> {
   const tables: FoundTable[] = [];
   const listener: TableListener = {
-    begin(columns, title) {
-      tables.push({ title, columns, survey: openSurvey(keysOf(columns)), rows: [] });
+    begin(columns, title, isNameless) {
+      tables.push({ title, columns, isNameless, survey: openSurvey(keysOf(columns)), rows: [] });
     },
     row(cells) {
       const { survey, rows } = tables.at(-1)!;
@@ -193,6 +193,7 @@ function tableReader(delimiter: string, mostRows: number, answers: Answers): Pas
       const choice = tableChoice(tables, chosen);
       const notes = [
         choice ? `Only "${nameOf(chosen)}" is read: this file has ${choice.readings.length} tables.` : '',
+        chosen.isNameless ? 'There are no headings in this file: its first line counts as data.' : '',
         survey.longer
           ? `${counted(survey.longer, 'row')} with more cells than there are headings: the last are left out.`
           : '',
@@ -227,6 +228,8 @@ function tableReader(delimiter: string, mostRows: number, answers: Answers): Pas
 interface FoundTable {
   readonly title: string;
   readonly columns: readonly string[];
+  /** Its first line is data already. */
+  readonly isNameless: boolean;
   readonly survey: Survey;
   /** The first of them. */
   readonly rows: Cells[];

@@ -6,7 +6,7 @@ import { isDate, isEmpty, readFigure, readTime } from './notation.ts';
 
 export interface TableListener {
   /** The rows that follow stand under these headings. */
-  begin(columns: readonly string[], title: string): void;
+  begin(columns: readonly string[], title: string, isNameless: boolean): void;
   row(cells: readonly string[]): void;
 }
 
@@ -84,6 +84,10 @@ function delimiterOf(text: string): string {
     .filter((line) => line.trim());
   // The last one may go on.
   if (text.length === SAMPLE && lines.length > 1) lines.pop();
+  const [heading = '', ...others] = lines;
+  // A column of amounts with their decimals.
+  if (!heading.includes(',') && others.length && others.every((line) => /^\s*-?\d+,\d+\D{0,5}$/.test(line)))
+    return '';
   const found = DELIMITERS.map((mark) => {
     const widths = lines.map((line) => line.split(mark).length);
     const isAlike = (at: number) =>
@@ -141,7 +145,10 @@ const withGroups = (cells: Cells, above: Cells) =>
   });
 /** Figures in the first line are data, unless they are years or days. */
 function isData(cells: Cells): boolean {
-  const figures = cells.flatMap((cell) => (isDate(cell) ? [] : (readFigure(cell)?.value['.'] ?? [])));
+  const figures = cells.flatMap((cell) => {
+    const figure = isDate(cell) ? undefined : readFigure(cell);
+    return figure && !figure.isScaled ? figure.value['.'] : [];
+  });
   const isRising = figures.length > 1 && figures.every((value, at) => !at || value === figures[at - 1]! + 1);
   return (
     cells.length > 1 &&
@@ -169,14 +176,18 @@ function tableFinder(listener: TableListener) {
   /** Titles and headings, perhaps, of another table. */
   let held: Cells[] = [];
 
-  function begin(cells: Cells, titles: readonly Cells[]): void {
+  function begin(cells: Cells, titles: readonly Cells[], isNameless = false): void {
     const above = !rowCount && headings && !isTitle(headings) ? headings : [];
     headings = cells;
     rowCount = 0;
     figures = new Set();
     held = [];
     isAfterGap = false;
-    listener.begin(withGroups(cells, above), titles.map((title) => title.find(Boolean)!).join(', '));
+    listener.begin(
+      withGroups(cells, above),
+      titles.map((title) => title.find(Boolean)!).join(', '),
+      isNameless,
+    );
   }
 
   function add(cells: Cells): void {
@@ -204,6 +215,7 @@ function tableFinder(listener: TableListener) {
       begin(
         cells.map((_, at) => `Column ${at + 1}`),
         [],
+        true,
       );
       add(cells);
     } else if (!headings) begin(cells, []);

@@ -71,6 +71,18 @@ test('a question takes along what is on show, and its answer shows as text', asy
     mis_snapshot: { alerts: [{ plant: 'chennai' }] },
   });
   expect(first!.context.imported_datasets).toHaveLength(10);
+  expect(first!.context.imported_datasets_not_sent).toHaveLength(1);
+  expect(first!.context.imported_datasets).toContainEqual(
+    expect.objectContaining({
+      name: 'ar_ageing',
+      all_rows: expect.objectContaining({
+        columns: [
+          expect.anything(),
+          { name: 'amount_cr', filled_cells: 3, sum: 10.9, least: 0.6, greatest: 8.2 },
+        ],
+      }),
+    }),
+  );
   expect(first!.history.map(({ role }) => role)).toEqual(['model']);
   expect(second!.message).toBe('What is late?');
   expect(second!.history.map(({ role }) => role)).toEqual(['model', 'user', 'model']);

@@ -109,7 +109,14 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
       const path = filePath?.trim();
       if (!path || picks.get(window) !== resolve(path)) throw new Refusal('No file selected.');
       const added = await store().add(path, described);
-      if (replaces) await store().remove(replaces);
+      // Somebody may have deleted it meanwhile.
+      if (
+        replaces &&
+        store()
+          .list()
+          .some(({ id }) => id === replaces)
+      )
+        await store().remove(replaces);
       forget(window);
       tellChange('import');
       return added;
