@@ -118,5 +118,7 @@ test('a person is asked before a hook starts, and told why nothing was done afte
   await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();
   await page.getByLabel('Commit message').fill('Begin');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
-  await eventually(() => existsSync(join(root, 'mark')), 'what the hook does');
+  // It runs within the commit, which is still under way when the hook has left its mark.
+  await page.getByText('Commit created').waitFor();
+  expect(existsSync(join(root, 'mark'))).toBe(true);
 });
