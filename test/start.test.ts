@@ -69,7 +69,7 @@ test('failures after its terminal has gone leave the workbench at work', async (
 
 test.each([
   ['no display', { KUV_IDE_BROWSER: '' }, 'There is no display to open a window on.'],
-  ['no engine', { KUV_IDE_BROWSER: '', PATH: '/nowhere', DISPLAY: ':0' }, 'No Chromium, Chrome or Edge was found'],
+  ['no engine', { KUV_IDE_BROWSER: '', PATH: '/no', DISPLAY: ':0' }, 'No Chromium, Chrome or Edge was found'],
   ['an engine that ends', { KUV_IDE_BROWSER: '/bin/false', DISPLAY: ':0' }, 'No window could be opened'],
   ['an engine that is none', { KUV_IDE_BROWSER: '/no/such', DISPLAY: ':0' }, 'No window could be opened'],
 ])('%s: the host says so and prints an address', async (_, env, reason) => {
