@@ -137,7 +137,7 @@ export interface AiApplyResult {
   changedFiles: ChangedFile[];
   /** Actions that could not be done, and why. */
   failed: FileNote[];
-  /** Those of them that would take out what the person has written since, to be offered. */
+  /** Nothing of these was done: they would take out what the person has written since. */
   doubted: FileActionRecord[];
   /** Actions that were left out to protect what is on disk, and why. */
   kept: FileNote[];

@@ -128,8 +128,11 @@ async function applyBatch(
           : await changeFile(path, (now) => textAfter(action, now, mayTakeOut), batch),
       );
     } catch (failure) {
-      if (failure instanceof TakesOut) doubted.push(action);
-      else failures.push(failure);
+      if (failure instanceof TakesOut) {
+        doubted.push(action);
+        continue;
+      }
+      failures.push(failure);
       failed.push({ path: target, message: formatAiApplyError(failure) });
     }
   }
@@ -140,7 +143,7 @@ async function applyBatch(
     await finishBatch(changes, isFree);
   }
   if (stopped) throw stopped;
-  if (failures.length && !changes.length) throw failures[0];
+  if (failures.length && !changes.length && !doubted.length) throw failures[0];
   if (failed[0]) showStatus(failed[0].message);
   const changedPaths = [...new Set(changes.map(({ path }) => path))];
   return {
