@@ -108,6 +108,40 @@ test.each([
   expect([own.safetyRank(status), safetyRank(status)]).toEqual([rank, rank]);
 });
 
+const says = (status: unknown, hazards: unknown = []) => ({ safety: { status, hazards } });
+const look = { result: says('compliant'), ageSec: 10, everySec: 15, error: null };
+
+test.each([
+  ['fine', {}, 'compliant', null],
+  ['in capitals', { result: says(' Compliant ') }, 'compliant', null],
+  ['between fine and bad', { result: says('watch') }, 'watch', null],
+  ['fine, yet with a hazard', { result: says('compliant', ['spill']) }, 'watch', null],
+  ['without a status', { result: {} }, 'watch', null],
+  ['with a word that nobody knows', { result: says('safe') }, 'unknown', 'The verdict cannot be read: safe'],
+  ['with no word at all', { result: says({}) }, 'unknown', 'The verdict cannot be read: [object Object]'],
+  ['new', { result: null, ageSec: null }, 'unknown', 'Not seen yet'],
+  ['slow to answer', { ageSec: 45 }, 'compliant', null],
+  ['too slow', { ageSec: 46 }, 'unknown', 'No new look since then'],
+  ['looked at each hour', { ageSec: 3_600, everySec: 3_600 }, 'compliant', null],
+  ['broken', { error: 'timeout' }, 'unknown', 'timeout'],
+  ['broken after it was to be watched', { result: says('watch'), error: 'timeout' }, 'unknown', 'timeout'],
+  ['broken after a hazard', { result: says('hazard'), error: 'timeout' }, 'hazard', 'timeout'],
+  ['not watched', { result: null, ageSec: null, everySec: 0 }, 'unknown', expect.stringContaining('Restart')],
+])('a camera that is %s', (_, change, safety, problem) => {
+  expect(pack('./edge-safety.js').judgeCamera({ ...look, ...change })).toEqual({ safety, problem });
+});
+
+test.each([
+  [[], 'unknown'],
+  [['compliant'], 'compliant'],
+  [['compliant', 'watch'], 'watch'],
+  [['unknown', 'watch', 'compliant'], 'unknown'],
+  [['compliant', 'hazard', 'unknown'], 'hazard'],
+])('a plant whose cameras are %j is %s', (cameras, state) => {
+  const rows = cameras.map((safety) => ({ safety }));
+  expect(pack('./edge-safety.js').judgePlant(rows)).toBe(state);
+});
+
 test.each([
   [{ x: 0.9, w: 0.5 }, `crop=iw*${1 - 0.9}:ih*1:iw*0.9:ih*0`],
   [{ x: 100, y: 50.4, width: 640, height: 480 }, 'crop=640:480:100:50'],
@@ -365,6 +399,92 @@ test('one camera is never looked at twice at once, and who asks meanwhile gets a
   expect(row).toMatchObject({ running: false, lastError: null });
   // The first may have been over before anybody asked.
   expect([2, 3]).toContain(row.tickCount);
+});
+
+test('the plant is as bad as its worst camera, and fine only with a fresh look from each', async () => {
+  const verdicts: Record<string, string> = { a: 'compliant', b: 'hazard', c: 'compliant' };
+  let isDown = false;
+  const world = await startWorld({
+    '/a': sendPicture,
+    '/b': (...given) => (isDown ? sendJson({}, 503) : sendPicture)(...given),
+    '/analyze': (_, response, body) => {
+      const status = verdicts[JSON.parse(body).prompt];
+      sendJson({ ok: true, result: { safety: { status, hazards: [] } } })(_, response, body);
+    },
+  });
+  const camera = (id: string, path = id) => ({
+    id,
+    prompt: id,
+    source: `${world.url}/${path}`,
+    intervalSec: 3600,
+  });
+  const folder = writePack({
+    'edge/cameras.json': { cameras: [camera('a'), camera('b')] },
+    'edge/config.json': { qavAnalyzeUrl: `${world.url}/analyze` },
+  });
+  const list = (...cameras: object[]) =>
+    writeFileSync(join(folder, 'edge/cameras.json'), JSON.stringify({ cameras }));
+  const { get, post } = await startGateway(folder);
+  const plant = async () => {
+    const { safety, cameras } = await get('/api/cameras');
+    return [safety, ...cameras.map((row: Record<string, string>) => `${row.id}: ${row.safety}`)].join(', ');
+  };
+  const lookAt = async (id: string) => {
+    await post(`/api/cameras/${id}/tick`);
+    return plant();
+  };
+  await expect.poll(plant).toBe('hazard, a: compliant, b: hazard');
+  isDown = true;
+  expect(await lookAt('b')).toBe('hazard, a: compliant, b: hazard');
+  isDown = false;
+  verdicts.b = 'compliant';
+  expect(await lookAt('b')).toBe('compliant, a: compliant, b: compliant');
+  isDown = true;
+  expect(await lookAt('b')).toBe('unknown, a: compliant, b: unknown');
+  const [, row] = (await get('/api/cameras')).cameras;
+  expect(row).toMatchObject({ problem: 'HTTP 503', ageSec: expect.any(Number), everySec: 3600 });
+  // One that is down counts as none of the figures either.
+  expect((await get('/api/kpi')).kpi.metrics).toMatchObject({ safety_compliant: 1, safety_hazard: 0 });
+
+  list(camera('a'));
+  expect(await plant()).toBe('compliant, a: compliant');
+  list(camera('a'), camera('c', 'a'));
+  expect(await plant()).toBe('unknown, a: compliant, c: unknown');
+  await post('/api/cameras/reload');
+  await expect.poll(plant).toBe('compliant, a: compliant, c: compliant');
+  // Of two with one name only one is looked at.
+  list(camera('a'), camera('a', 'b'));
+  expect(await plant()).toBe('unknown, a: compliant, a: unknown');
+  writeFileSync(join(folder, 'edge/cameras.json'), '{ "cameras": [');
+  expect(await get('/api/cameras')).toMatchObject({
+    safety: 'unknown',
+    problem: expect.stringContaining('no valid JSON'),
+  });
+});
+
+test('what has moved is looked at until a model has answered', async () => {
+  let [picture, status] = [PICTURE, 200];
+  const world = await startWorld({
+    '/shot': (_, response) => response.end(picture),
+    '/analyze': (...given) => sendJson({ ok: true, result: says('compliant') }, status)(...given),
+  });
+  const camera = { id: 'a', source: `${world.url}/shot`, triggerMode: 'motion', motionPollSec: 1e6 };
+  const folder = writePack({
+    'edge/cameras.json': { cameras: [camera] },
+    'edge/config.json': { qavAnalyzeUrl: `${world.url}/analyze` },
+  });
+  const { get, post } = await startGateway(folder);
+  const safety = async () => (await get('/api/cameras')).safety;
+  await expect.poll(safety).toBe('compliant');
+  picture = Buffer.alloc(4_000, 'another ');
+  status = 500;
+  await post('/api/cameras/a/tick');
+  await post('/api/cameras/a/tick');
+  expect([await safety(), world.heard('/analyze').length]).toEqual(['unknown', 3]);
+  status = 200;
+  await post('/api/cameras/a/tick');
+  await post('/api/cameras/a/tick');
+  expect([await safety(), world.heard('/analyze').length]).toEqual(['compliant', 4]);
 });
 
 test('a camera that follows motion lets a still scene pass', async () => {

@@ -34,6 +34,7 @@ let plan = readJson(PLAN_FILE) ?? null;
 
 const now = () => new Date().toISOString();
 const uptime = () => Math.round(process.uptime());
+const atPlant = (time) => new Date(time).toLocaleString('sv-SE');
 
 // ---- what happened since the start
 
@@ -328,7 +329,13 @@ const ROUTES = {
     note('deploy_rollback', outcome.release_id);
     return { ...about, ...outcome };
   },
-  'GET /api/cameras': () => ({ ...about, ...cameras.getStatus() }),
+  'GET /api/cameras': () => ({
+    ...about,
+    ...cameras.getStatus(),
+    // As the clocks at the plant say it, wherever the page is read.
+    time: atPlant(now()),
+    latestAt: telemetry.lastInspectAt && atPlant(telemetry.lastInspectAt),
+  }),
   'POST /api/cameras/reload': () => ({ ...about, ...cameras.reload() }),
   'POST /api/plan': async (request) => {
     const posted = await readPosted(request, MOST_POSTED);

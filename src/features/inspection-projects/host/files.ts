@@ -34,6 +34,7 @@ const PACKS: Readonly<Record<Template, string | undefined>> = {
 export function buildScaffoldFiles(options: ScaffoldOptions): ScaffoldFileEntry[] {
   const result = recordOf(options.result);
   const plan = isJsonObject(options.taskPlan) ? options.taskPlan : null;
+  const template = normalizeTemplate(options.template);
   const playbook = wordsOf(options.playbook) || wordsOf(result.playbook) || 'custom';
   const plant = sanitizePlantName(options.plantName);
   const envelope: JsonObject = {
@@ -57,11 +58,13 @@ export function buildScaffoldFiles(options: ScaffoldOptions): ScaffoldFileEntry[
     envelopeJson: JSON.stringify(envelope),
     planJson: JSON.stringify(plan),
     packageName: packageName(folder),
+    /** The dashboard then also shows what the gateway's cameras see. */
+    gateway: template === 'edge' ? 'gateway' : '',
     gatewayTitle: `${plant} inspection edge gateway`,
   };
 
   const dashboard = inOrder(packedFiles('inspection-dashboard'));
-  const pack = PACKS[normalizeTemplate(options.template)];
+  const pack = PACKS[template];
   const own = pack ? packedFiles(pack) : [];
   const replaced = new Set(own.map(({ path }) => path));
   const readme = own.filter(({ path }) => path === 'README.md');

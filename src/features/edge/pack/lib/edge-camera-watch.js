@@ -6,6 +6,7 @@ const { periodOf } = require('./edge-config.js');
 const { readJson } = require('./edge-files.js');
 const { captureFrame } = require('./edge-frame-capture.js');
 const { beginningOf, detectMotion } = require('./edge-motion.js');
+const { judgeCamera, judgePlant } = require('./edge-safety.js');
 
 const idOf = (camera) => String(camera.id || camera.name || 'camera');
 const modeOf = (camera) => String(camera.triggerMode || 'interval').toLowerCase();
@@ -27,6 +28,7 @@ function safetyRank(status) {
 class EdgeCameraWatch {
   /** By the camera's id; they outlast a reload. */
   states = new Map();
+  /** By the camera's id: what is looked at, how often, and its timer. */
   timers = new Map();
   isRunning = false;
 
@@ -52,28 +54,53 @@ class EdgeCameraWatch {
     return { enabled, cameras, fileCfg };
   }
 
+  /** Why there is no camera to look at. */
+  whyNone() {
+    const own = join(this.rootDir, 'edge', 'cameras.json');
+    const isSpoilt = existsSync(own) && !readJson(own);
+    return isSpoilt
+      ? 'No cameras configured — edge/cameras.json is no valid JSON'
+      : 'No cameras configured — copy edge/cameras.example.json → edge/cameras.json';
+  }
+
   getStatus() {
-    const { enabled, cameras } = this.loadCamerasConfig();
+    const { enabled, cameras, fileCfg } = this.loadCamerasConfig();
+    const isOff = this.getConfig().cameraWatchEnabled === false || fileCfg.enabled === false;
+    const rows = cameras.map((camera) => this.describe(camera));
     return {
       enabled: enabled && this.isRunning,
       workerRunning: this.isRunning,
       cameraCount: cameras.length,
-      cameras: cameras.map((camera) => {
-        const state = this.states.get(idOf(camera)) ?? newState();
-        return {
-          id: idOf(camera),
-          name: camera.name || idOf(camera),
-          sourceType: camera.sourceType || 'auto',
-          triggerMode: camera.triggerMode || 'interval',
-          roi: camera.roi ?? null,
-          intervalSec: camera.intervalSec || 15,
-          motionPollSec: camera.motionPollSec || 3,
-          playbook: camera.playbook || 'safety',
-          enabled: true,
-          running: state.running,
-          ...state.shown,
-        };
-      }),
+      safety: judgePlant(rows),
+      problem: rows.length ? null : isOff ? 'The cameras are switched off' : this.whyNone(),
+      cameras: rows,
+    };
+  }
+
+  describe(camera) {
+    const state = this.states.get(idOf(camera)) ?? newState();
+    const watched = this.timers.get(idOf(camera));
+    // Its settings may have changed since the start, or another camera has the same id.
+    const isWatched = watched?.source === camera.source;
+    const result = isWatched && state.source === camera.source ? state.result : null;
+    const everySec = isWatched ? watched.period / 1000 : 0;
+    const ageSec = result ? Math.round((performance.now() - state.seenAt) / 1000) : null;
+    return {
+      id: idOf(camera),
+      name: camera.name || idOf(camera),
+      sourceType: camera.sourceType || 'auto',
+      triggerMode: camera.triggerMode || 'interval',
+      roi: camera.roi ?? null,
+      intervalSec: camera.intervalSec || 15,
+      motionPollSec: camera.motionPollSec || 3,
+      playbook: camera.playbook || 'safety',
+      enabled: true,
+      running: state.running,
+      ...state.shown,
+      ...judgeCamera({ result, ageSec, everySec, error: state.shown.lastError }),
+      ageSec,
+      everySec,
+      findings: findingsOf(result),
     };
   }
 
@@ -95,11 +122,11 @@ class EdgeCameraWatch {
       // One that takes longer than its period misses a turn.
       if (this.isRunning && !state.running && !state.next) void this.tickCamera(camera);
     };
-    clearInterval(this.timers.get(id));
+    clearInterval(this.timers.get(id)?.timer);
     const period = followsMotion(camera)
       ? periodOf(camera.motionPollSec, 3, 2)
       : periodOf(camera.intervalSec, 15, 5);
-    this.timers.set(id, setInterval(tick, period));
+    this.timers.set(id, { source: camera.source, period, timer: setInterval(tick, period) });
     tick();
   }
 
@@ -108,22 +135,14 @@ class EdgeCameraWatch {
     this.isRunning = true;
     const { cameras } = this.loadCamerasConfig();
     for (const camera of cameras) this.scheduleCamera(camera);
-    const own = join(this.rootDir, 'edge', 'cameras.json');
     if (cameras.length) this.onEvent('camera_watch_start', `${cameras.length} camera(s) scheduled`);
-    else if (existsSync(own) && !readJson(own)) {
-      this.onEvent('camera_watch', 'No cameras configured — edge/cameras.json is no valid JSON');
-    } else {
-      this.onEvent(
-        'camera_watch',
-        'No cameras configured — copy edge/cameras.example.json → edge/cameras.json',
-      );
-    }
+    else this.onEvent('camera_watch', this.whyNone());
     return this.getStatus();
   }
 
   stop() {
     this.isRunning = false;
-    for (const timer of this.timers.values()) clearInterval(timer);
+    for (const { timer } of this.timers.values()) clearInterval(timer);
     this.timers.clear();
     this.onEvent('camera_watch_stop', 'stopped');
     return this.getStatus();
@@ -156,6 +175,7 @@ class EdgeCameraWatch {
     const id = idOf(camera);
     const { shown } = state;
     const startedAt = new Date().toISOString();
+    const begun = performance.now();
     shown.lastTickAt = startedAt;
     shown.tickCount++;
     const fail = (kind, message) => {
@@ -166,7 +186,13 @@ class EdgeCameraWatch {
     const config = this.getConfig();
     const frame = await captureFrame(camera, this.rootDir);
     if (!frame.ok) return fail('camera_capture_fail', frame.message || 'Capture failed');
-    if (!this.isWorthALook(camera, state, frame)) return;
+    if (!this.isWorthALook(camera, state, frame)) {
+      // All is as it was when the last result came.
+      state.seenAt = begun;
+      shown.lastError = null;
+      return;
+    }
+    state.isRead = false;
 
     const answer = await analyzeFrame({
       imageBase64: frame.dataBase64,
@@ -189,7 +215,8 @@ class EdgeCameraWatch {
       trigger_mode: modeOf(camera),
     };
     const status = result.safety?.status;
-    state.okAt = performance.now();
+    const { source } = camera;
+    Object.assign(state, { result, source, seenAt: begun, okAt: performance.now(), isRead: true });
     Object.assign(shown, {
       lastOkAt: new Date().toISOString(),
       lastError: null,
@@ -223,6 +250,7 @@ class EdgeCameraWatch {
       shown.lastMotionAt = new Date().toISOString();
       return true;
     }
+    if (!state.isRead) return true;
     const longest = periodOf(camera.maxIntervalSec, Number(camera.intervalSec) || 120, 30);
     if (performance.now() - state.okAt >= longest) return true;
     shown.motionSkips++;
@@ -231,14 +259,31 @@ class EdgeCameraWatch {
   }
 }
 
+/** What a person has to know of a result, in a few lines. */
+function findingsOf(result) {
+  const hazards = result?.safety?.hazards;
+  const lines = Array.isArray(hazards) && hazards.length ? hazards : [result?.summary];
+  return lines
+    .filter(Boolean)
+    .slice(0, 5)
+    .map((line) => String(line).slice(0, 200));
+}
+
 const newState = () => ({
   running: false,
   /** The look that is under way, or the last one. */
   current: Promise.resolve(),
   /** One that waits for it. */
   next: undefined,
-  /** Of the last result, on a clock that never jumps. */
-  okAt: Number.NEGATIVE_INFINITY,
+  /** What was found last, and where; null before that. */
+  result: null,
+  source: null,
+  /** When the camera has last shown that, on a clock that never jumps. */
+  seenAt: 0,
+  /** When that result came, on the same clock. */
+  okAt: 0,
+  /** Nothing has moved since then that no model has looked at. */
+  isRead: false,
   /** What is compared of the picture before. */
   frame: '',
   shown: {

@@ -4,7 +4,16 @@ const { readdir, readFile } = require('node:fs/promises');
 const { basename, join } = require('node:path');
 const { readJson, writeFiles, writeJson } = require('./edge-files.js');
 
-const RELEASE_FILES = ['server.js', 'package.json', 'index.html', 'app.js', 'styles.css', 'data.js'];
+const RELEASE_FILES = [
+  'server.js',
+  'package.json',
+  'index.html',
+  'app.js',
+  'styles.css',
+  'data.js',
+  'gateway.js',
+  'gateway.css',
+];
 const MOST_KEPT = 12;
 const MOST_SHOWN = 8;
 

@@ -2,11 +2,11 @@
 
 const numberOf = (value) => (Number.isFinite(value) ? value : 0);
 
-/** How many cameras have seen what last. */
+/** How many cameras are in which state. One that has failed since its last look counts as unknown. */
 function countSafety(cameras) {
   const counts = { hazard: 0, watch: 0, compliant: 0, unknown: 0 };
-  for (const { lastSafety, last_safety } of cameras) {
-    const status = String(lastSafety || last_safety || 'unknown').toLowerCase();
+  for (const { safety, lastSafety, last_safety } of cameras) {
+    const status = String(safety || lastSafety || last_safety || 'unknown').toLowerCase();
     counts[Object.hasOwn(counts, status) ? status : 'unknown']++;
   }
   return counts;

@@ -49,7 +49,7 @@ function showResult(result) {
 
   const json = JSON.stringify(result, null, 2);
   element('rawJson').textContent = json;
-  element('copyJsonBtn').addEventListener('click', () => copy(json));
+  element('copyJsonBtn').onclick = () => copy(json);
 }
 
 /** One column for each entry of `columns`: its heading, and what a row shows there. */
