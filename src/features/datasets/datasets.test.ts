@@ -192,6 +192,19 @@ describe('the store', () => {
     expect(await sumOf(second)).toEqual([3]);
   });
 
+  test('reads the table of a file that the person has chosen, also later', async () => {
+    const { desktopIDE, drop } = await open({});
+    const text = 'Output\nLine,Good\nA,5\nB,7\nC,9\n\nStops\nReason,Minutes\nBelt,75\nNozzle,45\n';
+    const filePath = await drop('report.csv', text);
+    const { manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath, answers: { table: '1' } });
+    expect(manifest).toMatchObject({ columns: ['Reason', 'Minutes'], rowCount: 2 });
+    const later = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId: manifest!.id, limit: 1 });
+    expect(later).toMatchObject({
+      previewRows: [{ Reason: 'Belt' }],
+      summary: { columns: [{}, { sum: 120 }] },
+    });
+  });
+
   test('adds up every row of a long file, wherever it is cut on its way', async () => {
     const { desktopIDE, drop } = await open({});
     const rows = Array.from({ length: 100_000 }, (_, at) => `Straße ${at % 8};Düse, ${at};${at % 100}\n`);

@@ -41,3 +41,64 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
   // Whatever is asked is asked here.
   expect(questions.length > 0).toBe(/^asks /m.test(expected));
 });
+
+/** What stands before decimals, between thousands and between cells, and what the last row is called. */
+const WAYS = [
+  [',', '.', ';', 'Summe'],
+  [',', '', ';', 'Gesamt'],
+  [',', '\u202f', ';', 'Total général'],
+  ['.', ',', ',', 'Total'],
+  ['.', ',', ';', 'Grand Total'],
+  ['.', '', ',', 'Total'],
+  ['.', "'", ';', 'Total'],
+] as const;
+const REMARKS = [
+  'Nozzles 3,4 blocked',
+  'ok',
+  'Belt 2.5 m torn',
+  '1,250 bad caps',
+  '3',
+  'Waiting; no air',
+  '',
+];
+
+test('whoever writes a table, its sums are the same', () => {
+  let seed = 1;
+  const upTo = (most: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % most;
+  };
+  for (let round = 0; round < 400; round++) {
+    const [decimal, group, delimiter, total] = WAYS[round % WAYS.length]!;
+    const write = (value: number, decimals: number) => {
+      const [whole = '', rest] = value.toFixed(decimals).split('.');
+      return whole.replace(/\B(?=(?:\d{3})+$)/g, group) + (rest ? decimal + rest : '');
+    };
+    const time = (minutes: number) => `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`;
+    const rows = Array.from({ length: 2 + upTo(20) }, () => [
+      300 + upTo(1500),
+      upTo(5_000_000) / 100,
+      (500 + upTo(499)) / 1000,
+      3 + upTo(280),
+    ]);
+    const sums = [0, 1, 2, 3].map((at) => rows.reduce((sum, row) => sum + row[at]!, 0));
+    const cells = ([count, money, share, minutes]: number[]) => [
+      write(count!, 0),
+      write(money!, 2),
+      write(share!, 3),
+      time(minutes!),
+    ];
+    const lines = [
+      ...(upTo(3) ? [] : [['Report for June'], []]),
+      ['Line', 'Remark', 'Units', 'Cost', 'Share', 'Lost'],
+      ...rows.map((row) => [`L${upTo(5)}`, REMARKS[upTo(REMARKS.length)]!, ...cells(row)]),
+      ...(upTo(2) ? [[total, '', ...cells(sums)]] : []),
+    ];
+    const quoted = (cell: string) => (cell.includes(delimiter) ? `"${cell}"` : cell);
+    const text = lines.map((line) => line.map(quoted).join(delimiter)).join('\n');
+    const found = analyzeText(text, 'csv')
+      .summary!.columns.slice(2)
+      .map(({ sum }) => sum?.toFixed(3));
+    expect(found, text).toEqual([sums[0]!, sums[1]!, sums[2]!, sums[3]! * 60].map((sum) => sum.toFixed(3)));
+  }
+});

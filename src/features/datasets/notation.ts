@@ -148,12 +148,17 @@ export function openColumn(name: string, isFirst: boolean) {
     first: '',
     last: Number.NEGATIVE_INFINITY,
     isRising: true,
+    sum: 0,
+    /** The last is the sum of the others: nobody adds up times of day. */
+    endsWithSum: false,
     hasSeconds: false,
     tells: undefined as Time['tells'],
   };
   const units = new Set<string>();
-  let hasScale = false;
-  let hasNone = false;
+  let isScaled = false;
+  /** Figures without a unit; a total below the others may do without. */
+  let bare = 0;
+  let isLastBare = false;
   /** While each is a whole number, one more than the one before. */
   let next: number | undefined;
   let isCounting = true;
@@ -173,6 +178,8 @@ export function openColumn(name: string, isFirst: boolean) {
       times.first ||= cell;
       times.isRising &&= time.seconds >= times.last;
       times.last = time.seconds;
+      times.endsWithSum = times.count > 1 && time.seconds === times.sum;
+      times.sum += time.seconds;
       times.count++;
       times.most = Math.max(times.most, time.seconds);
       times.hasSeconds ||= time.hasSeconds;
@@ -184,8 +191,9 @@ export function openColumn(name: string, isFirst: boolean) {
     if (!figure) return;
     figures.count++;
     if (figure.unit && units.size < 9) units.add(figure.unit);
-    hasScale ||= figure.isScaled;
-    hasNone ||= !figure.unit && figure.value['.'] !== 0;
+    isScaled ||= figure.isScaled;
+    isLastBare = !figure.unit && figure.value['.'] !== 0;
+    bare += Number(isLastBare);
     if (figure.proven) figures.proven[figure.proven]++;
     if (figure.open) figures.open[figure.open] ||= cell;
     else figures.decimals = Math.max(figures.decimals, figure.decimals);
@@ -208,7 +216,8 @@ export function openColumn(name: string, isFirst: boolean) {
     const isCounter = isFirst && isCounting && figures.count > 2;
     if (hasCodes || (isWhole && (isNumbering(name) || isSerial || isCounter))) return 'number';
     if (units.has('%') || /%|pct|percent|prozent|pourcent|por ?ciento/i.test(name)) return 'percent';
-    return units.size > 1 || (hasScale && hasNone) ? 'mixed' : 'amount';
+    const isMissing = isScaled && bare > Number(isLastBare && !MULTIPLES.test([...units].join()));
+    return units.size > 1 || isMissing ? 'mixed' : 'amount';
   }
 
   /** What its own figures say of the mark before decimals. */
@@ -227,9 +236,10 @@ export type ColumnCells = ReturnType<typeof openColumn>;
 /** A column with more has no sums by label. */
 export const MOST_LABELS = 400;
 const MOST_UNITS = 3;
+const MULTIPLES = /(?:^| )(?:k|m|mio|mrd|tsd|bn|cr|lakh)$/;
 /** Headings of what names or numbers things, and does not count them as "Number of stops" does. */
 const NUMBERS = [
-  /(?:^|[^\p{L}])(?:id|no|nr|num|n[°º]|code|sku|ean|zip|plz|number|numéro|número)[.\s]*$|(?:nummer|nr)\.?$|^(?:id|nr)[^\p{L}]/iu,
+  /(?:^|[^\p{L}])(?:id|no|nr|num|n[°º]|code|sku|ean|zip|plz|number|numéro|número)[.\s]*$|(?:nummer|nr)\.?$|^(?:id|nr|n[°º](?! ?de ))[^\p{L}]/iu,
   /^(?:line|shift|machine|station|plant|order|batch|lot|date|year|month|week|day|hour)$/i,
   /^(?:linie|schicht|maschine|anlage|werk|auftrag|charge|datum|jahr|monat|woche|kw|tag|pos)\.?$/i,
   /^(?:ligne|équipe|année|mois|semaine|jour|línea|turno|máquina|fecha|año|mes|semana|día)$/i,
@@ -295,7 +305,8 @@ function decideTimes(columns: readonly ColumnCells[], answers: Answers, question
   const told = columns.map((column) => {
     const kind = column.kind();
     if (kind !== 'time') return kind;
-    const { tells, most, isRising, count } = column.times;
+    const { tells, most, isRising, endsWithSum, count } = column.times;
+    if (!tells && endsWithSum && most > 0) return 'duration';
     // What happened stands one after the other.
     if (!tells && isRising && count >= A_LOG) return 'clock';
     return tells ?? (most < 5 * HOUR ? 'duration' : most >= 12 * HOUR ? 'clock' : 'time');
