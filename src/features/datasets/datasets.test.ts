@@ -194,7 +194,7 @@ describe('the store', () => {
 
   test('reads the table of a file that the person has chosen, also later', async () => {
     const { desktopIDE, drop } = await open({});
-    const text = 'Output\nLine,Good\nA,5\nB,7\nC,9\n\nStops\nReason,Minutes\nBelt,75\nNozzle,45\n';
+    const text = 'Line,Good\nA,5\nB,7\nC,9\n\nStops\nReason,Minutes\nBelt,75\nNozzle,45\n';
     const filePath = await drop('report.csv', text);
     const { manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath, answers: { table: '1' } });
     expect(manifest).toMatchObject({ columns: ['Reason', 'Minutes'], rowCount: 2 });
