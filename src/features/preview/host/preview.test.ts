@@ -75,12 +75,16 @@ test('a page whose scripts have to be built first is known as such', async () =>
 });
 
 test('only HTML files of the folder can be previewed or opened', async () => {
-  const { desktopIDE, folder, host } = await open({ 'w/a.txt': '', 'x.html': '' });
+  const { desktopIDE, folder, host } = await open({ 'w/a.txt': '', 'w/setup.bat': '', 'x.html': '' });
+  // A page can take any address of its own site without being another one.
+  symlinkSync('setup.bat', join(folder, 'link.html'));
   const refusals = [
     await desktopIDE.resolveLivePreviewUrl({ filePath: 'a.txt' }),
     await desktopIDE.resolveLivePreviewUrl({ filePath: join(host.home.folder, 'x.html') }),
     await desktopIDE.openPreviewUrl({ url: pathToFileURL(folder).href }),
     await desktopIDE.openPreviewUrl({ url: pathToFileURL(join(host.home.folder, 'x.html')).href }),
+    await desktopIDE.openPreviewUrl({ url: pathToFileURL(join(folder, 'setup.bat')).href }),
+    await desktopIDE.openPreviewUrl({ url: pathToFileURL(join(folder, 'link.html')).href }),
     await desktopIDE.openPreviewUrl({ url: 'javascript:alert(1)' }),
     await desktopIDE.openPreviewUrl({ url: PLATFORM }),
   ];
@@ -89,6 +93,8 @@ test('only HTML files of the folder can be previewed or opened', async () => {
     'Path outside active workspace',
     'Operation not allowed at workspace root',
     'Path outside active workspace',
+    'Only pages can be opened in the browser.',
+    'Only pages can be opened in the browser.',
     'Only http(s) or file preview URLs can be opened.',
     'That preview URL cannot be opened in the browser.',
   ]);

@@ -91,6 +91,9 @@ export function registerPreview({ bridge, shell, server, policy, devServerUrl }:
   serveFolders({ bridge, server });
 }
 
+const isShownByBrowsers = (path: string): boolean =>
+  isHtmlPath(path) || /\.(?:svg|png|jpe?g|gif|webp|pdf|txt)$/i.test(path);
+
 function addressToOpen(address: string, isBlocked: (address: string) => boolean): string {
   if (!address) throw new Refusal('Missing preview URL.');
   if (!URL.canParse(address)) throw new Refusal('Invalid preview URL.');
@@ -98,6 +101,8 @@ function addressToOpen(address: string, isBlocked: (address: string) => boolean)
   if (url.protocol === 'file:') {
     const file = requireWorkspacePath(fileURLToPath(url), { allowRoot: false });
     if (!isFile(file)) throw new Refusal('Preview file not found.');
+    // Systems start some files where they would show others, and a page says itself which address it has.
+    if (!isShownByBrowsers(file)) throw new Refusal('Only pages can be opened in the browser.');
     return pathToFileURL(file).href;
   }
   if (!/^https?:$/.test(url.protocol)) throw new Refusal('Only http(s) or file preview URLs can be opened.');
