@@ -18,6 +18,7 @@ import { createReports } from './features/reports/host/reports.ts';
 import { createTelemetry } from './features/reports/host/telemetry.ts';
 import { registerRetrieval } from './features/retrieval/host/register.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
+import { scrubText } from './features/secrets/texts.ts';
 import { openUserData } from './features/userdata/host/userdata.ts';
 import { registerFiles } from './features/workspace/host/file-handlers.ts';
 import { registerWorkspace } from './features/workspace/host/workspace.ts';
@@ -44,7 +45,7 @@ export function openHost({ config, credentials, folder, server, onEnd, onRestart
   const account = loadAccount(settings, config.userUuid);
 
   const platform = createPlatformClient({ config, account: account.identity });
-  const reports = createReports({ config, platform });
+  const reports = createReports({ config, platform, scrubText });
   const telemetry = createTelemetry({ config, platform, settings, authSource: account.source });
 
   const bridge = openBridge((error, scope) => console.error(scope, error));

@@ -3,6 +3,7 @@ import { json } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { createReports, type TrackingService } from './reports.ts';
 import { createThrottle } from './throttle.ts';
 
@@ -16,7 +17,7 @@ afterAll(() => platform.close());
 function open(env: Record<string, string>, loadService?: () => Promise<TrackingService>) {
   const config = loadConfig({ appFolder: '/nowhere', env: { APP_URL: platform.url, ...env } });
   const client = createPlatformClient({ config, account: () => ({ userUuid: '', userEmail: '' }) });
-  return createReports({ config, platform: client, ...(loadService && { loadService }) });
+  return createReports({ config, platform: client, scrubText, ...(loadService && { loadService }) });
 }
 
 /** What the platform's intake got, once there is as much as expected. */
@@ -47,6 +48,16 @@ test('a failure reaches the platform once, cut to what its intake takes', async 
     }),
     expect.objectContaining({ message: 'plain text', context: { trimmed: true, approx_bytes: 20_000 } }),
   ]);
+});
+
+test('a failure that quotes what it has read tells no secret', async () => {
+  const reports = open({ KUV_IDE_CLIENT_ERROR_TOKEN: 'secret' });
+  const words = 'Cannot read "DB_PASSWORD=hunter22-and-more"';
+  reports.reportError(new Error(words));
+  reports.reportPageFailure({ message: `Page: ${words}`, stack: words });
+  const told = JSON.stringify(await intake(2));
+  expect(told).toContain('DB_PASSWORD=[REDACTED]');
+  expect(told).not.toContain('hunter22');
 });
 
 test('what the page reports keeps its layer, whatever it sends', async () => {

@@ -25,11 +25,13 @@ export type Reports = ReturnType<typeof createReports>;
 interface ReportTargets {
   readonly config: Config;
   readonly platform: PlatformClient;
+  /** Takes the secrets out of a text: what fails often quotes what it was reading. */
+  readonly scrubText: (text: string) => string;
   /** Default: the service's client where it is installed. It is no part of the application. */
   readonly loadService?: () => Promise<TrackingService>;
 }
 
-export function createReports({ config, platform, loadService = importService }: ReportTargets) {
+export function createReports({ config, platform, scrubText, loadService = importService }: ReportTargets) {
   const isThrottled = createThrottle();
   const service = startService(config, loadService);
 
@@ -72,13 +74,16 @@ export function createReports({ config, platform, loadService = importService }:
 
   const reports = {
     reportError(error: unknown, context: Context = {}): void {
-      const cause = error instanceof Error ? error : new Error(String(error ?? '') || 'Unknown error');
-      const { message, stack = '' } = cause;
+      const found = error instanceof Error ? error : new Error(String(error ?? '') || 'Unknown error');
+      const { name } = found;
+      const [message, stack] = [scrubText(found.message), scrubText(found.stack ?? '')];
+      const cause = Object.assign(new Error(message), { name, stack });
       capture(context, timeoutTags(message), (tracking) => tracking.captureException(cause)).catch(ignore);
       forward({ layer: 'main', level: 'error', message, stack, context }).catch(ignore);
     },
 
-    reportMessage(message: string, { level = '', context = {}, stack = '' }: MessageDetails = {}): void {
+    reportMessage(said: string, { level = '', context = {}, ...details }: MessageDetails = {}): void {
+      const [message, stack] = [scrubText(said), scrubText(details.stack ?? '')];
       const severity = level || 'error';
       capture(context, timeoutTags(message), (tracking) => tracking.captureMessage(message, severity)).catch(
         ignore,
