@@ -94,6 +94,21 @@ test('what is typed at once goes into the terminal, not into the open file', asy
   await expect.poll(() => page.locator('#editorArea .view-lines').textContent()).toBe('');
 });
 
+test('hidden before it could show, it gives the keyboard back with the next key', async () => {
+  await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
+  const text = page.locator('#editorArea .view-lines');
+  await text.click();
+  await page.keyboard.press('Control+`');
+  await page.keyboard.type('echo');
+  await page.keyboard.press('Control+`');
+  await page.keyboard.type('back');
+  await expect.poll(() => text.textContent()).toBe('back');
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => text.textContent()).toBe('');
+  await page.keyboard.press('Control+`');
+  await shows(/\$ echo\s*$/);
+});
+
 test('a program that takes the whole screen gets keys, mouse and size, and leaves the screen as it was', async () => {
   await openPanel();
   await enter(`${process.execPath} full.mjs`);

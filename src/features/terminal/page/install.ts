@@ -6,7 +6,14 @@ import { bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
 import { TerminalActions } from './actions.tsx';
 import { TerminalStage } from './stage.tsx';
-import { areTerminalsBusy, mayEnd, openTerminal, showTerminal, terminalToOpen } from './terminals.ts';
+import {
+  areTerminalsBusy,
+  mayEnd,
+  openTerminal,
+  releaseKeyboard,
+  showTerminal,
+  terminalToOpen,
+} from './terminals.ts';
 
 export function installTerminals(): void {
   addPanelTab({
@@ -28,7 +35,7 @@ export function installTerminals(): void {
   );
 
   effect(() => {
-    if (bottomPanel.value) untracked(terminalToOpen);
+    untracked(bottomPanel.value ? terminalToOpen : releaseKeyboard);
   });
   holdWindow({ isUnsaved: areTerminalsBusy, leave: () => mayEnd() });
 }

@@ -26,6 +26,8 @@ export interface Session extends Terminal {
   /** Number of its shell; 0 until it has had one. */
   run(): number;
   hasFocus(): boolean;
+  /** Nobody waits for it to show any more; what was typed for it meanwhile is its own. */
+  releaseKeyboard(): void;
   /** Its shell has begun in this folder, or would. */
   isOf(folder: string): boolean;
   /** Something was typed, so that more than the shell may run by now. */
@@ -150,6 +152,10 @@ export function createSession(sessionId: string, profile: string): Session {
       releaseKeys = holdKeys('Terminal');
     },
     hasFocus: () => screen?.hasFocus() ?? false,
+    releaseKeyboard() {
+      wantsFocus = false;
+      takeHeld();
+    },
     isOf: (folder) => (startedIn ?? folder) === folder,
     isUsed: () => isRunning.peek() && isTypedInto,
     isBusy: () => isBusy || look !== undefined,

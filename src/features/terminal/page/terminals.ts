@@ -90,6 +90,11 @@ export function terminalToOpen(): Terminal {
   return active.peek() ?? add();
 }
 
+/** The panel has hidden, perhaps before it could show a terminal that had just been asked for. */
+export function releaseKeyboard(): void {
+  for (const session of all.peek()) session.releaseKeyboard();
+}
+
 let lastNumber = 0;
 
 function add(profile = profileInUse.peek()): Terminal {

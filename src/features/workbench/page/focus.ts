@@ -46,14 +46,15 @@ export function followFocus(): void {
 
 /** After an element has lost the focus to nothing. One that is still there was left on purpose. */
 function comeBack(lost: HTMLElement): void {
-  if (canHaveFocus(lost) || isSettled()) return;
+  if (canHaveFocus(lost) || settle()) return;
   later.observe(document.body, { childList: true, subtree: true });
 }
 
 /** Where nothing can take the focus yet, as while a folder opens, what comes first does. */
-const later = new MutationObserver(() => isSettled() && later.disconnect());
+const later = new MutationObserver(() => settle() && later.disconnect());
 
-const isSettled = (): boolean =>
+/** Where the keyboard stands nowhere, takes it back; tells whether it stands somewhere then. */
+export const settle = (): boolean =>
   document.activeElement !== document.body ||
   document.querySelector(':modal') !== null ||
   goTo(lastPart && !lastPart.checkVisibility() ? origins.get(lastPart) : last);

@@ -12,7 +12,7 @@ import {
   TERMINAL_PANEL_RATIO_DEFAULT,
 } from '../sizes.ts';
 import { createExtent, type Extent } from './extent.ts';
-import { goThereOrBack } from './focus.ts';
+import { goThereOrBack, settle } from './focus.ts';
 import { windowSize } from './layout.ts';
 import { panelTabs } from './places.ts';
 
@@ -45,6 +45,7 @@ export function showPanel(id: string = tab.peek()): void {
 export function hidePanel(): void {
   goThereOrBack('.bottom-panel *', () => {});
   open.value = false;
+  settle();
 }
 
 const storedHeight = () => readSize(readText(TERMINAL_PANEL_HEIGHT_KEY));
