@@ -69,7 +69,7 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     if (place === null)
       return refused(actionTarget(action).trim() ? 'it lies outside the folder' : 'it names no file');
     if (project.targetOf(place).isGits) return refused("it is git's own data");
-    const doubt = doubtOf(place, asked) || ruledOut.get(place);
+    const doubt = ruledOut.get(place) || doubtOf(place, places, asked);
     if (!doubt) return { action, outcome: 'written', why: whyToLook(action, place) };
     return { action: { ...action, meta: { ...action.meta, doubt } }, outcome: 'offered', why: doubt };
   });
@@ -139,18 +139,21 @@ function means(typed: string, place: string, { exists }: Project): boolean {
 const names = ({ files }: Part, place: string, project: Project): boolean =>
   files.some((file) => means(file, place, project));
 
-/** By its path, or by a word of it: "the header" for "header.css". */
+/** What people call a file: "the header" is "header.css". */
+const wordsFor = (place: string): string[] =>
+  wordsIn(plain(place.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ').replace(/\bindex\.\w+$/, '$& homepage')));
+
 const speaksOf = (part: Part, place: string, project: Project): boolean =>
-  names(part, place, project) ||
-  wordsIn(plain(place.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' '))).some((word) => part.words.has(word));
+  names(part, place, project) || wordsFor(place).some((word) => part.words.has(word));
 
 /** Why nobody may change it unseen; empty where nothing speaks against it. */
-function doubtOf(place: string, { wish, project }: Asked): string {
+function doubtOf(place: string, places: readonly string[], { wish, project }: Asked): string {
   const { files, isHook } = project.targetOf(place);
   if (isHook) return 'git runs it by itself';
-  // Beside other files, one of secrets may only be named as what to read.
+  // Where others are named or change too, one of secrets may only be what to read.
   const [named = '', ...others] = wish.parts.flatMap((part) => part.files);
-  const isAskedFor = (file: string) => !others.length && basename(named) === basename(file);
+  const isAlone = !wish.isQuestion && !others.length && places.every((other) => other === place);
+  const isAskedFor = (file: string) => isAlone && basename(named) === basename(file);
   return [place, ...files].some((file) => isSecretFile(file) && !isAskedFor(file)) ? SECRET : '';
 }
 
@@ -160,8 +163,12 @@ function ruledOutBy(wish: Wish, places: readonly string[], project: Project): Ma
   const those = (fits: typeof names) =>
     new Map(places.map((place) => [place, parts.filter((part) => fits(part, place, project))]));
   const [named, spoken] = [those(names), those(speaksOf)];
-  // What speaks of all that the turn changes tells what the program is to do: "users must not see the menu".
-  const ofAll = parts.filter((part) => places.every((place) => spoken.get(place)!.includes(part)));
+  // A lone "users must not see the menu" tells what the program is to do.
+  const common = wordsFor(places[0] ?? '').filter((word) =>
+    places.every((place) => wordsFor(place).includes(word)),
+  );
+  const isLone = parts.every(({ rulesOut }) => rulesOut);
+  const isAboutProgram = ({ words }: Part) => isLone && common.some((word) => words.has(word));
   const limits = parts.filter(({ rulesOut }) => rulesOut === 'else');
   const isNamed = limits.some((part) => places.some((place) => named.get(place)!.includes(part)));
   const allowed = places.filter((place) =>
@@ -170,8 +177,8 @@ function ruledOutBy(wish: Wish, places: readonly string[], project: Project): Ma
 
   const found = before ? ruledOutBy(before, places, project) : new Map<string, string>();
   for (const place of places) {
-    const bans = [...named.get(place)!, ...spoken.get(place)!.filter((part) => !ofAll.includes(part))];
-    const ban = bans.find(({ rulesOut }) => rulesOut === 'this');
+    const bans = spoken.get(place)!.filter((part) => !part.files.length && !isAboutProgram(part));
+    const ban = [...named.get(place)!, ...bans].find(({ rulesOut }) => rulesOut === 'this');
     const limit = allowed.length && !allowed.includes(place) ? limits[0] : undefined;
     if (ban || limit) found.set(place, `you wrote “${(ban ?? limit)!.text.replace(/(?<=^.{80}).+/s, '…')}”`);
     else if (named.get(place)!.length) found.delete(place);

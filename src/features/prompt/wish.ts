@@ -38,7 +38,7 @@ const QUOTED = /"[^"\n]*"|“[^”\n]*”|„[^“”\n]*[“”]|«[^»\n]*»|`
 const FILE =
   /(?<![\w.@/\\-])(?!\/\/|www\.|\p{L}\.\p{L}(?!\w))(?:[\p{sc=Latn}\p{sc=Cyrl}\d_$./\\-]*\.[a-z]\w*|[\w.-]+[\\/][\w.\\/-]*)/giu;
 const END =
-  /[.!?;:]+(?=\s|$)|,(?!\s(?:dass|dat|że|что|чтобы)\s)|[\n()。！？；：，、]+|\s[–—-]\s|(?<!thing|all)\s(?:but|aber|sondern|mais|pero|sino|maar|но|lekin)(?=\s)|\s(?=(?:without|except|ohne|außer|sans|sauf|sin|salvo|sem|senza|tranne|zonder|behalve|bez|без|кроме)\s)/iu;
+  /[.!?;:]+(?=\s|$)|,(?!\s(?:dass|dat|że|что|чтобы)\s)|[\n()。！？；：，、]+|\s[–—-]\s|(?<!thing|all)\s(?:but|aber|sondern|mais|pero|sino|maar|но|lekin)(?=\s)|(?<!works)\s(?=(?:without|except|ohne|außer|sans|sauf|sin|salvo|sem|senza|tranne|zonder|behalve|bez|без|кроме)\s|(?:not|nicht|pas|non|niet|nie|не)\s(?:\S+\.\w|(?:the|die|der|den|das)\s))/iu;
 
 /** Words that may name files or folders. */
 export const filesNamedIn = (text: string): string[] => text.match(FILE) ?? [];
@@ -69,7 +69,8 @@ function phrases(kind: string, but = '-', start = '(?<= )'): string {
   return `${start}(?:${those(/^(?!… )/)})(?= )|(?<= )(?:${anywhere})(?= )|${unparted}`;
 }
 
-const [ONLY, ORDER] = [new RegExp(phrases('only')), new RegExp(phrases('order'))];
+const [ONLY, REST] = [new RegExp(phrases('only')), new RegExp(phrases('rest'))];
+const [ORDER, TALK] = [new RegExp(phrases('order')), new RegExp(phrases('talk', '-', '^ '))];
 const [ASKS, GOES_ON] = [new RegExp(phrases('asks', '-', '^ ')), new RegExp(phrases('on', '-', '^ '))];
 const MAY = new RegExp(phrases('may'), 'g');
 const BESIDE_FILES = { no: new RegExp(phrases('no')), fault: new RegExp(phrases('fault', '~'), 'g') };
@@ -92,19 +93,23 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
   const isRequest = orders.some((text, at) => text !== said[at]);
   const isQuestion =
     ((!isRequest && /[?？؟](?=\s|$)/.test(own)) ||
-      orders.some((text) => ASKS.test(text.replace(/^ +/, ' ')))) &&
+      orders.some((text) => ASKS.test(text.replace(/^ +/, ' '))) ||
+      (said.length > 0 && said.every((text) => TALK.test(text)))) &&
     !orders.some((text) => ORDER.test(text) && !text.includes(' how '));
 
   let files: readonly string[] = [];
   const parts = texts.map((text, at): Part => {
     const [named, before] = [filesNamedIn(text), files];
     files = named;
-    const { no, fault } = named.length ? BESIDE_FILES : ELSEWHERE;
+    const isOfRest = !named.length && REST.test(said[at]!);
+    const { no, fault } = named.length || isOfRest ? BESIDE_FILES : ELSEWHERE;
     const meant = orders[at]!.replace(fault, '');
-    const rulesOut = ONLY.test(meant) ? 'else' : no.test(meant) ? 'this' : '';
+    const isBan = no.test(meant);
+    const rulesOut = ONLY.test(meant) || (isBan && isOfRest) ? 'else' : isBan ? 'this' : '';
     // "app.py is fine, don't touch it"
     if (rulesOut === 'this' && !named.length && text.length < SHORT) files = before;
-    return { text, rulesOut, files, words: new Set(wordsIn(said[at]!)) };
+    const words = new Set(isBan && isOfRest ? [] : wordsIn(said[at]!));
+    return { text, rulesOut, files, words };
   });
 
   const goesOn = own.length < SHORT && GOES_ON.test(said[0] ?? '');

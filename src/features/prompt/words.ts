@@ -4,26 +4,28 @@
  *
  *   no      rules out what the same part of a sentence speaks of; with "@", only beside a file's name
  *   only    rules out all else
+ *   rest    makes a "no" one to all else
  *   fault   says "not" of what fails, or of what must not be forgotten; with "~", only where no file is named
  *   asks    begins what wants an answer, a talk or a command instead of work on files; after "…", anywhere
  *   may     makes a request of a question
  *   order   asks for work beside that
  *   on      goes on with what was said before
+ *   talk    begins what is only said to be polite
  */
 export const WORDS = `
 en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, (everything|all) but, stop *ing, hands off
-en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @no, @nobody, @none, @keep, @stay*, @remain*, @off (@|limits), @careful, @cannot, @refrain*, @out of, @avoid*, @skip*, @forbidden, @belongs
-en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *
+en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off (@|limits), @careful, @cannot, @refrain*, @out of, @avoid*, @skip*, @forbidden, @belongs
+en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *, leave (the rest|(everything|all) else|all other*)
 en fault (is|are|does|did|do|wo|ca)(nt| not) (work|load|open|show|run|start|compile|display|appear|update|respond)*, (dont|without) (forget|worry|bother|break)*
 en fault not (found|possible|sure|only|be able), if not, (is|are|has|have) no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
 en fault ~(is|are|was|were|does|did|has|have|had|could|wo|ca)(nt| not), ~(i|we|they) dont (like|see|need|know|have|get), ~*s dont *, ~not *ing
 en asks  what*, how*, who, whos, which, where, … why, … explain, describe, summari*, review, compare, suggest, discuss, list, analy*, show (me|us)
 en asks  run, execute, start the, npm, npx, yarn, git, is, are, does, did, should (i|we), do (i|we|you), … (understand|to know|talk about|discuss)
 en asks  (just |first |)tell me, … tell me (if|why|how), find out, let me know, give me your, lets (plan|talk|think)
-en asks  … (not|dont|never|without) (|* |* * )(anything|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
+en asks  … (not|dont|never|without) (|* |* * )(anything(?! else)|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort
-de only  nur, ausschließlich, sonst nichts
+de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
 de fault (geht|funktioniert|klappt|ladt|offnet|startet|lauft) nicht, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault ~(*t|kann|sind|sich|wird) nichts?, ~nichts? (mehr|richtig|auf|*t), ~ohne *en
 de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden|laufen lassen), beschreib*, zeig mir, sag mir, fuhr*, starte, vergleich*
@@ -34,12 +36,12 @@ fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|d
 fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, lance*, execute*, compare*, resume*
 fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
 es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, jamas, nunca, nada
-es no    @no, @ni, @queda*, @tal cual, @evit*, @prohib*
+es no    @ni, @queda*, @tal cual, @evit*, @prohib*
 es only  solo, solamente, unicamente, nada mas
 es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
 es asks  que, como, cual*, quien, donde, (para|a) que, … (por que|porque|explic*|hablemos|hablar), muestrame, dime, ejecuta, corre, compara, resume
 es may   (puedes|podrias|podes|puede|podemos|me ayudas), por favor, porfa*
-pt no    nao, sem, exceto, menos, deixa, nunca, nada, jamais, @fica*, @mant*, @evit*, @proibi*
+pt no    nao, sem, exceto, menos, deixa (* |* * |)(em paz|quiet*|como|assim|igual|fora), nunca, nada, jamais, @fica*, @mant*, @evit*, @proibi*
 pt only  so (o|os|no|na|em), somente, apenas
 pt fault nao (funcion|abr|carreg|aparec|est|consig|da|tem|salv|mostr|envi|respond|ach|vai|entr|esque|e )*
 pt asks  o que, como, qual, quem, onde, para que, … (por ?que|explic*|conversar), me (mostra|diz|fala), rod(a|e), execut*, compar*, resum*
@@ -83,8 +85,14 @@ ar fault لا (تفتح|تعمل|تظهر|تنس)*
 ar asks  … (لماذا|ليش|ما|ماذا|كيف|أين|من هو|اشرح*|ناقش*), شغل
 ar may   هل يمكنك, ممكن, من فضلك
 -- only  tylko, wyłacznie, jedynie, только, лишь, исключительно, sadece, yalnız*, bir tek, sirf, bas, kewal, keval, सिर्फ*, केवल, 只, 仅, だけ, のみ, (?<=@ )만, 만 (바꿔|수정|고쳐), فقط
+-- rest  the rest, (any|every|no)thing else, all else, (all|any) other*, (der|den) rest, alles andere, sonst*, nichts (anderes|weiter), ubrige*, (le|du|au) reste, dautre*, les autres
+-- rest  (el|del|al|o|do|il) resto, (lo|los|las) demas, nada mas, mais nada, restante, altro, nientaltro, de rest, (niets|niks) anders, verder, reszt*, nic (wiecej|innego), остальн*, больше ничего, ничего больше
+-- rest  gerisi*, baska*, diger*, baa?ki, (aur kuch|kuch aur), बाकी, 其他, 其它, 其余, 别的, (?<= )他(は|の|を|に), ほか, 残り, 나머지, 다른, الباقي
 -- fault onemli degil, unutma*, (不要|别)忘, 忘れないで, 잊지 ?(마|말)
 -- order (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
+-- talk  hi( there| all| again|)(?= $), (hello|hey|hallo|moin|hola|ola|ciao|salut|bonjour|czesc|merhaba|selam|namaste|привет|(good|guten|buenos|buon|bom) *)(?= $)
+-- talk  thank*, thx, ty, cheers, danke*, vielen dank, merci*, gracias, muchas gracias, obrigad*, valeu, grazie, bedankt, dank je, dzieki*, dziekuje*, спасибо, tesekkur*, sagol, shukriya, dhanyavaad
+-- talk  (great|good|nice|well) (job|work|one|done), (that|it) (was|looks|works), (thats|looks|works) (great|good|nice|perfect|fine|cool|quick|awesome), perfect, great, awesome, cool, lol, super, perfekt, genial, 谢谢, 你好, ありがとう, こんにちは, 감사, 고마워, 안녕, شكرا
 `;
