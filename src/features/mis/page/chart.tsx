@@ -63,7 +63,7 @@ function GroupedBars({ chart: { series, points } }: { chart: SeriesChart }) {
 const PLOT = { left: 10, top: 14, width: 300, height: 108 };
 const MOST_LABELS = 6;
 /** So many letters stand side by side below the plot. */
-const MOST_LETTERS = 50;
+const MOST_LETTERS = 34;
 /** More would hide the line. */
 const MOST_DOTS = 50;
 
@@ -73,10 +73,11 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
   const span = top - bottom;
   const x = (at: number) => PLOT.left + (at / (points.length - 1)) * PLOT.width;
   const room = Math.min(16, PLOT.width / (points.length - 1));
-  // More names than that nobody could read: the rest shows at the pointer.
+  // More names than that nobody could read: the rest shows at the pointer. Where some go, the others stay whole.
   const longest = Math.max(...points.map(({ label }) => label.length)) + 2;
-  const most = Math.max(2, Math.min(MOST_LABELS, Math.floor(MOST_LETTERS / longest)));
-  const every = Math.ceil((points.length - 1) / most);
+  const most =
+    points.length <= MOST_LABELS + 1 ? MOST_LABELS : Math.max(2, Math.floor(MOST_LETTERS / longest));
+  const every = Math.ceil((points.length - 1) / Math.min(most, MOST_LABELS));
   const y = (value: number) => PLOT.top + PLOT.height - ((value - bottom) / span) * PLOT.height;
   return (
     <>
