@@ -51,7 +51,8 @@ export const nodeInspect: Debugger = {
   filler: /(?<=^|[\n\b])< \n(?!< )/g,
   // What the program itself says stands behind "< ".
   isStop: (output) => /(?:^|[\n\b])(?!< )[\w ]+ in .+:\d+\n/.test(output),
-  findInner: (output) => output.search(/(?<=^|[\n\b])(?!< )break in node:/),
+  // Node.js 24 names what led there.
+  findInner: (output) => output.search(/(?<=^|[\n\b])(?!< )(?:break|step) in node:/),
   findEnd(output) {
     const index = output.search(/^(?:[\b]|debug> )*< Waiting for the debugger to disconnect\.\.\./m);
     return index < 0 ? undefined : { index, code: null };
