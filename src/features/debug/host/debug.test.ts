@@ -499,3 +499,33 @@ function total($lines) {
   expect(output()).toContain('Sum:12');
   expect(output()).not.toMatch(/__KUV_VAR__|Script ended|Clearing|added|^1$/m);
 }, 60_000);
+
+test('python: stops in a thread of its own, also where a server would start itself anew', async ({
+  skip,
+}) => {
+  needs(skip, 'python3', '-c', 'import flask');
+  const { start, next, at, output, desktopIDE } = await open({
+    'app.py': `from flask import Flask
+app = Flask(__name__)
+@app.route('/<name>')
+def greet(name):
+    text = 'Hello ' + name
+    return text
+app.run(port=0, debug=True)`,
+  });
+  await start('python', 'app.py', { breakpoints: [at('app.py', 5)], watches: ['name'] });
+  await next();
+  await desktopIDE.debugCommand({ action: 'cont' });
+  const address = /http:\/\/127\.0\.0\.1:\d+/;
+  await expect.poll(output, { timeout: 50_000 }).toMatch(address);
+  const page = (name: string) =>
+    fetch(`${address.exec(output())![0]}/${name}`).then((answer) => answer.text());
+  const pages = Promise.all([page('Ada'), page('Bo')]);
+  const first = await next();
+  expect(first).toMatchObject({ stack: expect.arrayContaining(['greet app.py:5']) });
+  expect(await next('over')).toMatchObject({ watches: (first as { watches: string[] }).watches });
+  expect(await next('cont')).toMatchObject({ stack: expect.arrayContaining(['greet app.py:5']) });
+  await desktopIDE.debugCommand({ action: 'cont' });
+  expect(await pages).toEqual(['Hello Ada', 'Hello Bo']);
+  await desktopIDE.debugStop();
+}, 100_000);

@@ -32,7 +32,8 @@ export const pythonPdb: Debugger = {
     const code = /^\d+$/.test(status.trim()) ? Number(status) : status.trim() === 'None' ? 0 : 1;
     return { index: found.index, code: hasFailed ? 1 : code };
   },
-  setBreakpoints: (breakpoints) => ask(scriptNamed('pdb-breakpoints.py'), breakpoints),
+  setBreakpoints: (breakpoints) =>
+    ask(`${scriptNamed('pdb-begin.py')}\n${scriptNamed('pdb-breakpoints.py')}`, breakpoints),
   look: (watches) => ask(scriptNamed('pdb-look.py'), watches),
   actions: { cont: 'c', over: 'n', into: 's', out: 'r' },
   quit: 'q',
