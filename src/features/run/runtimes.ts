@@ -81,7 +81,7 @@ export const RUNTIMES: readonly Runtime[] = [
   },
   {
     id: 'java',
-    label: 'Java (single file)',
+    label: 'Java',
     endings: ['.java'],
     run: ['java'],
     check: ['java', '--version'],

@@ -48,7 +48,7 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
       .filter(Boolean);
     const debug = DEBUGGER_OF[known.id];
     const launch = await debug.launch(realPath(target), args);
-    const command = await onThisSystem(launch.command);
+    const command = await onThisSystem(launch.command, target);
     if (active) {
       launch.clean?.();
       throw new Refusal('A debug session is already active');

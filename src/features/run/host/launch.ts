@@ -6,10 +6,14 @@ import { basename, dirname, extname, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import { findRuntime, type PackageManager, type Runtime } from '../runtimes.ts';
+import { compileWithClasses } from './java.ts';
 import type { Launch } from './slot.ts';
 
 type List = Exclude<Command, string>;
+const isWindows = process.platform === 'win32';
 
 export interface Target {
   readonly runtime: Runtime;
@@ -22,29 +26,48 @@ export interface Target {
 /** Compiles it first where its language asks for that. */
 export async function resolveRunInvocation(target: Target, signal: AbortSignal): Promise<Launch> {
   const { runtime, path, args, folder } = target;
-  const isThere = await checkRuntimeToolAvailable(runtime.id);
+  const isThere = await canRun(runtime, path);
   if (runtime.run) {
-    const [program, ...first] = await onThisSystem(runtime.run);
+    const [program, ...first] = await onThisSystem(runtime.run, path);
     const problem = isThere ? undefined : missing(program, runtime);
+    const classes = isThere && runtime.id === 'java' && (await launchWithClasses(target, signal));
+    if (classes) return classes;
     return { command: [program, ...first, path, ...args], folder, problem };
   }
   if (!isThere) throw new Refusal(missing(runtime.check[0], runtime));
   if (/\.h(pp)?$/i.test(path)) {
     throw new Refusal('A header holds no program. Run the file that includes it and has main().');
   }
-  const own = await mkdtemp(join(tmpdir(), `kuv-ide-${runtime.id}-`));
-  const clean = () => void rm(own, { recursive: true, force: true }).catch(() => {});
+  const { own, clean } = await folderFor(runtime);
   try {
-    const executable = join(
-      own,
-      basename(path, extname(path)) + (process.platform === 'win32' ? '.exe' : ''),
-    );
+    const executable = join(own, basename(path, extname(path)) + (isWindows ? '.exe' : ''));
     await build(target, executable, signal);
     return { command: [executable, ...args], folder, clean };
   } catch (error) {
     clean();
     throw error;
   }
+}
+
+async function folderFor({ id }: Runtime) {
+  const own = await mkdtemp(join(tmpdir(), `kuv-ide-${id}-`));
+  return { own, clean: () => void rm(own, { recursive: true, force: true }).catch(() => {}) };
+}
+
+/** Undefined where `java` takes the file itself. */
+async function launchWithClasses(
+  { runtime, path, args, folder }: Target,
+  signal: AbortSignal,
+): Promise<Launch | undefined> {
+  const { own, clean } = await folderFor(runtime);
+  const compiled = await compileWithClasses(path, own, (sources, sourcePath) =>
+    runProgram(['javac', '-d', own, '-sourcepath', sourcePath, ...sources], { folder: own, owner: signal }),
+  ).catch(() => undefined);
+  if (compiled?.made.code === 0) return { command: ['java', ...compiled.args, ...args], folder, clean };
+  clean();
+  // Without the compiler's own command `java` may still know what to do.
+  if (!compiled || compiled.made.failure) return undefined;
+  throw new Refusal(compiled.made.stderr.trim() || 'javac failed');
 }
 
 async function build({ runtime, path }: Target, executable: string, signal: AbortSignal): Promise<void> {
@@ -92,16 +115,36 @@ async function filesWithoutStart(path: string, ending: RegExp, start: RegExp): P
   return names.filter((_, at) => !start.test(texts[at]!));
 }
 
-/** A program under the name that it has here. */
-export async function onThisSystem([program, ...args]: List): Promise<List> {
-  const isWindows = process.platform === 'win32';
+/** A program under the name that it has here. With a `path`, which the person has started, the one of its project. */
+export async function onThisSystem([program, ...args]: List, path?: string): Promise<List> {
   if (program === 'python3') {
-    return [isWindows ? 'python' : (await personalEnvironment()).PYTHON_BIN || program, ...args];
+    const own = path && ownPython(path);
+    return [own || (isWindows ? 'python' : (await personalEnvironment()).PYTHON_BIN || program), ...args];
   }
   return [isWindows && program === 'npx' ? 'npx.cmd' : program, ...args];
 }
 
+/**
+ * The Python that a project brings along with its packages. It came with the folder, so that nothing but the start of a
+ * program may start it.
+ */
+function ownPython(path: string): string | undefined {
+  const top = activeWorkspace();
+  for (let at = dirname(path); isWithin(top, at); at = dirname(at)) {
+    for (const name of ['.venv', 'venv', 'env']) {
+      const python = join(at, name, ...(isWindows ? ['Scripts', 'python.exe'] : ['bin', 'python']));
+      if (existsSync(join(at, name, 'pyvenv.cfg')) && existsSync(python)) return python;
+    }
+    if (at === dirname(at)) break;
+  }
+  return undefined;
+}
+
 // ---- what is there
+
+/** Whether there is something that runs this file. */
+export const canRun = async ({ id }: Runtime, path: string): Promise<boolean> =>
+  (id === 'python' && ownPython(path) !== undefined) || checkRuntimeToolAvailable(id);
 
 const LIMIT_MS = 20_000;
 /** Found once, a tool counts as there until the host ends. */

@@ -9,7 +9,7 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { type RunTarget, runChannels } from '../channels.ts';
 import { findRuntime } from '../runtimes.ts';
-import { checkRuntimeToolAvailable, howToInstall, resolveRunInvocation } from './launch.ts';
+import { canRun, howToInstall, resolveRunInvocation } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { type Launch, openSlot } from './slot.ts';
 
@@ -139,6 +139,6 @@ async function problemWith(id: string, path: string): Promise<string> {
   if (file.isDirectory()) return 'Target must be a file';
   const runtime = findRuntime(id);
   if (!runtime) return 'Unsupported runtime selected';
-  if (await checkRuntimeToolAvailable(runtime.id)) return '';
+  if (await canRun(runtime, path)) return '';
   return `Selected runtime tool is not available on this system (check PATH or install it).${howToInstall(runtime)}`;
 }

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -213,3 +213,53 @@ test('a flood arrives whole at a page that takes its time, also what a program s
     expect(output).toEqual({ length: thousands * 999 + 3, last: '!\r\n' });
   }
 }, 70_000);
+
+test('java: takes the classes that a file uses from others along, and no broken one', async () => {
+  if (!(await has('javac'))) return;
+  const main = (name: string, text: string) =>
+    `class ${name} { public static void main(String[] v) { System.out.println(${text}); } }`;
+  const { run, output, ends } = await open({
+    // "Broken" is only a word here.
+    'a/Shop.java': `public ${main('Shop', '"Broken " + Cart.total() + new Pen()')}`,
+    'a/Cart.java': 'class Cart { static int total() { return Price.ONE * 2; } }',
+    'a/goods.java':
+      'class Price { static int ONE = 4; }\nclass Pen { public String toString() { return "pen"; } }',
+    'a/Broken.java': 'class Broken { retur 0; }',
+    'a/Stack.java': 'class Stack { retur 0; }',
+    'a/Old.java': `import java.util.*;\npublic ${main('Shop', 'new Stack<String>()')}`,
+    'a/Wrong.java': 'class Wrong { int a = Price.ONE; int b = nothing; }',
+    'b/org/shop/Main.java': `package org.shop;\nimport org.shop.data.Row;\n${main('Main', 'Row.TEXT')}`,
+    'b/org/shop/data/Row.java':
+      'package org.shop.data;\npublic class Row { public static String TEXT = "row"; }',
+  });
+  const said = async (name: string) => {
+    const before = output().length;
+    const count = ends.length;
+    expect(await run(name, 'java')).toEqual({ ok: true });
+    await expect.poll(() => ends.length, { timeout: 50_000 }).toBe(count + 1);
+    return output().slice(before);
+  };
+  expect(await said('a/Shop.java')).toBe('Broken 8pen\n');
+  expect(await said('a/Old.java')).toBe('[]\n');
+  expect(await said('b/org/shop/Main.java')).toBe('row\n');
+  expect((await run('a/Wrong.java', 'java')).message).toMatch(/^.*a\/Wrong\.java:1: error.*\n.*nothing;/);
+}, 100_000);
+
+test("python: the project's own Python runs its programs, and nothing else starts it", async () => {
+  const { run, output, ends, desktopIDE, folder } = await open({
+    'app/main.py': '',
+    '.venv/pyvenv.cfg': '',
+    '.venv/bin/python': '#!/bin/sh\necho "own $*"\ntouch "$0.started"',
+  });
+  const python = join(folder, '.venv/bin/python');
+  chmodSync(python, 0o755);
+  const targetPath = join(folder, 'app/main.py');
+  expect(await desktopIDE.runValidate({ runtime: 'python', targetPath })).toMatchObject({ valid: true });
+  expect(existsSync(`${python}.started`)).toBe(false);
+  await run('app/main.py', 'python');
+  await expect.poll(() => ends).toEqual([{ code: 0 }]);
+  expect(output()).toBe(`own ${targetPath}\n`);
+  await desktopIDE.debugStart({ runtime: 'python', targetPath, breakpoints: [], watches: [] });
+  const debugged = new Promise((resolve) => desktopIDE.onDebugEvent(resolve));
+  expect(await debugged).toMatchObject({ chunk: expect.stringMatching(/^own -u -m pdb /) });
+});
