@@ -2,8 +2,28 @@ import { describe, expect, it } from 'vitest';
 import { processorTime } from '../../../test/quick.ts';
 import { parseReply } from './markup.ts';
 
-const blocksOf = (text: string) => parseReply(text).blocks;
-const paragraph = (...children: unknown[]) => ({ kind: 'paragraph', children });
+/** The blocks as they read, without where they stand. */
+const blocksOf = (text: string, told?: string[]) =>
+  parseReply(text, told).blocks.map(({ at: _at, isClose: _isClose, ...block }) =>
+    JSON.parse(
+      JSON.stringify(block, (key, value) => (UNSEEN.has(key) && !value ? undefined : value)),
+      (key, value) =>
+        PLACES.has(key)
+          ? undefined
+          : Array.isArray(value)
+            ? value.filter(({ kind }) => kind !== 'hidden')
+            : value,
+    ),
+  );
+const UNSEEN = new Set(['quote', 'sign', 'depth', 'indent']);
+const PLACES = new Set(['at', 'from', 'length']);
+
+const line = (kind: string, more: object, ...children: unknown[]) => ({ kind, ...more, children });
+const paragraph = (...children: unknown[]) => line('paragraph', {}, ...children);
+const point = (sign: string, depth: number, ...children: unknown[]) =>
+  line('point', { sign, ...(depth && { depth }) }, ...children);
+const code = (...children: unknown[]) => ({ kind: 'code', children });
+const sign = (text: string) => ({ kind: 'sign', text });
 
 describe('the markup of a reply', () => {
   it.each<[name: string, text: string, blocks: unknown[]]>([
@@ -18,23 +38,76 @@ describe('the markup of a reply', () => {
       [paragraph('[[FILE_ACTION: RENAME | a | +1 -1]]')],
     ],
     [
-      'the plan heading, and the rest of its line',
-      '### plan for today',
-      [{ kind: 'plan' }, paragraph(' for today')],
+      'headings, whatever follows the sign',
+      '# A **b**\n###Plan\n##标题\n#1 is no heading',
+      [
+        line('heading', { sign: '# ' }, 'A ', { kind: 'bold', children: ['b'] }),
+        line('heading', { sign: '###' }, 'Plan'),
+        line('heading', { sign: '##' }, '标题'),
+        paragraph('#1 is no heading'),
+      ],
     ],
-    ['no other heading', '### Planning', [paragraph('### Planning')]],
+    [
+      'points by how far they are indented, and what belongs to them',
+      'Do:\n1. a\n   more\n   - b\n     * c\n\n   text\n10) d\nafter',
+      [
+        paragraph('Do:'),
+        point('1. ', 0, 'a\n   more'),
+        point('- ', 1, 'b'),
+        point('* ', 2, 'c'),
+        line('paragraph', { depth: 1 }, '   text'),
+        point('10) ', 0, 'd'),
+        paragraph('after'),
+      ],
+    ],
+    [
+      'what only looks like a point',
+      '**a** b\n-1 is less\n2024. A year',
+      [paragraph({ kind: 'bold', children: ['a'] }, ' b\n-1 is less\n2024. A year')],
+    ],
+    [
+      'a quote line by line',
+      '> a\n> - b\n>\nc\n\n---',
+      [
+        line('paragraph', { quote: '> ' }, 'a'),
+        line('point', { quote: '> ', sign: '- ' }, 'b'),
+        line('paragraph', { quote: '>' }),
+        paragraph('c'),
+        line('rule', { sign: '---' }),
+      ],
+    ],
+    [
+      'a table, also while its last row is on its way',
+      '| a | `b|c` |\n|---|--:|\n| d',
+      [
+        {
+          kind: 'table',
+          aligns: ['start', 'end'],
+          rows: [
+            {
+              isRule: false,
+              cells: [
+                [sign('| '), 'a '],
+                [sign('| '), code('b|c'), ' ', sign('|')],
+              ],
+            },
+            { isRule: true, cells: [[sign('|---')], [sign('|--:|')]] },
+            { isRule: false, cells: [[sign('| '), 'd']] },
+          ],
+        },
+      ],
+    ],
+    [
+      'a link as text',
+      'see [a b](https://c.d)',
+      [paragraph('see ', sign('['), 'a b', sign('](https://c.d)'))],
+    ],
     [
       'bold and code',
       'Use **a `b<c` d** now',
-      [
-        paragraph(
-          'Use ',
-          { kind: 'bold', children: ['a ', { kind: 'code', children: ['b<c'] }, ' d'] },
-          ' now',
-        ),
-      ],
+      [paragraph('Use ', { kind: 'bold', children: ['a ', code('b<c'), ' d'] }, ' now')],
     ],
-    ['code as it is written', '`x**2 + y**2`', [paragraph({ kind: 'code', children: ['x**2 + y**2'] })]],
+    ['code as it is written', '`x**2 + y**2`', [paragraph(code('x**2 + y**2'))]],
     [
       'a code block without blank lines around it, its first indent kept',
       'See:\n```python \n\n  **x** [[file:a]]\n y\n\n```\ndone',
@@ -44,21 +117,24 @@ describe('the markup of a reply', () => {
         paragraph('done'),
       ],
     ],
-    ['an open code block as text', 'a ```js\nb', [paragraph('a ```js\nb')]],
-    ['no log markers', 'a [log: reading b]c', [paragraph('a ', 'c')]],
-    ['a step as its body', '[[step:1|Read| the file ]]', [paragraph('the file')]],
     [
-      'a group',
-      '[[group:Create|a/b.py|| ||c.txt]]',
-      [{ kind: 'group', label: 'Create', paths: ['a/b.py', 'c.txt'] }],
+      'the code block of a point, and how far it is indented with it',
+      '- a\n  ```\n  b\n    c\n  ```',
+      [point('- ', 0, 'a'), { kind: 'code-block', language: '', code: '  b\n    c', indent: 2, depth: 1 }],
     ],
-    ['no empty group', 'a[[group: | ]]', [paragraph('a')]],
+    [
+      'a code block that is on its way',
+      'a\n```js\n# b\n``',
+      [paragraph('a'), { kind: 'code-block', language: 'js', code: '# b' }],
+    ],
+    ['an open code block within a line as text', 'a ```js\nb', [paragraph('a ```js\nb')]],
+    ['no log markers', 'a [log: reading b]c', [paragraph('a ', 'c')]],
     [
       'a file to open',
       'in [[file: src/a.ts ]].',
       [paragraph('in ', { kind: 'file', path: 'src/a.ts' }, '.')],
     ],
-    ['paragraphs, and lines within them', 'a\n  - b\n\n\nc', [paragraph('a\n  - b'), paragraph('c')]],
+    ['paragraphs, and lines within them', 'a\n  b\n\n\nc', [paragraph('a\n  b'), paragraph('c')]],
     [
       'only the second thought',
       '<thought>x</thought>a <Thought>y</thought>',
@@ -69,17 +145,15 @@ describe('the markup of a reply', () => {
     [
       'text that looks like a mark of our own',
       '\uFFFC0; `x` \uFFFC',
-      [paragraph('\uFFFC', '0; ', { kind: 'code', children: ['x'] }, ' ', '\uFFFC')],
+      [paragraph('\uFFFC', '0; ', code('x'), ' ', '\uFFFC')],
     ],
   ])('shows %s', (_name, text, blocks) => {
     expect(blocksOf(text)).toEqual(blocks);
   });
 
   it('leaves out the lines that already stand above the reply, but not in code', () => {
-    const { blocks } = parseReply('running  NPM test\nGood.\n```\nRunning npm test\n```', [
-      'Running npm test',
-    ]);
-    expect(blocks).toEqual([
+    const text = 'running  NPM test\nGood.\n```\nRunning npm test\n```';
+    expect(blocksOf(text, ['Running npm test'])).toEqual([
       paragraph('Good.'),
       { kind: 'code-block', language: '', code: 'Running npm test' },
     ]);
@@ -98,11 +172,32 @@ describe('the markup of a reply', () => {
       '[status: 200]',
       '```',
     ].join('\n');
-    expect(parseReply(text)).toEqual({
+    const { statuses, fixes } = parseReply(text);
+    expect({ statuses, fixes }).toEqual({
       statuses: [{ summary: 'Reading `a.py`', details: ['line 1', 'line 2'] }],
       fixes: [{ title: '', bullets: ['one'] }],
-      blocks: [paragraph('Prose.'), { kind: 'code-block', language: '', code: '[status: 200]' }],
     });
+    expect(blocksOf(text)).toEqual([
+      paragraph('Prose.'),
+      { kind: 'code-block', language: '', code: '[status: 200]' },
+    ]);
+  });
+
+  it('knows where each block stands in the text', () => {
+    const text =
+      '<thought>hm</thought>\n[status: x]\n# A\n\n[log: `y`]b `c`\n  1. d\n```\ne\n```\n> f\n| g\n| h';
+    const starts = parseReply(text).blocks.flatMap((block) =>
+      block.kind === 'table' ? block.rows.map(({ at }) => at) : block.at,
+    );
+    expect(starts.map((at) => text.slice(at, at + 3))).toEqual([
+      '# A',
+      'b `',
+      '1. ',
+      '```',
+      '> f',
+      '| g',
+      '| h',
+    ]);
   });
 
   it.each([
@@ -110,16 +205,20 @@ describe('the markup of a reply', () => {
     '`````x',
     '[[FILE_ACTION: CREATE | ',
     '[log:',
-    '[[step:1|',
-    '[[step:1|a|',
-    '[[group:',
-    '[[group:a|',
     '[[file:',
     '[[todo]]',
     '<thought>',
     '**a',
     '`a',
     '### ',
+    '- ',
+    '- a\n',
+    '| a\n',
+    '> ',
+    '|',
+    '[a](',
+    '  ',
+    '\uFFFC',
     '\uFFFC1;',
     '[status: ',
     '\n',

@@ -1,35 +1,88 @@
 /**
- * The markup of replies, read into a tree. It is a dialect of its own: code, bold, the word "Plan" as a heading,
- * and tokens that name files. Lists, links and other headings stay the characters that they are.
+ * The markup of replies, read into a tree. It is a dialect of its own: code, bold, and tokens that name files. Headings,
+ * lists, quotes, tables and links stay the characters that they are: the tree only says which lines are what, so that they
+ * can be set well.
  *
  * One construct after the other is taken out of the text and leaves a mark in its place, so that nothing inside
  * it is read again. Every search goes forward only: the time grows with the length of the text, whatever it is.
+ *
+ * Each piece knows how much of the text it is, shown or not, so that what is copied from the page is the text as it came.
  */
 import { finder } from '../../text.ts';
 import { FILE_ACTION_RE, type FileActionKind } from '../changes/reply-markup.ts';
 import { type Narrative, parseNarrativeMarkers } from './narrative.ts';
-import { stripLiveTalkEchoFromText } from './progress.ts';
+import { isAmong } from './progress.ts';
 
 export type Inline =
   | string
+  /** What stands between marks that do not show. */
   | { readonly kind: 'code' | 'bold'; readonly children: readonly Inline[] }
+  /** Characters that only say what others are. */
+  | { readonly kind: 'sign'; readonly text: string }
   /** A file that can be opened. */
-  | { readonly kind: 'file'; readonly path: string }
-  | Block;
+  | { readonly kind: 'file'; readonly path: string; readonly length: number }
+  | { readonly kind: 'hidden'; readonly length: number };
 
-export type Block =
-  | { readonly kind: 'paragraph'; readonly children: readonly Inline[] }
-  | { readonly kind: 'plan' }
-  | { readonly kind: 'code-block'; readonly language: string; readonly code: string }
-  /** A file that the reply changes. */
-  | {
-      readonly kind: 'change';
-      readonly action: FileActionKind;
-      readonly path: string;
-      readonly added: number;
-      readonly removed: number;
-    }
-  | { readonly kind: 'group'; readonly label: string; readonly paths: readonly string[] };
+/** What a reply is made of, from top to bottom. */
+export type Block = Placed & (Line | Table | CodeBlock | FileChange);
+
+interface Placed {
+  /** Where it begins in the reply. */
+  readonly at: number;
+  /** How many points of a list it stands in. */
+  readonly depth: number;
+  /** No blank line stands before it. */
+  readonly isClose: boolean;
+}
+
+export interface Line {
+  /** A paragraph may have several lines, and so may a point of a list. */
+  readonly kind: 'paragraph' | 'heading' | 'point' | 'rule';
+  /** The ">" that it begins with; empty for no quote. */
+  readonly quote: string;
+  /** What makes it a heading, a point or a rule: "## ", "12. ", "---". */
+  readonly sign: string;
+  readonly children: readonly Inline[];
+}
+
+export interface Table {
+  readonly kind: 'table';
+  readonly rows: readonly Row[];
+  /** By column. */
+  readonly aligns: readonly Align[];
+}
+
+export type Align = 'start' | 'center' | 'end';
+
+export interface Row {
+  readonly at: number;
+  /** It only parts the head from the rest. */
+  readonly isRule: boolean;
+  /** Each begins with its bar, and the last one ends with another. */
+  readonly cells: readonly (readonly Inline[])[];
+}
+
+export interface CodeBlock {
+  readonly kind: 'code-block';
+  readonly language: string;
+  readonly code: string;
+  /** How far all of it is indented only because its backticks are. */
+  readonly indent: number;
+  /** Where the code begins, counted from the first backtick. */
+  readonly from: number;
+  /** How much of the reply it is, with its backticks. */
+  readonly length: number;
+}
+
+/** A file that the reply changes. */
+export interface FileChange {
+  readonly kind: 'change';
+  readonly action: FileActionKind;
+  readonly path: string;
+  readonly added: number;
+  readonly removed: number;
+  readonly length: number;
+}
 
 export interface ReplyTree extends Pick<Narrative, 'statuses' | 'fixes'> {
   readonly blocks: readonly Block[];
@@ -38,69 +91,89 @@ export interface ReplyTree extends Pick<Narrative, 'statuses' | 'fixes'> {
 /** Reads a reply; `told` are the lines that already stand above it. */
 export function parseReply(text: string, told: readonly string[] = []): ReplyTree {
   const marks = createMarks();
-  const prose = withoutThinking(takeCodeBlocks(marks.escape(text), marks), marks);
-  const { statuses, fixes, remainder } = parseNarrativeMarkers(stripLiveTalkEchoFromText(prose, told));
-  const { original } = marks;
+  const { original, hide } = marks;
+  const isTold = isAmong(told);
+  const prose = withoutTodos(withoutThinking(takeCodeBlocks(marks.escape(text), marks), marks), marks);
+  const { statuses, fixes, remainder } = parseNarrativeMarkers(
+    isTold(prose) ? hide(prose) : prose,
+    hide,
+    isTold,
+  );
   return {
     statuses: statuses.map(({ summary, details }) => ({
       summary: original(summary),
       details: details.map(original),
     })),
     fixes: fixes.map(({ title, bullets }) => ({ title: original(title), bullets: bullets.map(original) })),
-    blocks: toBlocks(marks.resolve(takeInline(takeTokens(remainder, marks), marks))),
+    blocks: toBlocks(takeCode(takeTokens(remainder, marks), marks), marks),
   };
 }
 
 // ---- marks
 
 const MARK = '\uFFFC';
-/** Splits a text at its marks; every second part is then the number of one. */
-const MARKS = /\uFFFC(\d+);/;
+/** Splits a text at its marks; every second part is then the number of one. Its last sign says what it stands for. */
+const MARKS = /\uFFFC(\d+)[;.,]/;
+const HIDDEN_FIRST = /^(?:\uFFFC\d+,)*/;
+const BLOCK_MARK = /^\uFFFC(\d+)\.$/;
 
 type Marks = ReturnType<typeof createMarks>;
+type Taken = Inline | CodeBlock | FileChange;
 
 /** Keeps what is taken out of the text, each piece under the number in its mark. */
 function createMarks() {
-  const taken: { node: Inline | null; source: string }[] = [];
+  const taken: { node: Taken; source: string }[] = [];
 
-  /** Gives the mark to leave. A null node shows as nothing. */
-  const take = (node: Inline | null, source: string): string => `${MARK}${taken.push({ node, source }) - 1};`;
+  /** Gives the mark to leave. */
+  const take = (node: Taken, source: string, end = ';'): string =>
+    `${MARK}${taken.push({ node, source }) - 1}${end}`;
 
   /** The text as it was before anything was taken out of it. */
   const original = (text: string): string =>
-    text
-      .split(MARKS)
-      .map((part, at) => (at % 2 ? original(taken[Number(part)]!.source) : part))
-      .join('');
+    text.includes(MARK)
+      ? text
+          .split(MARKS)
+          .map((part, at) => (at % 2 ? original(taken[Number(part)]!.source) : part))
+          .join('')
+      : text;
+
+  /** How much of the reply a text is. */
+  const lengthOf = (text: string): number => original(text).length;
 
   return {
     take,
     original,
-    nodeAt: (number: string): Inline | null => taken[Number(number)]!.node,
+    lengthOf,
+    takeBlock: (node: CodeBlock | FileChange, source: string): string => take(node, source, '.'),
+    hide: (source: string): string => take({ kind: 'hidden', length: lengthOf(source) }, source, ','),
+    nodeAt: (number: string): Taken => taken[Number(number)]!.node,
     /** Sees to it that every mark in the text is one of ours. */
     escape: (text: string): string => (text.includes(MARK) ? text.replaceAll(MARK, take(MARK, MARK)) : text),
-    /** The text with everything in its place again. */
+    /** The text of a line with everything in its place again. */
     resolve: (text: string): Inline[] =>
-      text.split(MARKS).flatMap((part, at) => (at % 2 ? (taken[Number(part)]!.node ?? []) : part || [])),
+      !text.includes(MARK)
+        ? [text].filter(Boolean)
+        : text
+            .split(MARKS)
+            .flatMap((part, at) => (at % 2 ? (taken[Number(part)]!.node as Inline) : part || [])),
   };
 }
 
 /**
- * Takes out every construct that begins with `opening`. `read` gets the place behind it and gives what stands
- * there and where it ends, or null when it is no such construct after all.
+ * Takes out every construct that begins with `opening`. `read` gets the place behind it and gives the mark to leave and
+ * where the construct ends, or null when it is none after all.
  */
 function takeEach(
   text: string,
   opening: string,
-  marks: Marks,
-  read: (from: number) => { node: Inline | null; end: number } | null,
+  read: (from: number) => { mark: string; end: number } | null,
 ): string {
   const parts: string[] = [];
   let done = 0;
   for (let at = text.indexOf(opening); at >= 0; ) {
     const found = read(at + opening.length);
     if (found) {
-      parts.push(text.slice(done, at), marks.take(found.node, text.slice(at, found.end)));
+      parts.push(text.slice(done, at), found.mark);
       done = found.end;
     }
     at = text.indexOf(opening, found ? found.end : at + 1);
@@ -111,17 +184,39 @@ function takeEach(
 // ---- constructs, in the order in which they are taken
 
 const FENCE = '```';
+const MOST_INDENT = 40;
 
 function takeCodeBlocks(text: string, marks: Marks): string {
   const word = /[\w+-]*/y;
-  return takeEach(text, FENCE, marks, (from) => {
-    const end = text.indexOf(FENCE, from);
-    if (end < 0) return null;
+  const blanks = /(?:[^\S\n]*\n)*/y;
+  const fenceEnd = finder(text, FENCE);
+  return takeEach(text, FENCE, (from) => {
+    const start = from - FENCE.length;
+    const indent = /(?:^|\n)([^\S\n]*)$/.exec(text.slice(Math.max(0, start - MOST_INDENT), start))?.[1];
+    const close = fenceEnd(from);
+    const isOpen = close === Number.POSITIVE_INFINITY;
+    // One that begins a line is still on its way, or was cut off.
+    if (isOpen && indent === undefined) return null;
+    const end = isOpen ? text.length : close + FENCE.length;
     word.lastIndex = from;
     const language = word.exec(text)![0];
-    const code = marks.original(text.slice(from + language.length, end));
-    const shown = code.replace(/^(?:[^\S\n]*\n)+/, '').trimEnd();
-    return { node: { kind: 'code-block', language, code: shown }, end: end + FENCE.length };
+    blanks.lastIndex = from + language.length;
+    const begin = blanks.lastIndex + blanks.exec(text)![0].length;
+    const shown = marks.original(text.slice(begin, isOpen ? end : close));
+    const code = (isOpen ? shown.replace(/\n[^\S\n]*`{1,2}$/, '') : shown).trimEnd();
+    const source = text.slice(start, end);
+    const node: CodeBlock = {
+      kind: 'code-block',
+      language,
+      code,
+      indent:
+        indent && code.split('\n').every((line) => !line.trim() || line.startsWith(indent))
+          ? indent.length
+          : 0,
+      from: marks.original(text.slice(start, begin)).length,
+      length: marks.lengthOf(source),
+    };
+    return { mark: marks.takeBlock(node, source), end };
   });
 }
 
@@ -130,129 +225,222 @@ function withoutThinking(text: string, marks: Marks): string {
   for (const tag of ['thought', 'thinking']) {
     const start = text.search(new RegExp(`<${tag}>`, 'i'));
     const length = start < 0 ? -1 : text.slice(start).search(new RegExp(`</${tag}>`, 'i'));
-    if (length >= 0) return (text.slice(0, start) + text.slice(start + length + tag.length + 3)).trim();
+    const end = start + length + tag.length + 3;
+    if (length >= 0) return text.slice(0, start) + marks.hide(text.slice(start, end)) + text.slice(end);
   }
-  const isThinking = (node: Inline | null) =>
-    typeof node === 'object' && node?.kind === 'code-block' && /^thinking$/i.test(node.language);
-  const parts = text.split(MARKS);
-  const at = parts.findIndex((part, index) => index % 2 === 1 && isThinking(marks.nodeAt(part)));
-  return at < 0 ? text : text.replace(`${MARK}${parts[at]};`, '').trim();
+  const isThinking = (node: Taken) =>
+    typeof node === 'object' && node.kind === 'code-block' && /^thinking$/i.test(node.language);
+  const number = text.split(MARKS).find((part, at) => at % 2 === 1 && isThinking(marks.nodeAt(part)));
+  const mark = `${MARK}${number}.`;
+  return number ? text.replace(mark, marks.hide(mark)) : text;
 }
+
+/** A block that has no end stays, and so does what follows it. */
+const withoutTodos = (text: string, { hide }: Marks): string =>
+  text.replace(/\[\[todo\]\][\s\S]*?(\[\[\/todo\]\]|$)/gi, (source, closing) =>
+    closing ? hide(source) : source,
+  );
 
 function takeTokens(text: string, marks: Marks): string {
   const { original } = marks;
-  let rest = text.replace(FILE_ACTION_RE, (source, action, path, added, removed) =>
-    marks.take(
+  const rest = text.replace(FILE_ACTION_RE, (source, action, path, added, removed) =>
+    marks.takeBlock(
       {
         kind: 'change',
         action: action.toUpperCase(),
         path: original(path),
         added: Number(added),
         removed: Number(removed),
+        length: marks.lengthOf(source),
       },
       source,
     ),
   );
 
   const logEnd = finder(rest, ']');
-  rest = takeEach(rest, '[log:', marks, (from) => {
-    const end = logEnd(from);
-    return end < Number.POSITIVE_INFINITY ? { node: null, end: end + 1 } : null;
+  const files = takeEach(rest, '[log:', (from) => {
+    const end = logEnd(from) + 1;
+    return end < Number.POSITIVE_INFINITY ? { mark: marks.hide(rest.slice(from - 5, end)), end } : null;
   });
 
-  const titleEnd = finder(rest, '|');
-  const stepEnd = finder(rest, ']]');
-  const steps = rest;
-  const number = /\d+\|/y;
-  rest = takeEach(rest, '[[step:', marks, (from) => {
-    number.lastIndex = from;
-    if (!number.test(steps)) return null;
-    const body = titleEnd(number.lastIndex) + 1;
-    const end = stepEnd(body);
-    if (end === Number.POSITIVE_INFINITY) return null;
-    return {
-      node: { kind: 'paragraph', children: marks.resolve(steps.slice(body, end).trim()) },
-      end: end + 2,
-    };
-  });
-
-  const labelEnd = finder(rest, '|');
-  const noLabel = finder(rest, ']');
-  const groupEnd = finder(rest, ']]');
-  const groups = rest;
-  rest = takeEach(rest, '[[group:', marks, (from) => {
-    const bar = labelEnd(from);
-    const end = groupEnd(bar);
-    if (noLabel(from) < bar || end === Number.POSITIVE_INFINITY) return null;
-    const paths = original(groups.slice(bar + 1, end))
-      .split('||')
-      .map((path) => path.trim())
-      .filter(Boolean);
-    const label = original(groups.slice(from, bar)).trim() || 'Files';
-    return { node: paths.length ? { kind: 'group', label, paths } : null, end: end + 2 };
-  });
-
-  const pathEnd = finder(rest, ']');
-  const files = rest;
-  return takeEach(rest, '[[file:', marks, (from) => {
+  const pathEnd = finder(files, ']');
+  return takeEach(files, '[[file:', (from) => {
     const end = pathEnd(from);
     if (files[end + 1] !== ']') return null;
+    const source = files.slice(from - 7, end + 2);
     const path = original(files.slice(from, end)).trim();
-    return { node: path ? { kind: 'file', path } : null, end: end + 2 };
+    const node = { kind: 'file', path, length: marks.lengthOf(source) } as const;
+    return { mark: path ? marks.take(node, source) : marks.hide(source), end: end + 2 };
   });
 }
 
 /** What is in backticks is code and nothing else, so it goes first. */
-const takeInline = (text: string, marks: Marks): string =>
-  text
-    .replace(/`([^`\n]+)`/g, (source, code) =>
-      marks.take({ kind: 'code', children: marks.resolve(code) }, source),
-    )
-    .replace(/(?<!#)###[^\S\n]*Plan\b/gi, (source) => marks.take({ kind: 'plan' }, source))
-    .replace(/\*\*([^*]+)\*\*/g, (source, bold) =>
-      marks.take({ kind: 'bold', children: marks.resolve(bold) }, source),
-    );
+const takeCode = (text: string, marks: Marks): string =>
+  text.replace(/`([^`\n]+)`/g, (source, code) =>
+    // Around a block of its own they say nothing.
+    /\uFFFC\d+\./.test(code)
+      ? marks.hide('`') + code + marks.hide('`')
+      : marks.take({ kind: 'code', children: marks.resolve(code) }, source),
+  );
+
+/** The rest of what a line may hold. A link shows where it leads, and leads nowhere. */
+const readInline = (text: string, marks: Marks): Inline[] => {
+  const sign = (text: string) => marks.take({ kind: 'sign', text: marks.original(text) }, text);
+  return marks.resolve(
+    text
+      .replace(
+        /\[([^\][\n]+)\](\([^()\s]+\))/g,
+        (_, words, address) => sign('[') + words + sign(`]${address}`),
+      )
+      .replace(/\*\*([^*]+)\*\*/g, (source, bold) =>
+        marks.take({ kind: 'bold', children: marks.resolve(bold) }, source),
+      ),
+  );
+};
 
 // ---- blocks
 
-const INLINE: readonly string[] = ['code', 'bold', 'file'];
+const INDENT = /^[^\S\n]*/;
+const QUOTE = /^(?:>[^\S\n]*)+/;
+/** How every line begins that is more than text, and some others. */
+const MAYBE_MORE = /^[^\S\n]*[-+*•_#>|\d]/;
+/** How those lines begin, after their indent. A sign that may still grow is none yet. */
+const SIGNS: readonly (readonly [Line['kind'], RegExp])[] = [
+  ['heading', /^(?:#{1,6}(?=\s|$)[^\S\n]*|#{2,6}(?=\p{L}))/u],
+  ['rule', /^([-*_])(?:[^\S\n]*\1){2,}[^\S\n]*(?=\n|$)/],
+  ['point', /^(?:(?:[-+*•]|\d{1,3}[.)])(?:[^\S\n]+|(?=\n))|(?:-|\d{1,3}[.)])$|\d{1,3}、)/],
+];
 
-const isBlock = (node: Inline): node is Block => typeof node === 'object' && !INLINE.includes(node.kind);
+/** Lines that belong together. */
+interface Lines extends Pick<Line, 'quote' | 'sign'> {
+  readonly kind: Line['kind'] | 'table';
+  readonly at: number;
+  /** How far the first of them is indented. */
+  readonly indent: number;
+  text: string;
+}
 
-/** Puts what stands between blocks and blank lines into paragraphs. */
-function toBlocks(nodes: readonly Inline[]): Block[] {
+/** Puts a text into blocks that has only the marks of blocks and of what stands within lines left in it. */
+function toBlocks(text: string, marks: Marks): Block[] {
   const blocks: Block[] = [];
-  let paragraph: Inline[] = [];
+  const depthAt = createOutline();
+  let at = 0;
+  let open: Lines | null = null;
+  let isClose = false;
+  let isLineStart = true;
   const close = () => {
-    const children = trimmed(paragraph);
-    if (children.length) blocks.push({ kind: 'paragraph', children });
-    paragraph = [];
+    if (!open) return;
+    const { kind, quote, indent } = open;
+    const place = { at: open.at, depth: depthAt(indent, kind === 'point', quote !== ''), isClose };
+    blocks.push({ ...place, ...(kind === 'table' ? tableOf(open, marks) : lineOf(open, kind, marks)) });
+    open = null;
+    isClose = true;
   };
-  for (const node of nodes) {
-    if (isBlock(node)) {
+  let indent = 0;
+  for (const piece of text.split(/(?<=\n)|(?=\uFFFC\d+\.)|(?<=\uFFFC\d+\.)/)) {
+    const block = BLOCK_MARK.exec(piece);
+    const hidden = HIDDEN_FIRST.exec(piece)![0];
+    const line = hidden ? piece.slice(hidden.length) : piece;
+    const isBlank = !line.trim();
+    if (block) {
       close();
-      blocks.push(node);
-    } else if (typeof node === 'string') {
-      const [first, ...more] = node.split(/\n\s*\n/);
-      paragraph.push(first!);
-      for (const text of more) {
+      const node = marks.nodeAt(block[1]!) as CodeBlock | FileChange;
+      blocks.push({ ...node, at, depth: depthAt(indent), isClose });
+      isClose = true;
+    } else if (!isBlank) {
+      const next = readLine(line, at + marks.lengthOf(hidden), isLineStart);
+      if (open && goesOn(open, next)) open.text += piece;
+      else {
         close();
-        paragraph.push(text);
+        open = next;
       }
-    } else paragraph.push(node);
+    } else if (isLineStart && line.endsWith('\n')) {
+      close();
+      isClose = false;
+    }
+    indent = isBlank ? widthOf(line) : 0;
+    isLineStart = piece.endsWith('\n') || (isLineStart && !line);
+    at += marks.lengthOf(piece);
   }
   close();
   return blocks;
 }
 
-/** Without the line breaks and blanks at either end that the paragraph's own space takes the place of. */
-function trimmed(nodes: readonly Inline[]): Inline[] {
-  const last = nodes.length - 1;
-  return nodes
-    .map((node, at) => {
-      if (typeof node !== 'string') return node;
-      const begun = at === 0 ? node.replace(/^\s*\n/, '') : node;
-      return at === last ? begun.trimEnd() : begun;
-    })
-    .filter((node) => node !== '');
+const widthOf = (indent: string): number => indent.replaceAll('\t', '    ').length;
+
+/** Says in how many points of a list a line stands, by how far it is indented against those before it. */
+function createOutline() {
+  const points: number[] = [];
+  let wasQuoted = false;
+  return (indent: number, isPoint = false, isQuoted = false): number => {
+    if (isQuoted !== wasQuoted) points.length = 0;
+    wasQuoted = isQuoted;
+    while (points.length && indent < points.at(-1)! + 2) points.pop();
+    return isPoint ? points.push(indent) - 1 : points.length;
+  };
+}
+
+/** What the line begins; behind a block in the same line it is text, whatever it looks like. */
+function readLine(line: string, at: number, isLineStart: boolean): Lines {
+  const blanks = INDENT.exec(line)![0];
+  // Its indent may be all that a drawing in plain text has.
+  const plain: Lines = { kind: 'paragraph', at, indent: widthOf(blanks), quote: '', sign: '', text: line };
+  if (!isLineStart || !MAYBE_MORE.test(line)) return plain;
+  const said = line.slice(blanks.length);
+  const quote = QUOTE.exec(said)?.[0] ?? '';
+  const text = said.slice(quote.length);
+  const start = { at: at + blanks.length, indent: plain.indent + quote.length, quote };
+  if (!quote && text.startsWith('|')) return { ...start, kind: 'table', sign: '', text };
+  for (const [kind, pattern] of SIGNS) {
+    const sign = pattern.exec(text)?.[0];
+    if (sign) return { ...start, kind, sign, text: text.slice(sign.length) };
+  }
+  return quote ? { ...start, kind: 'paragraph', sign: '', text } : plain;
+}
+
+/** Whether a line only goes on with what stands above it. */
+function goesOn(open: Lines, next: Lines): boolean {
+  if (open.quote || next.quote) return false;
+  if (open.kind === 'point') return next.kind === 'paragraph' && next.indent >= open.indent + 2;
+  return open.kind === next.kind && (next.kind === 'paragraph' || next.kind === 'table');
+}
+
+const lineOf = ({ quote, sign, text }: Lines, kind: Line['kind'], marks: Marks): Line => ({
+  kind,
+  quote,
+  sign,
+  children: readInline(text.trimEnd(), marks),
+});
+
+function tableOf({ text, at }: Lines, marks: Marks): Table {
+  let next = at;
+  let aligns: readonly Align[] = [];
+  const rows = text.split(/(?<=\n)(?=.)/).map((line): Row => {
+    const blanks = /^(?:\s|\uFFFC\d+,)*/.exec(line)![0];
+    const row = line.slice(blanks.length).trimEnd();
+    const cells = row.split(/(?<!\\)(?=\|.)/);
+    const isRule = /^[\s|:-]*-[\s|:-]*$/.test(row);
+    if (isRule && !aligns.length) aligns = cells.map(alignOf);
+    const from = next + marks.lengthOf(blanks);
+    next += marks.lengthOf(line);
+    const read = (cell: string): Inline[] => (isRule ? [signOf(cell)] : readCell(cell, marks));
+    return { at: from, isRule, cells: cells.map(read) };
+  });
+  return { kind: 'table', rows, aligns };
+}
+
+const signOf = (text: string): Inline => ({ kind: 'sign', text });
+
+function readCell(cell: string, marks: Marks): Inline[] {
+  const bar = /^\|?[^\S\n]*/.exec(cell)![0];
+  const said = cell.slice(bar.length);
+  const isLast = /(?<!\\)\|$/.test(said);
+  const words = readInline(isLast ? said.slice(0, -1) : said, marks);
+  return [signOf(bar), ...words, ...(isLast ? [signOf('|')] : [])];
+}
+
+function alignOf(rule: string): Align {
+  const dashes = rule.replace(/[\s|]+/g, '');
+  if (!dashes.endsWith(':')) return 'start';
+  return dashes.startsWith(':') ? 'center' : 'end';
 }

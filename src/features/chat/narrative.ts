@@ -19,12 +19,17 @@ export interface NarrativeFix {
 export interface Narrative {
   statuses: NarrativeStatus[];
   fixes: NarrativeFix[];
-  /** The reply without them, and without to-do blocks. */
+  /** The reply without them. */
   remainder: string;
 }
 
-export function parseNarrativeMarkers(text: string): Narrative {
-  const lines = withoutTodos(text).split(/\r?\n/);
+/** `hide` gives what is left in the place of lines; `isTold` says which ones already stand above the reply. */
+export function parseNarrativeMarkers(
+  text: string,
+  hide: (lines: string) => string,
+  isTold: (line: string) => boolean,
+): Narrative {
+  const lines = text.split(/(?<=\n)/);
   const statuses: NarrativeStatus[] = [];
   const fixes: NarrativeFix[] = [];
   const kept: string[] = [];
@@ -41,14 +46,19 @@ export function parseNarrativeMarkers(text: string): Narrative {
     return taken;
   };
   while (at < lines.length) {
+    const from = at;
     const line = lines[at++]!;
     const summary = insideMarker(line, '[status:').trim();
     const title = insideMarker(line, '[fix:');
     if (summary) statuses.push({ summary, details: take(DETAIL) });
     else if (title) fixes.push({ title: title.trim(), bullets: take(BULLET) });
-    else kept.push(line);
+    else if (!isTold(line)) {
+      kept.push(line);
+      continue;
+    }
+    kept.push(hide(lines.slice(from, at).join('')));
   }
-  return { statuses, fixes, remainder: kept.join('\n').trim() };
+  return { statuses, fixes, remainder: kept.join('') };
 }
 
 const MARKER = /^\s*\[(?:status|fix):/i;
@@ -59,20 +69,6 @@ function insideMarker(line: string, opening: string): string {
   const marker = line.trim();
   const isMarker = marker.slice(0, opening.length).toLowerCase() === opening && marker.endsWith(']');
   return isMarker ? marker.slice(opening.length, -1) : '';
-}
-
-function withoutTodos(text: string): string {
-  const parts: string[] = [];
-  const closing = /\[\[\/todo\]\]/gi;
-  let end = 0;
-  for (const { index } of text.matchAll(/\[\[todo\]\]/gi)) {
-    if (index < end) continue;
-    closing.lastIndex = index;
-    if (!closing.test(text)) break;
-    parts.push(text.slice(end, index));
-    end = closing.lastIndex;
-  }
-  return parts.join('') + text.slice(end);
 }
 
 /** A line of the narrative: plain text, and what stands out in it as code. */

@@ -4,9 +4,9 @@ import {
   currentContext,
   formatAiStreamStatusDetail,
   getAiStreamPhase,
+  isAmong,
   latestLiveNarrationText,
   printedInRun,
-  stripLiveTalkEchoFromText,
 } from './progress.ts';
 import { appendShellOutput, beginShellRow, finishShellRow, type StatusLogEntry } from './status-log.ts';
 
@@ -46,7 +46,7 @@ it('tells each thing once, and not again in the reply', () => {
   ];
   const lines = collectLiveTalkLines(log, true, '');
   expect(lines).toEqual(['Reading a.py', 'Completed make — exit 0']);
-  expect(stripLiveTalkEchoFromText('reading   a.py\n\nFine.\n', lines)).toBe('Fine.');
+  expect(['reading   a.py\n', 'Fine.', ''].map(isAmong(lines))).toEqual([true, false, false]);
 });
 
 it('lists the files of a run with the lines last looked at', () => {

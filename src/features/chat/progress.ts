@@ -143,17 +143,10 @@ export const printedInRun = (log: Log): Readonly<Record<string, string>> =>
     }),
   );
 
-/** The reply without the lines that already stand above it. */
-export function stripLiveTalkEchoFromText(text: string, lines: readonly string[]): string {
+/** Whether a text is one of the lines that already stand above the reply. */
+export function isAmong(lines: readonly string[]): (text: string) => boolean {
   const told = new Set(lines.map(keyOf).filter(Boolean));
-  if (!told.size) return text;
-  const kept = text.split('\n').filter((line) => !told.has(keyOf(line)));
-  return told.has(keyOf(text))
-    ? ''
-    : kept
-        .join('\n')
-        .replace(/^[\r\n]+/, '')
-        .replace(/(?<![\r\n])[\r\n]+$/, '');
+  return (text) => told.size > 0 && told.has(keyOf(text));
 }
 
 const MAX_CONTEXT_FILES = 8;

@@ -10,13 +10,22 @@ import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
-import { basename } from '../../workspace/paths.ts';
 import type { Facts } from '../facts.ts';
-import { type Block, type Inline, parseReply, type ReplyTree } from '../markup.ts';
+import {
+  type Block,
+  type CodeBlock,
+  type FileChange,
+  type Inline,
+  type Line,
+  parseReply,
+  type ReplyTree,
+  type Table,
+} from '../markup.ts';
 import { narrativeParts } from '../narrative.ts';
 import { latestLiveNarrationText, printedInRun } from '../progress.ts';
 import { ChangesCards } from './changes-card.tsx';
 import { latestTurn } from './chats.ts';
+import { showsReply } from './copied.ts';
 import { CopyButton } from './copy-button.tsx';
 import { FileLink } from './file-link.tsx';
 import { isAsking } from './question.tsx';
@@ -52,13 +61,19 @@ export function Reply({ turn }: { turn: Turn }) {
         </p>
       )}
       {hasText && (
-        <div class="reply-text" data-long={blocks.length > LONG || undefined}>
+        <div class="reply-text">
           <Narrative statuses={statuses} fixes={fixes} isLive={isLive} />
-          <Shown.Provider value={turn}>
-            {blocks.map((block, at) => (
-              <BlockView key={at} block={block} />
-            ))}
-          </Shown.Provider>
+          <div
+            class="reply-blocks"
+            data-long={blocks.length > LONG || undefined}
+            ref={showsReply(reading.value.reply)}
+          >
+            <Shown.Provider value={turn}>
+              {blocks.map((block, at) => (
+                <BlockView key={at} block={block} />
+              ))}
+            </Shown.Provider>
+          </div>
         </div>
       )}
       {turn.pictures.value.length > 0 && (
@@ -299,61 +314,118 @@ function inline(node: Inline, at: number): ComponentChildren {
   if (typeof node === 'string') return node;
   switch (node.kind) {
     case 'code':
-      return <code key={at}>{children(node.children)}</code>;
+      return (
+        <code key={at} dir="ltr">
+          {node.children.map((child, part) =>
+            typeof child === 'string' ? pathWise(child) : inline(child, part),
+          )}
+        </code>
+      );
     case 'bold':
       return <strong key={at}>{children(node.children)}</strong>;
+    case 'sign':
+      return <i key={at}>{node.text}</i>;
     case 'file':
-      return <FileLink key={at} path={node.path} />;
-    default:
-      return <BlockView key={at} block={node} />;
+      return (
+        <span key={at} dir="ltr" data-length={node.length}>
+          <FileLink path={node.path} />
+        </span>
+      );
+    case 'hidden':
+      return <span key={at} hidden data-length={node.length} />;
   }
 }
 
+/** A long path goes on in the next line behind one of its slashes. */
+const pathWise = (code: string): ComponentChildren =>
+  code.length < 30
+    ? code
+    : code.split(/(?<=[\\/])/).flatMap((part, at) => (at ? [<wbr key={at} />, part] : part));
+
 function BlockView({ block }: { block: Block }) {
+  const { at, depth } = block;
+  const place = {
+    'data-at': at,
+    'data-close': block.isClose || undefined,
+    style: depth ? `--depth: ${depth}` : undefined,
+  };
   switch (block.kind) {
-    case 'paragraph':
-      return <p>{children(block.children)}</p>;
-    case 'plan':
-      return <h4>Plan</h4>;
+    case 'table':
+      return <TableView table={block} place={place} />;
     case 'code-block':
-      return (
-        <figure class="code-block">
-          <figcaption>
-            {block.language || 'text'}
-            <CopyButton text={() => block.code} />
-          </figcaption>
-          <pre>
-            <code>{block.code}</code>
-          </pre>
-        </figure>
-      );
+      return <CodeView block={block} place={place} />;
     case 'change':
-      return <FileChange change={block} />;
-    case 'group':
-      return (
-        <div class="file-group">
-          <h4>{block.label}</h4>
-          <ul>
-            {block.paths.map((path, row) => (
-              <li key={row}>{basename(path)}</li>
-            ))}
-          </ul>
-        </div>
-      );
+      return <FileChangeView change={block} place={place} />;
+    default:
+      return <LineView line={block} place={place} />;
   }
+}
+
+/** Where a block stands, on the page and in the reply's text. */
+interface Placed {
+  readonly place: { readonly 'data-at': number };
+}
+
+function LineView({ line, place }: Placed & { line: Line }) {
+  const { kind, quote, sign } = line;
+  const Tag = kind === 'heading' ? 'h4' : 'p';
+  return (
+    <Tag {...place} dir="auto" data-kind={kind} data-quote={quote ? '' : undefined}>
+      {quote && <i class="quote-sign">{quote}</i>}
+      {sign && <i>{sign}</i>}
+      {children(line.children)}
+    </Tag>
+  );
+}
+
+function TableView({ table: { rows, aligns }, place }: Placed & { table: Table }) {
+  return (
+    <div {...place} class="reply-table" dir="auto">
+      <table>
+        <tbody>
+          {rows.map(({ at, isRule, cells }) => (
+            <tr key={at} data-at={at} data-rule={isRule || undefined}>
+              {cells.map((cell, column) => (
+                <td key={column} data-align={aligns[column]}>
+                  {children(cell)}
+                </td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function CodeView({ block, place }: Placed & { block: CodeBlock }) {
+  const { language, code, indent, from, length } = block;
+  return (
+    <figure {...place} class="code-block" data-length={length}>
+      <figcaption>
+        {language || 'text'}
+        <CopyButton text={() => code.replace(new RegExp(`^\\s{${indent}}`, 'gm'), '')} />
+      </figcaption>
+      <pre>
+        <code data-at={place['data-at'] + from} style={indent ? `--indent: ${indent}` : undefined}>
+          {code}
+        </code>
+      </pre>
+    </figure>
+  );
 }
 
 const CHANGE_ICONS = { CREATE: FilePlus2, MODIFY: FilePen, DELETE: FileMinus2 };
 
 /** A file that the reply changes. Its review is that of all the turn's changes. */
-function FileChange({ change }: { change: Extract<Block, { kind: 'change' }> }) {
+function FileChangeView({ change, place }: Placed & { change: FileChange }) {
   const { action, path, added, removed } = change;
   const turn = useContext(Shown);
   // The turn's own cards tell it, and what became of it.
   if (turn && (turn.batches.value.length || turn.proposal.value)) return null;
   const Icon = CHANGE_ICONS[action];
   return (
-    <div class="file-change" data-action={action}>
+    <div {...place} class="file-change" data-action={action} data-length={change.length}>
       <Icon size={15} strokeWidth={1.75} aria-hidden="true" />
       <FileLink path={path} />
       <span class="line-counts">

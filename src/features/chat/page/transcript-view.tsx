@@ -8,6 +8,7 @@ import { counted } from '../../../text.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
 import { activeChat, type Bubble, type Chat, followsEnd, type UserBubble } from './chats.ts';
+import { copyAsItCame } from './copied.ts';
 import { isLoadingChats } from './keeping.ts';
 import { Reply } from './reply.tsx';
 
@@ -19,7 +20,13 @@ export function Transcript() {
   const left = useLeftOut(activeChat.value);
   return (
     <div class="transcript" ref={scroller}>
-      <div id="aiChatThread" role="log" aria-label="Chat" ref={content}>
+      <div
+        id="aiChatThread"
+        role="log"
+        aria-label="Chat"
+        ref={content}
+        onCopy={(event) => copyAsItCame(event, content.current!)}
+      >
         {bubbles.slice(left).map(viewOf)}
       </div>
       {!bubbles.length && !isLoadingChats.value && <Introduction />}

@@ -1,0 +1,158 @@
+/** How a reply is set, as the engine lays it out, and what a person copies from it. */
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type Column, openColumn } from './column.ts';
+
+let opened: Column;
+beforeAll(async () => {
+  opened = await openColumn({ width: 420 });
+  await opened.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+});
+afterAll(() => opened?.close());
+
+const REPLY = `## What **changes**
+
+Two things, in [[file:src/a.ts]] and  \`b  c\`:
+1. First, a point that is long enough to need a second line in a column of this width
+   and goes on
+   - nested, and also so long that it needs a second line in a narrow column
+10. Tenth
+
+   \`\`\`sh
+   npm  test
+   \`\`\`
+
+| Name   | Size |
+|:-------|---:|
+| \`a|b\` | **1** |
+| one of the longer names, which needs more than one line | 20 |
+
+> Quoted, see [the page](https://example.com/a_b)
+> again
+
+[log: looked at b]
+**The end.**`;
+
+const show = (reply: string) =>
+  opened.page.evaluate((text) => {
+    column.activeChat.value = column.newChat();
+    column.addTurn('go on', text);
+    column.addTurn('and then?', 'Nothing.');
+  }, reply);
+
+/** The lines that a text takes, wherever the chat shows it first. */
+const linesOf = (text: string) =>
+  opened.page.evaluate((text) => {
+    const nodes = document.createTreeWalker(document.querySelector('#aiChatThread')!, NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode()) {
+      const at = nodes.currentNode.textContent!.indexOf(text);
+      if (at < 0) continue;
+      const range = document.createRange();
+      range.setStart(nodes.currentNode, at);
+      range.setEnd(nodes.currentNode, at + text.length);
+      return [...range.getClientRects()].map(({ x, y, right, bottom }) => ({ x, y, right, bottom }));
+    }
+    throw new Error(`Nothing shows ${text}`);
+  }, text);
+const boxOf = async (text: string) => (await linesOf(text))[0]!;
+
+/** Drags from before one text to behind another, and gives what is then copied. */
+async function copied(from: string, to: string): Promise<string> {
+  const { page } = opened;
+  const [start, end] = [await boxOf(from), await boxOf(to)];
+  // What is selected would be dragged away.
+  await page.evaluate(() => getSelection()!.removeAllRanges());
+  await page.mouse.move(start.x, (start.y + start.bottom) / 2);
+  await page.mouse.down();
+  await page.mouse.move(end.right, (end.y + end.bottom) / 2, { steps: 4 });
+  await page.mouse.up();
+  return copy();
+}
+
+async function copy(): Promise<string> {
+  await opened.page.keyboard.press('Control+c');
+  return opened.page.evaluate(() => navigator.clipboard.readText());
+}
+
+it('copies what is selected as it came', async () => {
+  const { page } = opened;
+  await page.setViewportSize({ width: 420, height: 1400 });
+  await show(REPLY);
+  const part = (from: string, to: string) => REPLY.slice(REPLY.indexOf(from), REPLY.indexOf(to) + to.length);
+  expect(await copied('## ', 'The end.')).toBe(REPLY);
+  expect(await copied('hings', 'Tenth')).toBe(part('hings', 'Tenth'));
+  expect(await copied('First', 'npm  test')).toBe(part('First', 'npm  test\n   ```'));
+  expect(await copied('npm', 'Name')).toBe(part('```sh', 'Name'));
+  expect(await copied('Name', '20')).toBe(part('| Name', '| 20 |'));
+  expect(await copied('names', 'Quoted')).toBe(part('names', 'Quoted'));
+  expect(await copied('chang', 'es')).toBe('changes');
+  expect(await copied('npm', 'test')).toBe('npm  test');
+  expect(await copied('The end', 'Nothing')).toMatch(
+    /^\*\*The end\.\*\*\n\n[\s\S]*and then\?\s+AGENT\s+Nothing$/,
+  );
+  await page.getByText('Tenth').click({ clickCount: 3 });
+  expect(await copy()).toBe('10. Tenth');
+});
+
+it('lets lines hang under their text, further in for each level', async () => {
+  await show(REPLY);
+  const { x: margin } = await boxOf('Two things');
+  const { x: text } = await boxOf('First');
+  const step = text - margin;
+  expect(step).toBeGreaterThan(15);
+  const long = await linesOf(
+    'First, a point that is long enough to need a second line in a column of this width',
+  );
+  expect(long.map(({ x }) => x - text)).toEqual([0, 0]);
+  expect((await boxOf('and goes on')).x).toBe(text);
+  expect((await boxOf('Tenth')).x).toBe(text);
+  const nested = await linesOf('nested, and also so long that it needs a second line in a narrow column');
+  expect(nested.map(({ x }) => x - text)).toEqual([step, step]);
+  expect((await boxOf('10. ')).right).toBeCloseTo((await boxOf('1. ')).right, 0);
+  expect((await boxOf('Quoted')).x).toBeGreaterThan(margin + 10);
+});
+
+it('aligns the columns of a table, which scrolls by itself', async () => {
+  const { page } = opened;
+  const wide = 'a text that takes more than a line of its column';
+  await show(
+    `| Name | Size | ${'Notes | '.repeat(6)}\n|---|--:|\n| b | 1 | ${wide} |\n| longer | 1000 | d |`,
+  );
+  const [name, b, longer] = [await boxOf('Name'), await boxOf('b'), await boxOf('longer')];
+  expect([b.x, longer.x]).toEqual([name.x, name.x]);
+  const [size, one, thousand] = [await boxOf('Size'), await boxOf('1 '), await boxOf('1000')];
+  expect(one.x).toBeGreaterThan(size.x);
+  expect(thousand.right).toBeCloseTo(size.right, 0);
+  expect((await boxOf('Notes')).x).toBeCloseTo((await boxOf(wide)).x, 0);
+  const hidden = (selector: string) =>
+    page.locator(selector).evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth);
+  expect(await hidden('.reply-table')).toBeGreaterThan(100);
+  expect(await hidden('.transcript')).toBe(0);
+});
+
+it('moves nothing that stands while more of it arrives', async () => {
+  const { page } = opened;
+  await page.evaluate(() => {
+    column.activeChat.value = column.newChat();
+    column.begin('go on');
+  });
+  const tops = new Map<string, number>();
+  const reply = REPLY.slice(0, REPLY.indexOf('[log:'));
+  for (let end = 20; end < reply.length; end += 17) {
+    await page.evaluate(
+      async (text) => {
+        column.latestTurn.peek()!.raw.value = text;
+        await new Promise((resolve) => setTimeout(resolve, 150));
+      },
+      reply.slice(0, end),
+    );
+    for (const text of ['Two things', 'First', 'nested', 'Tenth', 'npm', 'Name', 'one of the', 'Quoted']) {
+      // Its own line may still turn out to be something else.
+      if (!reply.slice(0, end).includes('\n', reply.indexOf(text))) continue;
+      const { y } = await boxOf(text);
+      const top = tops.get(text) ?? y;
+      tops.set(text, top);
+      expect(y, `${text}, after ${end} characters`).toBeCloseTo(top, 0);
+    }
+  }
+  expect(tops.size).toBe(8);
+});
