@@ -7,7 +7,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterEach, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { packDemos } from '../../../scripts/pack-demos.js';
 import { freePort } from '../../../test/demo-project.ts';
 import { resultFingerprint, safetyRank } from '../inspection/analysis.ts';
@@ -460,6 +460,24 @@ test('the plant is as bad as its worst camera, and fine only with a fresh look f
     safety: 'unknown',
     problem: expect.stringContaining('no valid JSON'),
   });
+});
+
+test('a camera that has failed is tried again each minute, however rarely it is looked at', async () => {
+  const cameras = [{ id: 'a', source: 'data/gone.jpg', intervalSec: 3600 }];
+  const { EdgeCameraWatch } = pack('./edge-camera-watch.js');
+  const watch = new EdgeCameraWatch({ rootDir: writePack({ 'edge/cameras.json': { cameras } }) });
+  const looks = () => watch.getStatus().cameras[0].tickCount;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  ends.push(() => vi.useRealTimers());
+  watch.start();
+  for (const count of [1, 2, 3]) {
+    await expect.poll(() => [looks(), vi.getTimerCount()]).toEqual([count, 2]);
+    vi.advanceTimersByTime(60_000);
+  }
+  watch.stop();
+  await expect.poll(() => watch.getStatus().cameras[0].running).toBe(false);
+  vi.advanceTimersByTime(3_600_000);
+  expect(looks()).toBe(4);
 });
 
 test('what has moved is looked at until a model has answered', async () => {

@@ -78,8 +78,9 @@ async function showLatest(latestAt) {
   showKpi(kpi);
   const from = [result.camera_name, latestAt || 'before the last start'];
   element('latestFrom').textContent = from.filter(Boolean).join(' · ');
-  // The picture is that of the first inspection.
-  element('frameCard').hidden = Boolean(result.camera_id);
+  // The picture is that of the first inspection, and how safe it is each camera says above.
+  const isFromCamera = Boolean(result.camera_id);
+  for (const id of ['frameCard', 'safetyCard', 'statusBadge']) element(id).hidden = isFromCamera;
   latestShown = latestAt;
 }
 
@@ -89,8 +90,10 @@ async function showLatest(latestAt) {
 let known = { state: 'unknown', why: '', at: undefined };
 
 function showSilence({ state, why, at }) {
-  const since = at === undefined ? '' : ` for ${ageOf(Math.round((performance.now() - at) / 1000))}`;
-  const silence = `The gateway has not answered${since}. Is it running?`;
+  const silence =
+    at === undefined
+      ? 'Start the gateway to see how the cameras are.'
+      : `The gateway has not answered for ${ageOf(Math.round((performance.now() - at) / 1000))}. Is it running?`;
   // Nobody has seen it end.
   if (state === 'hazard') showPlant('hazard', WORDS.hazard, `${why}. ${silence}`);
   else showPlant('unknown', 'No answer', silence);

@@ -25,6 +25,8 @@ function safetyRank(status) {
   return word === 'watch' ? 1 : 0;
 }
 
+const RETRY_MS = 60_000;
+
 class EdgeCameraWatch {
   /** By the camera's id; they outlast a reload. */
   states = new Map();
@@ -118,15 +120,20 @@ class EdgeCameraWatch {
   scheduleCamera(camera) {
     const id = idOf(camera);
     const state = this.stateOf(camera);
-    const tick = () => {
+    const tick = async () => {
       // One that takes longer than its period misses a turn.
-      if (this.isRunning && !state.running && !state.next) void this.tickCamera(camera);
+      if (this.timers.get(id) !== watched || state.running || state.next) return;
+      await this.tickCamera(camera);
+      clearTimeout(watched.retry);
+      // One that is looked at each hour is not unknown for an hour because a cable was loose.
+      if (state.shown.lastError && watched.period > RETRY_MS) watched.retry = setTimeout(tick, RETRY_MS);
     };
     clearInterval(this.timers.get(id)?.timer);
     const period = followsMotion(camera)
       ? periodOf(camera.motionPollSec, 3, 2)
       : periodOf(camera.intervalSec, 15, 5);
-    this.timers.set(id, { source: camera.source, period, timer: setInterval(tick, period) });
+    const watched = { source: camera.source, period, timer: setInterval(tick, period) };
+    this.timers.set(id, watched);
     tick();
   }
 
