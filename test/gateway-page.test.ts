@@ -57,7 +57,7 @@ test('the page on the wall follows the worst camera, says when the gateway has g
     );
 
   await page.goto(PAGE);
-  await says('No answer | Start the gateway to see how the cameras are.');
+  await says('No answer | Start the gateway and open its own page to see the cameras.');
   status = { safety: 'compliant', cameras: fine, time: '2031-01-01 12:00:00' };
   await says('Compliant | All 2 cameras');
   expect(await isGreen()).toBe(true);

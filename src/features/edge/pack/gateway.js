@@ -92,7 +92,7 @@ let known = { state: 'unknown', why: '', at: undefined };
 function showSilence({ state, why, at }) {
   const silence =
     at === undefined
-      ? 'Start the gateway to see how the cameras are.'
+      ? 'Start the gateway and open its own page to see the cameras.'
       : `The gateway has not answered for ${ageOf(Math.round((performance.now() - at) / 1000))}. Is it running?`;
   // Nobody has seen it end.
   if (state === 'hazard') showPlant('hazard', WORDS.hazard, `${why}. ${silence}`);

@@ -30,6 +30,7 @@ export function Details() {
       ref={place}
       class="inspection-details"
       aria-label="Result"
+      data-watching={isWatching.value || undefined}
       data-stale={(isAnalyzing.value && !isWatching.value) || undefined}
     >
       {shown.kind === 'plan' ? <Plan plan={shown.record} /> : <Result result={shown.record} />}

@@ -61,7 +61,7 @@ export function RoboticsPanel() {
           onClick={closePanel}
         />
       </header>
-      <div class="inspection-body" data-watching={isWatching.value || undefined}>
+      <div class="inspection-body">
         <Inputs />
         <OwnKey />
         <Capture />
