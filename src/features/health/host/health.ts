@@ -113,7 +113,9 @@ async function checkFolder(): Promise<SystemHealth['checks']['workspace_disk']> 
     await access(path, constants.R_OK | constants.W_OK);
     // Rights alone do not tell of a full disk or a share that has gone.
     const probe = join(path, HEALTH_PROBE);
-    await writeFile(probe, 'ok');
+    // What stands there may be a link, and lead anywhere.
+    await rm(probe, { force: true });
+    await writeFile(probe, 'ok', { flag: 'wx' });
     await rm(probe);
     return { ok: true, path };
   } catch (error) {
