@@ -10,6 +10,7 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
+import { LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
 
 /** It fetches nothing either, as it would where parts of the repository are still with the server. */
 export const LOOKING = { GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none' };
@@ -89,9 +90,9 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
     placeOf('--show-toplevel'),
     placeOf('--absolute-git-dir'),
     placeOf('--git-common-dir'),
-    ask(['config', '--list', '--show-scope', '-z']),
+    ask(LIST_SETTINGS),
   ]);
-  const { hasMore, ...filters } = readFilters(config);
+  const { hasMore, ...filters } = readFilters(readSettings(config));
   // Another repository's `.git` has files of its own; only a linked working tree shares the commits of one.
   const isInPlace =
     workingTreeOf(folder)?.root === top &&
@@ -110,17 +111,14 @@ function isWorkingTree(place: string, top: string): boolean {
 }
 
 const FILTER = /^filter\.(.*)\.(?:clean|smudge|process|required)$/s;
-const OF_PERSON = new Set(['system', 'global', 'command']);
 
-/** From `git config --list --show-scope -z`; `hasMore`: the folder's configuration goes on in files that may change. */
-function readFilters(config: string) {
+/** `hasMore`: the folder's configuration goes on in files that may change. */
+function readFilters(config: readonly Setting[]) {
   const own = new Map<string, string>();
   const theirs = new Set<string>();
-  const fields = config.split('\0');
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [key = '', ...value] = fields[at + 1]!.split('\n');
-    if (OF_PERSON.has(fields[at]!)) own.set(key, value.join('\n'));
-    else theirs.add(key);
+  for (const { isOfFolder, key, value } of config) {
+    if (isOfFolder) theirs.add(key);
+    else own.set(key, value);
   }
   const keys = [...theirs];
   const names = new Set(keys.flatMap((key) => FILTER.exec(key)?.[1] ?? []));

@@ -4,11 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { textAt } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
-
-interface Setting {
-  readonly key: string;
-  readonly value: string;
-}
+import type { Setting } from './settings.ts';
 
 /** Remotes that are folders of this machine: their hooks start with a push. One without an address is where its name says. */
 export function remotesIn(folder: string, settings: readonly Setting[], gitFolder: string): string[] {

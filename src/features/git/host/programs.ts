@@ -9,6 +9,7 @@ import { runProgram } from '../../processes/host/program.ts';
 import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
 import { entriesOf, gitFoldersIn, known, linksIn, remotesIn, repositoriesAt } from './nearby.ts';
+import { LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
 
 export interface Place {
   /** The folder with the repository's ".git", or a bare repository itself. */
@@ -61,14 +62,6 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^(?!alias\.|pager\.).*\.\w*(?:command|hook|program|helper)$/s, 'Other programs'],
 ];
 
-interface Setting {
-  readonly scope: string;
-  readonly key: string;
-  readonly value: string;
-}
-
-const isOfFolder = ({ scope }: Setting) => scope === 'local' || scope === 'worktree';
-
 export async function programsOf({ folder: root, gitFolder }: Place): Promise<GitProgram[]> {
   const seen = new Set<string>();
   const shown = (path: string) => relative(root, path) || path;
@@ -84,13 +77,14 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
     if (seen.has(own)) return [];
     seen.add(own);
     const [list, index] = await Promise.all([
-      given(['config', '--list', '--show-scope', '-z'], root, at),
+      given(LIST_SETTINGS, root, at),
       folder ? given(['ls-files', '--stage', '--full-name', '-z'], folder, at) : '',
     ]);
     const settings = readSettings(list);
+    const brought = settings.filter(({ isOfFolder }) => isOfFolder);
     const where = folder === root ? '' : `${shown(folder ?? own)}: `;
     const found = [
-      ...settings.filter(isOfFolder).flatMap(purposeOf),
+      ...brought.flatMap(purposeOf),
       ...(folder ? filesElsewhere(settings, own, folder) : []),
       ...otherHooks(settings, common, folder ?? root),
     ].map(({ purpose, what }) => ({ purpose, what: where + what }));
@@ -105,7 +99,7 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
       .filter((entry) => entry.startsWith('160000 '))
       .flatMap((entry) => repositoriesAt(join(folder!, known(entry.slice(entry.indexOf('\t') + 1)))));
     const inside = await Promise.all(used.map((place) => visit(join(place, '.git'), place)));
-    const remotes = folder ? remotesIn(folder, settings.filter(isOfFolder), common) : [];
+    const remotes = folder ? remotesIn(folder, brought, common) : [];
     const others = await Promise.all(remotes.map((path) => visit(path)));
     const kept = [own, common].flatMap((path) => gitFoldersIn(join(path, 'modules')));
     const waiting = await Promise.all(
@@ -127,7 +121,7 @@ function purposeOf(setting: Setting): GitProgram[] {
 
 function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): GitProgram[] {
   const other = settings.findLast(({ key }) => key === 'core.worktree');
-  if (!other || !isOfFolder(other) || isSame(resolve(gitFolder, other.value), folder)) return [];
+  if (!other?.isOfFolder || isSame(resolve(gitFolder, other.value), folder)) return [];
   return [{ purpose: ELSEWHERE, what: line(other) }];
 }
 
@@ -144,18 +138,9 @@ function otherHooks(settings: readonly Setting[], gitFolder: string, folder: str
   if (!other || other.value === '/dev/null' || hasUsualHooks(settings, gitFolder, folder)) return [];
   // The person's own setting may still mean a folder among the project's files.
   const isBrought = !isAbsolute(other.value) && existsSync(resolve(folder, other.value));
-  return isOfFolder(other) || isBrought
+  return other.isOfFolder || isBrought
     ? [{ purpose: HOOKS, what: `all in ${other.value} (core.hooksPath)` }]
     : [];
-}
-
-function readSettings(list: string): Setting[] {
-  const parts = list.split('\0');
-  return parts.flatMap((scope, at) => {
-    if (at % 2 || at + 1 >= parts.length) return [];
-    const [key = '', ...value] = parts[at + 1]!.split('\n');
-    return [{ scope, key, value: value.join('\n') }];
-  });
 }
 
 /** Whole, but for what signs somebody in. */

@@ -4,19 +4,15 @@ import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { readAny } from './git.ts';
+import { LIST_SETTINGS, readSettings } from './settings.ts';
 
 /** Real paths of files and folders. */
 export async function startedByGit(repository: string): Promise<string[]> {
-  const parts = (
-    await readAny(['-C', repository, 'config', '--list', '--show-scope', '--show-origin', '-z'])
-  ).split('\0');
+  const settings = readSettings(await readAny(['-C', repository, ...LIST_SETTINGS]));
   const hooks = join(repository, '.git', 'hooks');
   const places = [hooks, ...namesIn(hooks).map((name) => join(hooks, name))];
-  for (let at = 0; at + 2 < parts.length; at += 3) {
-    const [scope, origin, setting] = parts.slice(at, at + 3) as [string, string, string];
-    const [key = '', value = ''] = setting.split(/\n(.*)/s);
-    // what the workbench itself tells git for a moment
-    if (scope === 'command' || !/^(?:core\.hookspath|include(?:if\..*)?\.path)$/s.test(key)) continue;
+  for (const { isOurs, origin, key, value } of settings) {
+    if (isOurs || !/^(?:core\.hookspath|include(?:if\..*)?\.path)$/s.test(key)) continue;
     const isHooks = key === 'core.hookspath';
     const from = isHooks ? repository : dirname(resolve(repository, origin.replace(/^file:/, '')));
     places.push(resolve(from, value.replace(/^~(?=\/)/, homedir())));
