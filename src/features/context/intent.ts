@@ -40,19 +40,8 @@ const RULES: readonly Rule[] = [
     /home|landing|index|dashboard|profile|settings|account|admin/i,
     24,
   ),
-  rule(
-    'buyer, storefront, shop, shopping, shop page, shopping page, catalog, customer',
-    /buyer|catalog|storefront/i,
-    28,
-  ),
-  rule('seller, vendor, merchant', /seller/i, 28),
-  rule('login, sign in, sign-in, signin, auth, authentication', /login|auth/i, 28),
-  rule(
-    'checkout, cart, payment, razorpay, order, coupon, discount',
-    /buyer|checkout|cart|payment|order/i,
-    22,
-  ),
-  rule('order history, purchase history, my orders', /buyer|order|history/i, 32),
+  rule('login, sign in, sign-in, signin, password, auth, authentication', /login|auth/i, 28),
+  rule('checkout, cart, payment, order, coupon, discount', /checkout|cart|payment|order/i, 22),
   rule(
     'api, endpoint, route, controller, backend, server, middleware',
     /server\.js$|\/api\.|\/routes?\//i,
@@ -70,10 +59,6 @@ const RULES: readonly Rule[] = [
   ),
 
   rule('search, filter, find', /search|filter|list|table|grid|index|catalog|product|item/i, 18),
-  rule('product, item', /buyer|seller|product/i, 10),
-  rule('upload, image, photo', /seller|upload/i, 22),
-  rule('add product', /seller/i, 26),
-  [/\bwishlist|favorite/i, /buyer/i, 20],
   rule('notification, toast, alert', /notification|toast|alert|layout|app/i, 18),
   rule('form, input, field, validation', /form|create|edit|new|login|register|settings/i, 16),
   rule('table, grid, list, pagination', /table|grid|list|index|dashboard/i, 16),
@@ -217,36 +202,14 @@ export function gatherPageSiblingBundle(
   return [...files.filter((other) => isSibling(other.lower)), ...staples];
 }
 
-/** Files of common shop projects that belong together. */
-const STACKS: readonly [prompt: RegExp, files: readonly RegExp[]][] = [
-  [
-    phrase(
-      oneOf('buyer, order, order history, cart, coupon, discount, checkout, catalog, wishlist, product'),
-    ),
-    [/buyer\.html$/i, /\/js\/buyer\.js$/i, /\/js\/api\.js$/i, /server\.js$/i],
-  ],
-  [
-    phrase(oneOf('seller, vendor, merchant, add product')),
-    [/seller\.html$/i, /\/js\/seller\.js$/i, /seller-add/i, /\/js\/api\.js$/i, /server\.js$/i],
-  ],
-  [
-    phrase(oneOf('login, auth, password, sign in, sign-in, signin')),
-    [/login\.html$/i, /\/js\/auth\.js$/i, /server\.js$/i],
-  ],
-];
-
 /** The files to send along: the likely ones, then what belongs to them. A folder full of scripts pushes none out. */
 export function gatherProactiveContextFilePaths(
-  prompt: string,
   { primary, related }: Intent,
   files: readonly ProjectFile[],
 ): string[] {
   const byPath = new Map(files.map((file) => [file.path, file]));
   const inferred = [primary, ...related].flatMap((path) => byPath.get(path) ?? []);
-  const usual = STACKS.filter(([words]) => words.test(prompt)).flatMap(([, patterns]) =>
-    patterns.flatMap((pattern) => files.find(({ place }) => pattern.test(place)) ?? []),
-  );
-  const gathered = new Set([...inferred, ...usual]);
+  const gathered = new Set(inferred);
   for (const file of [...gathered]) {
     if (gathered.size >= MOST_GATHERED) break;
     for (const other of gatherPageSiblingBundle(file, files)) gathered.add(other);

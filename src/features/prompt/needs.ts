@@ -121,13 +121,3 @@ const promptNeedsLiveWebFacts = (prompt: string): boolean =>
 /** Whether the web should be searched before the prompt is answered. */
 export const promptWantsWebSearch = (prompt: string): boolean =>
   promptHasWebMention(prompt) || promptNeedsLiveWebFacts(prompt) || promptNeedsAgentBuildWebResearch(prompt);
-
-const WHOLE_PROJECT = [
-  /\b(?:new project|sample project|starter project|from scratch|scaffold|boilerplate)\b/,
-  /\b(?:full.?stack|e-?commerce)\b.{0,40}?\b(?:app|project|website|store)\b/s,
-  /\b(?:create|build|generate)\b.{0,40}?\b(?:entire|whole|complete)\b.{0,30}?\b(?:app|project|website|system)\b/s,
-];
-
-/** Whether the prompt asks for a whole project, which Debug mode does not take. */
-export const isDebugScaffoldRequest = (prompt: string): boolean =>
-  WHOLE_PROJECT.some((request) => request.test(prompt.toLowerCase()));

@@ -8,11 +8,10 @@ import { formatAiApplyError } from '../../changes/new-text.ts';
 import { breaksOff } from '../../changes/reply-markup.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import { addNotes, type Turn } from '../../chat/page/turn.ts';
-import { currentDocument } from '../../editor/page/documents.ts';
 import { chatNameOf, isAboutOutput } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { NO_WORDS, showsWork, wordsOf } from '../final-reply.ts';
-import { appendAskModeGuidanceFooter, appendFileTexts, followUpOffer } from '../guidance.ts';
+import { appendAskModeGuidanceFooter, appendFileTexts } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
 import { landChanges, offerToAsk, reviewWhatWasSaid } from './changes.ts';
 import { showLatencyNotice } from './latency.ts';
@@ -84,7 +83,6 @@ async function complete(
     );
   } else if (isUnfit) offerToAsk(run, 'Ask again');
   else if (end !== 'there' && speaksOfWork) offerToAsk(run, 'Ask for the changes');
-  else turn.next.value = nextOf(run);
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));
@@ -101,18 +99,3 @@ type DoneListener = (run: Run) => void;
 const listeners: DoneListener[] = [];
 /** For what follows a turn that went well, once its changes are where they belong. */
 export const onTurnDone = (listener: DoneListener): void => void listeners.push(listener);
-
-function nextOf(run: Run): string {
-  const { subject, wish, hadImages, request, turn } = run;
-  const { project_rules }: { project_rules?: unknown } = request?.context ?? {};
-  return followUpOffer(run.reply, {
-    subject,
-    wish,
-    hadImages,
-    wasRefused: run.log.some(({ executed }) => executed === false),
-    isOffered: turn.proposal.peek()?.state === 'open',
-    hasWritten: turn.batches.peek().length > 0,
-    hasProjectRules: !!project_rules,
-    activeFile: currentDocument.peek()?.name ?? '',
-  });
-}

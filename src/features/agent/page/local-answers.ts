@@ -4,14 +4,7 @@ import { requireSignIn } from '../../account/page/account.ts';
 import { addTurn, removeTurn } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
-import type { ComposerMode } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { buildNonAgentModeSwitchToAgentReply } from '../guidance.ts';
-
-/** Answers a prompt that asks for more than its mode does. */
-export function answerWithSwitchToAgent(prompt: string, mode: ComposerMode): void {
-  offerAgentMode(addTurn(prompt, buildNonAgentModeSwitchToAgentReply(mode)), prompt);
-}
 
 const SIGN_IN = `Sign in to use Agent tools.
 

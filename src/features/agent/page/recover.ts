@@ -8,7 +8,7 @@ import { replacementOnDisk } from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { extractJsonPlan, humanizeProtocolChatText } from '../../changes/reply-markup.ts';
 import { targetOf } from '../../context/page/targets.ts';
-import { isVagueBuild, promptNeedsAgentBuildWebResearch } from '../../prompt/needs.ts';
+import { isVagueBuild } from '../../prompt/needs.ts';
 import { isAboutOutput } from '../../prompt/subject.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type Asking, askForActions, listed } from './ask-again.ts';
@@ -55,13 +55,6 @@ const WAYS: readonly Way[] = [
     find: ({ run, reply, lack }) =>
       lack.isAll
         ? ask(run, reply, 'No file edits in the agent reply — requesting structured changes from the server…')
-        : undefined,
-  },
-  {
-    asks: true,
-    find: ({ run, reply, lack }) =>
-      lack.isAll && promptNeedsAgentBuildWebResearch(run.prompt)
-        ? ask(run, reply, 'Retrying structured file generation from AI…', { isAgain: true })
         : undefined,
   },
   {

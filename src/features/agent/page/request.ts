@@ -18,16 +18,15 @@ import { currentDocument } from '../../editor/page/documents.ts';
 import { promptWantsWebSearch } from '../../prompt/needs.ts';
 import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
-import type { Tree } from '../../workspace/tree.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
 import type { Run } from './run.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
   await refreshTree();
-  const { prompt, wish, mode, canChangeFiles, hadImages, subject } = run;
+  const { prompt, wish, mode, canChangeFiles, subject } = run;
   // A prompt about some output has all its rules itself, and nothing to do with what was said before.
   const isWhole = isAboutOutput(subject);
   const ruled = () =>
@@ -36,8 +35,6 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
       mode,
       canChangeFiles,
       inBrowser: !hasDesktop,
-      hadImages,
-      hasWebPage: hasFile(latestTree.peek(), /^(?:index\.html|style\.css)$/i),
     });
   const message = isWhole ? prompt : ruled();
   const history = isWhole ? [] : priorTurns(run.turn);
@@ -63,9 +60,6 @@ const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
       // Some replies are the page's own: what a tool has answered, for example.
       { role: 'model', text: scrubText(reply.peek()) },
     ]);
-
-const hasFile = (tree: Tree, name: RegExp): boolean =>
-  tree.some((node) => (node.isDirectory ? hasFile(node.children ?? [], name) : name.test(node.name)));
 
 /** `signal` fires when nobody waits for it any more. */
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
@@ -114,7 +108,7 @@ const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({
   files: [],
   composer_mode: mode,
   task_type: mode === 'debug' ? 'edit' : 'general',
-  ...(promptWantsWebSearch(prompt) && { web_search_requested: true, web_search_autoconfirm: true }),
+  ...(promptWantsWebSearch(prompt) && { web_search_requested: true }),
   ...(images.length && { attached_images: [...images] }),
 });
 

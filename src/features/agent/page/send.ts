@@ -17,7 +17,7 @@ import type { AiContextPayload } from '../../context/page/context.ts';
 import type { Free } from '../../editor/page/hands.ts';
 import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
-import { isDebugScaffoldRequest, isVagueBuild } from '../../prompt/needs.ts';
+import { isVagueBuild } from '../../prompt/needs.ts';
 import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -25,7 +25,7 @@ import { latestTree } from '../../workspace/page/tree.ts';
 import { hold, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
-import { answerWithSignIn, answerWithSwitchToAgent } from './local-answers.ts';
+import { answerWithSignIn } from './local-answers.ts';
 import { enqueueAiPrompt, queuedPrompts, takeQueuedPrompt } from './queue.ts';
 import { buildRequest } from './request.ts';
 import { currentRun, Run } from './run.ts';
@@ -68,7 +68,6 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   if (isForAgent && !account.peek().authenticated) {
     return answerWithSignIn(subject ? titleOf(subject) : text, () => send(prompt, options));
   }
-  if (!subject && refusedByMode(text)) return;
   if (listed.length && !images.length) return refuseImages(text);
 
   const chat = options.chat && chats.peek().includes(options.chat) ? options.chat : activeChat.peek();
@@ -128,16 +127,6 @@ function queueBehindRun(text: string, subject?: Subject): boolean {
 }
 
 // ---- what never reaches the agent
-
-/** The prompt stays where it was written, to be sent again in another mode. */
-function refusedByMode(text: string): boolean {
-  if (mode.peek() === 'debug' && isDebugScaffoldRequest(text)) {
-    answerWithSwitchToAgent(text, 'debug');
-    showStatus('Debug mode — switch to Agent for full project scaffolds');
-    return true;
-  }
-  return false;
-}
 
 function refuseImages(text: string): void {
   clearAiAttachedImages();

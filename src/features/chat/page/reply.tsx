@@ -86,11 +86,6 @@ export function Reply({ turn }: { turn: Turn }) {
       {turn.failure.value && <p class="reply-failure">{turn.failure.value}</p>}
       <ChangesCards turn={turn} />
       <FactsLine facts={turn.facts.value} />
-      {turn.next.value && latestTurn.value === turn && isAsLeft(turn) && (
-        <p class="reply-next">
-          <NarrativeText text={turn.next.value} />
-        </p>
-      )}
       {turn.offers.value.length > 0 && (
         <div class="reply-offers">
           {turn.offers.value.map(({ label, isAside, run }, at) => (
@@ -131,10 +126,6 @@ function Regenerate({ turn }: { turn: Turn }) {
     </button>
   );
 }
-
-/** Whether nothing has become of its changes since it was said what could come next. */
-const isAsLeft = ({ proposal, batches }: Turn): boolean =>
-  (proposal.value?.state ?? 'open') === 'open' && !batches.value.some(({ isUndone }) => isUndone);
 
 /** What was really done, beside what the agent says of it. */
 function FactsLine({ facts }: { facts: Facts | null }) {

@@ -39,8 +39,6 @@ export interface Turn extends Asked {
   readonly offers: Signal<readonly Offer[]>;
   /** Asks the agent for changes that its reply only talks of, and shows them; null while that makes no sense. */
   readonly findChanges: Signal<(() => Promise<unknown>) | null>;
-  /** What the agent could do next, in a line; empty for nothing. */
-  readonly next: Signal<string>;
   /** Why it ended without an answer; empty when it did not. */
   readonly failure: Signal<string>;
   /** The agent is at work on it. */
@@ -187,7 +185,6 @@ const emptyRecord = () => ({
   notes: signal<readonly Note[]>([]),
   pictures: signal<readonly TurnPicture[]>([]),
   findChanges: signal<(() => Promise<unknown>) | null>(null),
-  next: signal(''),
   failure: signal(''),
   isLanding: signal(false),
 });

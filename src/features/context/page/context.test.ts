@@ -162,8 +162,12 @@ describe('a mention', () => {
 
   it('of a kind of context sets its fields', async () => {
     await openFolder({});
+    // Whoever only seems to need the web is asked first.
+    const guessed = await build('the package version is wrong');
+    expect(guessed).toHaveProperty('web_search_requested', true);
+    expect(guessed).not.toHaveProperty('web_search_autoconfirm');
     expect(await build('@web @selection @symbol @problems @memory')).toMatchObject({
-      web_search_requested: true,
+      web_search_autoconfirm: true,
       selection_mention_note: expect.stringContaining('no text is selected'),
       symbol_mention_note: expect.stringContaining('@symbol:Name'),
       problems_mention_note: 'No problems/diagnostics found.',

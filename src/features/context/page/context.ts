@@ -10,7 +10,7 @@ import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
 import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from '../task-type.ts';
 import { type AiContextPayload, type ContextRun, type Draft, startDraft } from './draft.ts';
 import { addEditor, documentsInView } from './editor.ts';
-import { addMentions, askForWeb, searchesFor } from './mentions.ts';
+import { addMentions, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
 import { sendable } from './sendable.ts';
 import { likelyFiles, withSiblings } from './targets.ts';
@@ -43,7 +43,8 @@ export async function buildContext(prompt: string, run: ContextRun): Promise<AiC
   await addMentions(draft);
   await draft.ask('memories');
   await draft.ask('tools');
-  if (promptWantsWebSearch(prompt)) askForWeb(draft);
+  // Whether it is searched, the person says, unless they have asked for it with "@web".
+  if (promptWantsWebSearch(prompt)) context.web_search_requested = true;
   if (run.mode === 'agent' && promptNeedsAgentBuildWebResearch(prompt)) context.agent_mature_build = true;
 
   if (isTask) {

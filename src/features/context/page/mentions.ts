@@ -46,7 +46,8 @@ export async function addMentions(draft: Draft): Promise<void> {
   /** Whether the prompt has this mention; it then counts among those that were used. */
   const has = (word: string) => reserved.has(word) && labels.push(`@${word}`) > 0;
 
-  if (has('web')) askForWeb(draft);
+  // The agent need not ask for it again.
+  if (has('web')) context.web_search_requested = context.web_search_autoconfirm = true;
   if (has('codebase')) {
     context.codebase_mention = true;
     await draft.ask('@codebase');
@@ -80,12 +81,6 @@ export async function addMentions(draft: Draft): Promise<void> {
     await draft.ask('@memories');
   }
   if (labels.length) context.composer_mentions = [...new Set(labels)].slice(0, MOST_LABELS);
-}
-
-/** The agent may look on the web, and need not ask for it again. */
-export function askForWeb({ context }: Draft): void {
-  context.web_search_requested = true;
-  context.web_search_autoconfirm = true;
 }
 
 const DOCS = [

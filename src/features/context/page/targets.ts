@@ -27,8 +27,6 @@ export const targetOf = (prompt: string): string =>
 export const placeOf = (path: string): string =>
   `/${path.slice(folder.peek().length).replaceAll('\\', '/').replace(/^\/+/, '')}`;
 
-const ABOUT_SIGN_IN = /login|password|forgot|auth/i;
-const SIGN_IN_FILE = /(?:login|signin|sign-in|auth|password|register)[^/]*$|(?:^|\/)(?:auth|login)\//i;
 const PAGE_FILES = ['index.html', 'style.css', 'script.js'];
 
 export interface LikelyFiles {
@@ -43,7 +41,6 @@ export function likelyFiles(prompt: string): LikelyFiles {
   const current = currentDocument.peek()?.path;
   const intent = inferPromptWorkspaceIntent(prompt, files, current ? fileAt(current) : undefined);
   const { primary, related, summary } = intent;
-  const signIn = ABOUT_SIGN_IN.test(prompt) ? files.filter(({ place }) => SIGN_IN_FILE.test(place)) : [];
   const page = PAGE_FILES.flatMap((name) => files.find(({ lower }) => nameOf(lower) === name) ?? []);
   const target = targetOf(prompt);
   return {
@@ -56,8 +53,8 @@ export function likelyFiles(prompt: string): LikelyFiles {
       : undefined,
     paths: [
       ...(target ? [target] : []),
-      ...gatherProactiveContextFilePaths(prompt, intent, files),
-      ...[...signIn, ...page].map(({ path }) => path),
+      ...gatherProactiveContextFilePaths(intent, files),
+      ...page.map(({ path }) => path),
     ],
   };
 }
