@@ -51,6 +51,8 @@ test('each check tells its own state, and one that stops work shows in the whole
   const service = { configured: true, reachable: false, message: 'No quota' };
   platform.script('api/ide/diagnostics', json({ gcp_api: service }));
   openWorkspace(folder);
+  // A host was killed while it looked.
+  writeFileSync(join(folder, '.kuv_ide_health_probe_77.tmp'), 'ok');
   const { checks, overall_ok } = await openHealth()();
   expect(overall_ok).toBe(false);
   expect(checks).toMatchObject({

@@ -1,6 +1,6 @@
 /** Whether this machine has what the workbench needs. The checks run side by side. */
 import { lookup } from 'node:dns/promises';
-import { access, constants, rm, writeFile } from 'node:fs/promises';
+import { access, constants, readdir, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
@@ -117,6 +117,9 @@ async function checkFolder(): Promise<SystemHealth['checks']['workspace_disk']> 
     await rm(probe, { force: true });
     await writeFile(probe, 'ok', { flag: 'wx' });
     await rm(probe);
+    // A host that was killed meanwhile has left its own.
+    const left = (await readdir(path)).filter((name) => /^\.kuv_ide_health_probe_\d+\.tmp$/.test(name));
+    await Promise.all(left.map((name) => rm(join(path, name)).catch(() => {})));
     return { ok: true, path };
   } catch (error) {
     return { ok: false, path, message: (error as Error).message || 'read/write denied' };
