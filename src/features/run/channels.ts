@@ -35,6 +35,8 @@ export interface PackageResult {
   readonly artifactPath: string;
   /** What happened along the way. */
   readonly notes: readonly string[];
+  /** There were more files than a package takes. */
+  readonly isCut: boolean;
 }
 
 export const runChannels = {

@@ -55,7 +55,8 @@ test('debugs the file in the editor as it stands there; what it no longer has di
   const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
   file.replace('x = 1\ny = input("Sure? ")\nprint(x, y)');
   await debug.startDebugging();
-  expect(debug.profile.all.value).toMatchObject([{ runtime: 'python', targetPath: file.path }]);
+  expect(debug.profile.now.value).toMatchObject({ runtime: 'python', targetPath: file.path });
+  expect(debug.profile.all.value).toEqual([]);
   await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(1);
   // What runs stays what it is.
   debug.profile.edit({ runtime: 'node' });

@@ -3,7 +3,6 @@ import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { addContextSource } from '../../context/page/sources.ts';
-import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { freeFromNow, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
@@ -11,7 +10,6 @@ import { saveForProgram } from '../../editor/page/saving.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
 import { addSession, type Badge, showOutput } from '../../run/page/sessions.ts';
-import { detectRuntimeFromPath } from '../../run/runtimes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
@@ -23,22 +21,16 @@ import { allBreakpoints } from './breakpoints.ts';
 
 // ---- the form
 
-export const profile = openProgramForm(
-  'kuv_ide_debug_profiles_',
-  'debug profile',
-  'Debug target path is required',
-);
+export const profile = openProgramForm({
+  prefix: 'kuv_ide_debug_profiles_',
+  kind: 'debug profile',
+  noTarget: 'Debug target path is required',
+});
 
 export function takeCurrentFile(): boolean {
-  const document = currentDocument.peek();
-  if (!document || document.isUntitled) {
-    showStatus('No active file');
-    return false;
-  }
-  const { path } = document;
-  profile.edit({ targetPath: path, runtime: detectRuntimeFromPath(path) });
-  showStatus('Debug target set to current file');
-  return true;
+  const isTaken = profile.takeCurrent();
+  showStatus(isTaken ? 'Debug target set to current file' : 'No active file');
+  return isTaken;
 }
 
 // ---- the session
@@ -92,7 +84,7 @@ export async function startDebugging(): Promise<void> {
   if (isActive.peek()) return showStatus('A debug session is already active');
   isFree = freeFromNow();
   if (!profile.now.peek().targetPath.trim() && !takeCurrentFile()) return;
-  const { runtime, targetPath, args } = profile.keep()!;
+  const { runtime, targetPath, args } = profile.toStart()!;
   if (!(await saveForProgram(folder.peek()))) return;
   showSection('debug');
   showOutput(shown);

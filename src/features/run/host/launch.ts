@@ -128,7 +128,7 @@ export async function onThisSystem([program, ...args]: List, path?: string): Pro
  * The Python that a project brings along with its packages. It came with the folder, so that nothing but the start of a
  * program may start it.
  */
-function ownPython(path: string): string | undefined {
+export function ownPython(path: string): string | undefined {
   const top = activeWorkspace();
   for (let at = dirname(path); isWithin(top, at); at = dirname(at)) {
     for (const name of ['.venv', 'venv', 'env']) {

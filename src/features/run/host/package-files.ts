@@ -1,24 +1,39 @@
 /** Which files of a folder go into a package, and the archive of it. */
 import { constants } from 'node:fs';
-import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import { runProgram } from '../../processes/host/program.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
+import { isWithin } from '../../workspace/host/guard.ts';
+import { runtimeOf } from '../runtimes.ts';
 
 const NEVER_ENTERED = [
-  ...['.git', 'node_modules', 'qav-package', '__pycache__', '.venv', 'venv', 'dist', 'build'],
+  ...['.git', 'node_modules', PACKAGES_FOLDER, '__pycache__', '.venv', 'venv', 'dist', 'build'],
   ...['.idea', '.vscode'],
 ];
 const WEB_ENDINGS = [
   ...['.html', '.htm', '.css', '.js', '.mjs', '.json', '.svg', '.png', '.jpg', '.jpeg', '.gif', '.webp'],
   ...['.ico', '.woff', '.woff2', '.ttf', '.txt', '.md'],
 ];
-const MOST_WEB_FILES = 200;
 /** A program may need any file that lies beside it. */
 const MOST_FILES = 2_000;
 const MOST_BYTES = 200_000_000;
+
+/** The files below a folder, relative to it, the nearest first. */
+async function* filesBelow(folder: string): AsyncGenerator<string> {
+  const folders = [''];
+  for (const at of folders) {
+    for (const entry of await readdir(join(folder, at), { withFileTypes: true }).catch(() => [])) {
+      const path = join(at, entry.name);
+      if (entry.isFile()) yield path;
+      const isWanted = !entry.name.startsWith('.') && !NEVER_ENTERED.includes(entry.name);
+      if (entry.isDirectory() && isWanted) folders.push(path);
+    }
+  }
+}
 
 interface Found {
   /** Relative to the folder, the first one leading. */
@@ -30,27 +45,49 @@ interface Found {
 /** Never what holds secrets. `first` is taken whatever else there is. */
 export async function collectFiles(folder: string, first: string, isWeb: boolean): Promise<Found> {
   const files = first ? [first] : [];
-  const most = isWeb ? MOST_WEB_FILES : MOST_FILES;
+  const isWanted = isWeb ? isOfSite : isShown;
   let bytes = 0;
-  let isCut = false;
-  const walk = async (at: string): Promise<void> => {
-    const entries = await readdir(at, { withFileTypes: true }).catch(() => []);
-    for (const entry of entries) {
-      const { name } = entry;
-      const path = join(at, name);
-      const own = relative(folder, path);
-      if (isCut) return;
-      if (name.startsWith('.') && !(isWeb && name === '.htaccess')) continue;
-      if (entry.isDirectory() && !NEVER_ENTERED.includes(name)) await walk(path);
-      if (!entry.isFile() || own === first || (await isSecret(path))) continue;
-      if (isWeb && name !== '.htaccess' && !WEB_ENDINGS.includes(extname(name).toLowerCase())) continue;
-      bytes += (await stat(path)).size;
-      isCut = files.length >= most || bytes > MOST_BYTES;
-      if (!isCut) files.push(own);
+  for await (const file of filesBelow(folder)) {
+    if (!isWanted(file) || file === first || (await isSecret(join(folder, file)))) continue;
+    bytes += (await stat(join(folder, file))).size;
+    if (files.length >= MOST_FILES || bytes > MOST_BYTES) return { files, isCut: true };
+    files.push(file);
+  }
+  return { files, isCut: false };
+}
+const isShown = (file: string) => !basename(file).startsWith('.');
+const isOfSite = (file: string) =>
+  basename(file) === '.htaccess' || (isShown(file) && WEB_ENDINGS.includes(extname(file).toLowerCase()));
+
+const MOST_NAMES = 20_000;
+const LONGEST_PROGRAM = 1_000_000;
+
+/**
+ * Files elsewhere in the project that a program's texts name, from the project's top or from their own place: its data, a
+ * header. `own` are the program's, like all these relative to the top.
+ */
+export async function findNamed(top: string, own: readonly string[]): Promise<readonly string[]> {
+  const others = new Set<string>();
+  for await (const file of filesBelow(top)) if (others.size < MOST_NAMES) others.add(file);
+  for (const file of own) others.delete(file);
+  const all = [...own];
+  for (const file of all) {
+    if (!runtimeOf(file, '') || !others.size) continue;
+    const text = await readFile(join(top, file), 'utf8');
+    if (text.length > LONGEST_PROGRAM) continue;
+    const names = Array.from(text.matchAll(/(["'`])((?:(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) => name!)
+      // Of "data/{year}.csv" the folder.
+      .map((name) => name.replace(/[^/]*[{%*$].*/, ''));
+    const named = new Set(names.flatMap((name) => ['', dirname(file)].map((at) => join(at, name, '.'))));
+    for (const other of others) {
+      const isNamed = (path: string): boolean =>
+        path !== '.' && ((named.has(path) && !isWithin(path, own[0]!)) || isNamed(dirname(path)));
+      if (!isNamed(other)) continue;
+      others.delete(other);
+      if (isShown(other) && !(await isSecret(join(top, other)))) all.push(other);
     }
-  };
-  await walk(folder);
-  return { files, isCut };
+  }
+  return all.slice(own.length);
 }
 
 /** What never leaves the machine, and private keys under any name. */

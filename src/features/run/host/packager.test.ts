@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 
@@ -12,71 +12,105 @@ async function open(files: Record<string, string>) {
   await desktopIDE.openWorkspace({ folderPath: folder });
   const pack = async (name: string, runtime = '') => {
     const answer = await desktopIDE.packageProject({ runtime, targetPath: join(folder, name) });
-    const packed = answer.packageDir
-      ? readdirSync(answer.packageDir, { recursive: true }).map(String).sort()
-      : [];
-    const readme = answer.packageDir ? readFileSync(join(answer.packageDir, 'README.md'), 'utf8') : '';
-    return { ...answer, packed, readme };
+    const { packageDir = '' } = answer;
+    const packed = packageDir ? readdirSync(packageDir, { recursive: true }).map(String).sort() : [];
+    const text = (name: string) => readFileSync(join(packageDir, name), 'utf8');
+    /** As it is unpacked elsewhere: gives back what the first line to run says there. */
+    const follow = (about = 'README.md') => {
+      const elsewhere = join(folder, '..', 'my down loads');
+      mkdirSync(elsewhere, { recursive: true });
+      const [unpack, ...options] = answer.zipPath!.endsWith('.zip') ? ['unzip', '-q'] : ['tar', '-xf'];
+      expect(spawnSync(unpack!, [...options, answer.zipPath!], { cwd: elsewhere }).status).toBe(0);
+      const [, line] = /```bash\n(.+)\n```/.exec(text(about))!;
+      const cwd = join(elsewhere, basename(packageDir));
+      const { stdout, stderr } = spawnSync('sh', ['-c', line!], { cwd, encoding: 'utf8' });
+      return stdout + stderr;
+    };
+    return { ...answer, packed, text, follow };
   };
-  return { folder, pack };
+  return { folder, pack, desktopIDE };
 }
 
 const KEY = '-----BEGIN OPENSSH PRIVATE KEY-----\nabc';
 
 test('a Python program takes its modules and data along, and no secret', async () => {
-  const { pack, folder } = await open({
-    'shop/My Shop.PY': 'import prices\nprint(prices.total(open("data/books.csv").read()))',
-    'shop/prices.py': 'def total(text): return sum(map(float, text.split()))',
-    'shop/data/books.csv': '1.5 2',
-    'shop/.env': 'PASSWORD=x',
-    'shop/server.key': 'x',
-    'shop/id_rsa': KEY,
-    'shop/node_modules/a/a.js': '',
+  const { pack, folder, desktopIDE } = await open({
+    "Task 2/Ann's Shop.py": `import os, prices
+print(prices.total(open('Task 2/data/books.csv').read()), open('notes.txt').read(), end=' ')
+print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{2026}.txt').read())`,
+    'Task 2/prices.py': 'def total(text): return sum(map(float, text.split()))',
+    'Task 2/data/books.csv': '1.5 2',
+    'Task 2/.env': 'PASSWORD=x',
+    'Task 2/server.key': 'x',
+    'Task 2/id_rsa': KEY,
+    'Task 2/node_modules/a/a.js': '',
+    'Task 1/grades.py': 'broken',
+    'years/2026.txt': 'new',
+    'notes.txt': 'noted',
+    'other.txt': '',
+    'README.md': 'mine',
     'requirements.txt': '',
   });
-  symlinkSync('/etc/passwd', join(folder, 'shop/people.txt'));
-  const { ok, packed, readme, packageDir, zipPath, notes, kind } = await pack('shop/My Shop.PY');
+  symlinkSync('/etc/passwd', join(folder, 'Task 2/people.txt'));
+  const { ok, packed, packageDir, notes, kind, follow } = await pack("Task 2/Ann's Shop.py");
   expect({ ok, kind }).toEqual({ ok: true, kind: 'python' });
-  expect(packageDir).toMatch(/qav-package\/My-Shop-linux-\d{8}T\d{6}$/);
-  expect(packed.filter((name) => name !== 'My-Shop')).toEqual(
-    ['My-Shop.py', 'README.md', 'data', 'data/books.csv', 'prices.py', 'requirements.txt'].sort(),
+  expect(packageDir).toMatch(/qav-package\/Ann-s-Shop-linux-\d{8}T\d{6}$/);
+  expect(packed.filter((name) => name !== 'Ann-s-Shop')).toEqual(
+    [
+      ...['README.md', 'Task 2', "Task 2/Ann's Shop.py", 'Task 2/data', 'Task 2/data/books.csv'],
+      ...['Task 2/prices.py', 'notes.txt', 'requirements.txt', 'years', 'years/2026.txt'],
+    ].sort(),
   );
   expect(notes).toContain('Included requirements.txt');
-  expect(existsSync(zipPath!)).toBe(true);
-  const [, line] = /```bash\n(.+)\n```/.exec(readme)!;
-  expect(spawnSync('sh', ['-c', line!], { cwd: packageDir, encoding: 'utf8' }).stdout).toBe('3.5\n');
+  expect(follow()).toBe('3.5 noted 1.5 2 new\n');
+  // The copies are nobody's files to search or to send.
+  const { tree } = await desktopIDE.listFolderTree(folder);
+  expect(tree!.find(({ name }) => name === 'qav-package')).toMatchObject({ children: [] });
 }, 200_000);
 
 test('a program in C++ runs by the line that its README names, with nothing else there', async () => {
   const { pack } = await open({
-    'a b.cpp': '#include <iostream>\n#include "own.h"\nint main() { std::cout << WORD << std::endl; }',
-    'own.h': '#define WORD "hello"',
+    'a b/a b.cpp': `#include <fstream>\n#include <iostream>\n#include "../own.h"
+int main() { std::string s; std::ifstream("a b/data.txt") >> s; std::cout << WORD << s; }`,
+    'a b/data.txt': 'data',
+    'own.h': '#define WORD "hello "',
+    'top/top.c': '#include <stdio.h>\nint main() { puts("top"); }',
     'bad.c': 'int main() { retur 0; }',
+    'readme.MD': 'mine',
   });
-  const { packageDir, artifactPath, packed, readme, message } = await pack('a b.cpp');
+  const { artifactPath, packed, message, follow } = await pack('a b/a b.cpp');
   expect(message).toBe('Packaged cpp for linux');
   expect(packed).toContain('own.h');
-  expect(readme).toContain('```bash\n./a-b\n```');
-  expect(spawnSync('sh', ['-c', './a-b'], { cwd: packageDir, env: {}, encoding: 'utf8' }).stdout).toBe(
-    'hello\n',
-  );
+  expect(follow()).toBe('hello data');
   expect(spawnSync('ldd', [artifactPath!], { encoding: 'utf8' }).stderr).toMatch(/not a dynamic/);
-  expect((await pack('bad.c')).message).toMatch(/^Compile failed: .*\/bad\.c:1:/s);
+  // Its folder has the name that the program would get.
+  expect((await pack('top/top.c')).follow()).toBe('top\n');
+  const bad = await pack('bad.c');
+  expect(bad.message).toMatch(/^Compile failed: .*\/bad\.c:1:/s);
+}, 60_000);
+
+test("the project's own README stays as it is", async () => {
+  const { pack } = await open({ 'a.py': 'print(1)', 'readme.MD': 'mine' });
+  const { text, follow } = await pack('a.py');
+  expect(text('readme.MD')).toBe('mine');
+  expect(follow('HOW-TO-RUN.md')).toBe('1\n');
 });
 
-test('of a large site its entry page comes along in any case', async () => {
-  const pages = Array.from({ length: 250 }, (_, at) => [`site/a/${at}.html`, '']);
+test('of a large site what lies nearest to its page comes along; a script needs a page', async () => {
+  const pages = Array.from({ length: 2_010 }, (_, at) => [`site/a/more/${at}.html`, '']);
   const { pack } = await open({
     ...Object.fromEntries(pages),
+    'site/b/own.css': '',
+    'site/b/js/app.js': '',
     'site/zoo.html': '',
     'site/.htaccess': '',
     'site/photo.raw': '',
     'lone/app.js': '',
   });
-  const { packed, readme, notes } = await pack('site/zoo.html');
-  expect(packed).toContain('zoo.html');
-  expect(readme).toContain('- Double-click `zoo.html`');
-  expect(notes![0]).toBe('Copied 200 web file(s)');
-  expect(notes![1]).toMatch(/left out/);
-  expect((await pack('lone/app.js')).message).toMatch(/^Package supports Python/);
+  const { packed, text, notes, isCut } = await pack('site/zoo.html');
+  expect(packed).toEqual(expect.arrayContaining(['.htaccess', 'zoo.html', 'b/own.css']));
+  expect(text('README.md')).toContain('- Double-click `zoo.html`');
+  expect([isCut, notes![0]]).toEqual([true, 'Copied 2000 web file(s)']);
+  expect((await pack('site/b/js/app.js', 'web')).artifactPath).toMatch(/\/zoo\.html$/);
+  expect((await pack('lone/app.js', 'web')).message).toMatch(/^Package supports Python/);
 });

@@ -1,14 +1,22 @@
 /** Puts a small program or website into a folder of its own that others can run, and an archive of it. */
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { release, tmpdir, type } from 'node:os';
-import { basename, delimiter, dirname, extname, join } from 'node:path';
+import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
+import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
 import type { PackageResult } from '../channels.ts';
-import { detectPackageKindFromPath, type PackageKind } from '../package-kind.ts';
+import { detectPackageKindFromPath } from '../package-kind.ts';
 import { findRuntime } from '../runtimes.ts';
-import { checkRuntimeToolAvailable, compileWithParts, howToInstall, onThisSystem } from './launch.ts';
-import { archive, collectFiles, copyInto, isSecret } from './package-files.ts';
+import {
+  checkRuntimeToolAvailable,
+  compileWithParts,
+  howToInstall,
+  onThisSystem,
+  ownPython,
+} from './launch.ts';
+import { archive, collectFiles, copyInto, findNamed, isSecret } from './package-files.ts';
 
 interface PackageRequest {
   readonly workspace: string;
@@ -23,6 +31,7 @@ interface Draft {
   /** Its own folder. */
   readonly folder: string;
   readonly notes: string[];
+  isCut: boolean;
 }
 
 interface Made {
@@ -37,38 +46,38 @@ const platformLabel = isWindows ? 'windows' : process.platform === 'darwin' ? 'm
 
 export async function packageProject(request: PackageRequest): Promise<PackageResult> {
   const { workspace, targetPath: target } = request;
-  const kind = await resolvePackageKind(request.runtime, target);
-  const isFolder = (await stat(target)).isDirectory();
-  const site = isFolder ? target : dirname(target);
-  const name = sanitizeBaseName(basename(kind === 'web' ? site : target));
+  const kind = detectPackageKindFromPath(target, request.runtime);
+  const site = kind === 'web' ? await findSite(workspace, target) : undefined;
+  if (!kind || (kind === 'web' && !site)) {
+    throw new Refusal(
+      'Package supports Python (.py), C (.c), C++ (.cpp), and simple web (.html). Select one of those targets.',
+    );
+  }
+  const name = sanitizeBaseName(basename(site?.folder ?? target));
   const stamp = new Date().toISOString().replace(/[-:]|\..*/g, '');
-  const folder = join(workspace, 'qav-package', `${name}-${platformLabel}-${stamp}`);
+  const folder = join(workspace, PACKAGES_FOLDER, `${name}-${platformLabel}-${stamp}`);
   await mkdir(folder, { recursive: true });
 
-  const draft: Draft = { workspace, target, folder, notes: [] };
-  const made = kind === 'web' ? await packWeb(draft, site) : await PACKERS[kind](draft);
-  await writeFile(join(folder, 'README.md'), readme(made));
+  const draft: Draft = { workspace, target, folder, notes: [], isCut: false };
+  const made = kind === 'web' ? await packWeb(draft, site!) : await PACKERS[kind](draft);
+  // The project's own stays.
+  const about = await freeName(folder, 'README.md', 'HOW-TO-RUN.md', 'HOW-TO-RUN-THIS.md');
+  await writeFile(join(folder, about), readme(made));
+  if (draft.isCut) draft.notes.push('There is more than a package takes: some files were left out');
   const archived = await archive(folder);
-  const about = `Packaged ${kind} for ${platformLabel}`;
+  // The folder of packages is not followed.
+  openFiles().touch(folder);
+  const message = `Packaged ${kind} for ${platformLabel}`;
   return {
-    message: 'path' in archived ? about : `${about} (folder ready; archive: ${archived.problem})`,
+    message: 'path' in archived ? message : `${message} (folder ready; archive: ${archived.problem})`,
     kind,
     platform: platformLabel,
     packageDir: folder,
     zipPath: 'path' in archived ? archived.path : '',
     artifactPath: made.artifactPath,
     notes: draft.notes,
+    isCut: draft.isCut,
   };
-}
-
-async function resolvePackageKind(runtime: string, target: string): Promise<PackageKind> {
-  const kind = detectPackageKindFromPath(target, runtime);
-  const isScript = runtime.toLowerCase() !== 'web' && /\.(jsx?|mjs)$/i.test(target);
-  const beside = kind === 'web' && isScript ? await readdir(dirname(target)) : [];
-  if (kind && (kind !== 'web' || !isScript || beside.some((name) => /\.html?$/i.test(name)))) return kind;
-  throw new Refusal(
-    'Package supports Python (.py), C (.c), C++ (.cpp), and simple web (.html). Select one of those targets.',
-  );
 }
 
 function sanitizeBaseName(name: string): string {
@@ -76,58 +85,86 @@ function sanitizeBaseName(name: string): string {
   return safe.replace(/^-+|-+$/g, '').slice(0, 48) || 'project';
 }
 
-/** Copies the program under a name of its own, and with it what lies in its folder: modules, headers, data. */
-async function copyProgram({ target, folder, notes }: Draft, mainName: string): Promise<string> {
+/** The first of some names that nothing in a folder has, in whatever letters: some systems take them for the same. */
+async function freeName(folder: string, ...names: readonly string[]): Promise<string> {
+  const taken = (await readdir(folder)).map((name) => name.toLowerCase());
+  return names.find((name) => !taken.includes(name.toLowerCase())) ?? names.at(-1)!;
+}
+
+/**
+ * Copies the program to where the project has it, and with it what lies in its folder (modules, headers, data) and what
+ * it names elsewhere. Gives back its path within the package.
+ */
+async function copyProgram(draft: Draft): Promise<string> {
+  const { workspace, target, folder, notes } = draft;
   if (await isSecret(target)) throw new Refusal(`${basename(target)} may hold secrets: it is not packaged.`);
-  const own = dirname(target);
-  const { files, isCut } = await collectFiles(own, basename(target), false);
-  const others = files.slice(1).filter((file) => file !== mainName);
-  await copyInto(own, others, folder);
-  await copyFile(target, join(folder, mainName));
-  if (others.length) notes.push(`Included ${others.length} more file(s) from its folder`);
-  if (isCut) notes.push('Its folder holds more than a package takes: some files were left out');
-  return join(folder, mainName);
+  const at = relative(workspace, dirname(target));
+  const { files, isCut } = await collectFiles(dirname(target), basename(target), false);
+  const own = files.map((file) => join(at, file));
+  const named = await findNamed(workspace, own);
+  await copyInto(workspace, [...own, ...named], folder);
+  if (own.length > 1) notes.push(`Included ${own.length - 1} more file(s) from its folder`);
+  if (named.length) notes.push(`Included ${named.length} file(s) that it names elsewhere in the project`);
+  draft.isCut = isCut;
+  return own[0]!;
+}
+
+/** The name of what is built, which lies at the top. Nothing else there has it. */
+function nameBuilt({ target, folder }: Draft): Promise<string> {
+  const name = sanitizeBaseName(basename(target));
+  const ending = isWindows ? '.exe' : '';
+  return freeName(folder, name + ending, `run-${name}${ending}`);
 }
 
 const runLine = (executable: string) => (isWindows ? `.\\${executable}` : `./${executable}`);
 const bash = (...lines: string[]) => ['```bash', ...lines, '```'].join('\n');
+/** A path as one word for the shell. */
+const word = (path: string) =>
+  /^[\w./\\][\w./\\-]*$/.test(path) ? path : isWindows ? `"${path}"` : `'${path.replaceAll("'", `'\\''`)}'`;
+const FROM_HERE = 'Open a terminal in this folder, and start it from here.';
 
 // ---- Python
 
 async function packPython(draft: Draft): Promise<Made> {
   const { workspace, target, folder, notes } = draft;
-  const title = basename(target);
-  const name = sanitizeBaseName(title);
-  const mainName = name + extname(title).toLowerCase();
-  const main = await copyProgram(draft, mainName);
-  for (const place of [dirname(target), workspace]) {
-    const list = join(place, 'requirements.txt');
-    if (!(await stat(list).catch(() => undefined))?.isFile()) continue;
-    await copyFile(list, join(folder, 'requirements.txt'));
+  const main = await copyProgram(draft);
+  const places = [join(dirname(main), 'requirements.txt'), 'requirements.txt'];
+  const isFile = async (path: string) => (await stat(path).catch(() => undefined))?.isFile() === true;
+  let list = 'requirements.txt';
+  for (const place of places) {
+    if (!(await isFile(join(workspace, place)))) continue;
+    await copyInto(workspace, [place], folder);
     notes.push('Included requirements.txt');
+    list = place;
     break;
   }
-  const executable = await freeze(draft, main, name + (isWindows ? '.exe' : ''));
+  const executable = await freeze(draft, join(folder, main), await nameBuilt(draft));
   // On another computer it goes by its usual name.
   const python = isWindows ? 'python' : 'python3';
   const frozen = executable
     ? `\n### Option B — run packaged binary (this OS only)\n${bash(runLine(basename(executable)))}\n`
     : '';
   return {
-    title,
-    artifactPath: executable || main,
-    howToRun: `### Option A — run source
-${bash(`${python} ${mainName}`)}
+    title: basename(target),
+    artifactPath: executable || join(folder, main),
+    howToRun: `${FROM_HERE}
+
+### Option A — run source
+${bash(`${python} ${word(main)}`)}
 ${frozen}
-If you see missing modules, install from \`requirements.txt\` when present:
-${bash(`${python} -m pip install -r requirements.txt`)}`,
+If you see missing modules, install from \`${list}\` when present:
+${bash(`${python} -m pip install -r ${word(list)}`)}`,
   };
 }
 
 const PYINSTALLER_LIMIT_MS = 180_000;
 
 /** One file that needs no Python, where PyInstaller is there to make it; else empty. */
-async function freeze({ folder, notes }: Draft, main: string, executable: string): Promise<string> {
+async function freeze({ target, folder, notes }: Draft, main: string, executable: string): Promise<string> {
+  if (ownPython(target)) {
+    notes.push('Its packages are in a Python environment of its own — shipped source only (still shareable)');
+    return '';
+  }
   const [python] = await onThisSystem(['python3']);
   const probe = [python, '-c', 'import PyInstaller; print(PyInstaller.__version__)'] as const;
   if ((await runProgram(probe, { folder: tmpdir(), limitMs: 8_000 })).code !== 0) {
@@ -140,7 +177,7 @@ async function freeze({ folder, notes }: Draft, main: string, executable: string
     const places = ['--distpath', dist, '--workpath', join(work, 'build'), '--specpath', work];
     const name = ['--name', executable.replace(/\.exe$/, '')];
     // What the program reads from beside itself.
-    const data = ['--add-data', `${folder}${delimiter}.`];
+    const data = ['--add-data', `${dirname(main)}${delimiter}.`];
     const { code } = await runProgram(
       [python, '-m', 'PyInstaller', '--onefile', '--noconfirm', '--clean', ...places, ...name, ...data, main],
       { folder: work, limitMs: PYINSTALLER_LIMIT_MS },
@@ -168,10 +205,10 @@ const COMPILE_LIMIT_MS = 120_000;
 
 async function packCompiled(draft: Draft, compiler: 'gcc' | 'g++'): Promise<Made> {
   const { target, folder, notes } = draft;
-  const title = basename(target);
-  const source = await copyProgram(draft, title);
+  const main = await copyProgram(draft);
+  const source = join(folder, main);
   const runtime = findRuntime(compiler === 'gcc' ? 'c' : 'cpp')!;
-  const executable = sanitizeBaseName(title) + (isWindows ? '.exe' : '');
+  const executable = await nameBuilt(draft);
   const path = join(folder, executable);
   const compile = (...more: string[]) =>
     compileWithParts(source, (parts) => {
@@ -191,13 +228,15 @@ async function packCompiled(draft: Draft, compiler: 'gcc' | 'g++'): Promise<Made
   if (!isWindows) await chmod(path, 0o755).catch(() => {});
   notes.push(`Compiled with ${compiler} for ${platformLabel}`);
   return {
-    title,
+    title: basename(target),
     artifactPath: path,
-    howToRun: `Run the compiled program (built for this computer):
+    howToRun: `${FROM_HERE}
+
+Run the compiled program (built for this computer):
 ${bash(runLine(executable))}
 
 Source file included for teachers/students to rebuild:
-- \`${title}\``,
+- \`${main}\``,
   };
 }
 
@@ -209,21 +248,39 @@ const PACKERS = {
 
 // ---- websites
 
-async function packWeb({ target, folder, notes }: Draft, site: string): Promise<Made> {
-  const isPage = (name: string) => /\.html?$/i.test(name);
-  const hasIndex = await stat(join(site, 'index.html')).catch(() => undefined);
-  const first = isPage(target) && site !== target ? basename(target) : hasIndex ? 'index.html' : '';
+const isPage = (name: string) => /\.html?$/i.test(name);
+
+interface Site {
+  readonly folder: string;
+  /** Relative to it; empty where only folders below may have one. */
+  readonly entry: string;
+}
+
+/** A folder is one; a page's lies around it, and that of a script or style sheet is the nearest with a page. */
+async function findSite(workspace: string, target: string): Promise<Site | undefined> {
+  if (isPage(target)) return { folder: dirname(target), entry: basename(target) };
+  const isFolder = (await stat(target)).isDirectory();
+  for (let folder = isFolder ? target : dirname(target); ; folder = dirname(folder)) {
+    const pages = (await readdir(folder)).filter(isPage);
+    const entry = pages.find((name) => /^index\./i.test(name)) ?? pages[0];
+    if (entry || isFolder) return { folder, entry: entry ?? '' };
+    if (folder === workspace || folder === dirname(folder)) return undefined;
+  }
+}
+
+async function packWeb(draft: Draft, { folder: site, entry: first }: Site): Promise<Made> {
+  const { folder, notes } = draft;
   const { files, isCut } = await collectFiles(site, first, true);
-  if (!files.length) throw new Refusal('No HTML/CSS/JS files found to package');
+  const entry = first || files.find(isPage);
+  if (!entry) throw new Refusal('No HTML/CSS/JS files found to package');
   await copyInto(site, files, folder);
   notes.push(`Copied ${files.length} web file(s)`);
-  if (isCut) notes.push('The site holds more than a package takes: some files were left out');
-  const entry = first || files.find(isPage);
+  draft.isCut = isCut;
   return {
     title: basename(site),
-    artifactPath: entry ? join(folder, entry) : folder,
+    artifactPath: join(folder, entry),
     howToRun: `Open the HTML file in a browser:
-- Double-click \`${entry ?? 'index.html'}\`
+- Double-click \`${entry}\`
 - Or drag it into Chrome / Edge / Firefox
 
 No install required for a simple school website.`,

@@ -1,6 +1,7 @@
 /** The fields of a form that says what is to be run or debugged. */
 import './run.css';
 import type { ComponentChildren } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { Program } from './program-form.ts';
 import { SavedChoice } from './saved-choice.tsx';
 import type { SavedForm } from './saved-form.ts';
@@ -22,6 +23,18 @@ interface ProgramFieldsProps {
 export function ProgramFields({ of: form, runtimes, part, children, ...props }: ProgramFieldsProps) {
   const { runtime, targetPath, args } = form.now.value;
   const [nameHint, argsHint] = props.placeholders;
+  const field = useRef<HTMLInputElement>(null);
+  // All paths of a project begin alike.
+  const showEnd = () => {
+    const { current: input } = field;
+    if (input && input !== document.activeElement) input.scrollLeft = input.scrollWidth;
+  };
+  useLayoutEffect(showEnd, [targetPath]);
+  useLayoutEffect(() => {
+    const watch = new ResizeObserver(showEnd);
+    watch.observe(field.current!);
+    return () => watch.disconnect();
+  }, []);
   return (
     <div class="run-form">
       <SavedChoice of={form} label={props.label} none={props.none} ids={props.ids} placeholder={nameHint} />
@@ -41,14 +54,18 @@ export function ProgramFields({ of: form, runtimes, part, children, ...props }: 
         ))}
       </select>
       <input
+        ref={field}
         id={`${part}TargetPathInput`}
         class="run-path"
+        title={targetPath}
         aria-label="File"
         aria-describedby={`${part}Hint`}
         placeholder="/workspace/path/to/script.js"
         spellcheck={false}
         value={targetPath}
         onInput={(event) => form.edit({ targetPath: event.currentTarget.value })}
+        // The engine goes back to the beginning.
+        onBlur={() => requestAnimationFrame(showEnd)}
       />
       {children}
       <input

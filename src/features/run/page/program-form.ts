@@ -1,19 +1,112 @@
-/** What is to be run or debugged. */
+/**
+ * What is to be run or debugged: the program that was last in view, until the person types or picks another one here. What
+ * is only followed is never saved.
+ */
+import { effect, signal } from '@preact/signals';
+import { currentDocument, documents, type OpenDocument } from '../../editor/page/documents.ts';
+import { isHtmlPath } from '../../preview/page/preview.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isWithin } from '../../workspace/paths.ts';
+import type { RunTarget } from '../channels.ts';
+import { runtimeOf } from '../runtimes.ts';
 import { openSavedForm, type SavedForm } from './saved-form.ts';
 
-export interface Program {
+export interface Program extends RunTarget {
   readonly name: string;
-  readonly runtime: string;
-  readonly targetPath: string;
   /** Separated by white space. */
   readonly args: string;
 }
 
-export const openProgramForm = (prefix: string, kind: string, noTarget: string): SavedForm<Program> =>
-  openSavedForm({
+export interface ProgramForm extends SavedForm<Program> {
+  /** The file in view, whatever it is; the form follows again. */
+  takeCurrent(): boolean;
+  /** As it is to be started, and saved where it was picked. Undefined, and said, without a file. */
+  toStart(): Program | undefined;
+}
+
+interface ProgramFormOptions {
+  readonly prefix: string;
+  readonly kind: string;
+  readonly noTarget: string;
+  /** Pages are followed too. */
+  readonly takesPages?: boolean;
+}
+
+export function openProgramForm({ prefix, kind, noTarget, takesPages }: ProgramFormOptions): ProgramForm {
+  const form = openSavedForm<Program>({
     prefix,
     kind,
     most: 30,
     empty: { name: '', runtime: 'node', targetPath: '', args: '' },
     needs: ['targetPath', noTarget],
   });
+  let isPicked = false;
+  /** A start saves under the kind's own name. */
+  const hasName = () => (form.active.peek()?.name ?? kind).toLowerCase() !== kind;
+
+  const programIn = (document: OpenDocument | undefined): RunTarget | undefined => {
+    const path = document?.path ?? '';
+    if (!document || !folder.value || !isWithin(folder.value, path)) return undefined;
+    const runtime = takesPages && isHtmlPath(path) ? 'node' : runtimeOf(path, document.read());
+    return runtime ? { runtime, targetPath: path } : undefined;
+  };
+  const inView = signal<RunTarget | undefined>(undefined);
+
+  function follow(target = inView.peek()): void {
+    if (isPicked || !target) return;
+    const { args } = form.now.peek();
+    form.select();
+    form.edit({ ...target, args });
+  }
+
+  folder.subscribe(() => {
+    isPicked = hasName();
+    // Nobody has seen yet in which order they were looked at.
+    inView.value = documents.peek().map(programIn).findLast(Boolean);
+    follow();
+  });
+  effect(() => {
+    const now = programIn(currentDocument.value);
+    const last = inView.peek();
+    // Not with each key.
+    if (now && !(now.targetPath === last?.targetPath && now.runtime === last.runtime)) inView.value = now;
+  });
+  inView.subscribe(follow);
+
+  return {
+    ...form,
+    edit(change) {
+      form.edit(change);
+      const { name, targetPath } = form.now.peek();
+      // Arguments go with whatever is followed.
+      if (Object.keys(change).some((field) => field !== 'args'))
+        isPicked = `${name}${targetPath}`.trim() !== '';
+    },
+    select(id = '') {
+      form.select(id);
+      isPicked = id !== '';
+      follow();
+    },
+    save() {
+      form.save();
+      isPicked ||= form.active.peek() !== undefined;
+    },
+    remove() {
+      form.remove();
+      isPicked = hasName();
+      follow();
+    },
+    takeCurrent() {
+      const document = currentDocument.peek();
+      if (!document || document.isUntitled) return false;
+      isPicked = false;
+      follow(programIn(document) ?? { runtime: 'node', targetPath: document.path });
+      return true;
+    },
+    toStart() {
+      const { name, runtime, targetPath, args } = form.now.peek();
+      const isFollowed = !isPicked && !form.active.peek() && targetPath !== '';
+      return isFollowed ? { name, runtime, targetPath, args: args.trim() } : form.keep();
+    },
+  };
+}

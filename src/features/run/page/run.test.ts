@@ -16,6 +16,7 @@ async function open(files: Record<string, string>) {
     ...(await import('../../status/page/status.ts')),
     documents: await import('../../editor/page/documents.ts'),
     run: await import('./run.ts'),
+    packs: await import('./package.ts'),
     tasks: await import('./tasks.ts'),
     preview: await import('../../preview/page/preview.ts'),
     markdown: await import('../../markdown/page/mode.ts'),
@@ -121,6 +122,61 @@ test('F5 shows a page and runs only programs, also while something runs', async 
   expect(run.lastRunExitCode.value).toBeUndefined();
 });
 
+test('what one runs and packages is what one looks at, until one picks another', async () => {
+  const { run, packs, folder, documents, adoptFolder, statusText } = await open({
+    'a.sh': 'echo a',
+    'b.sh': 'echo b',
+    'tool.js': '',
+    'notes.md': '',
+    'site/index.html': '',
+    'site/js/app.js': '',
+  });
+  const look = (name: string) => documents.openFileByPath(join(folder, name));
+  const target = () => run.config.now.value.targetPath.slice(folder.length + 1);
+  const runsNow = async () => {
+    await run.runForm();
+    await expect.poll(() => run.badge.value.label).toBe('Exited 0');
+    return /exited/.test(run.output.text()) && run.output.text().split('\n')[1];
+  };
+  await look('a.sh');
+  expect(target()).toBe('a.sh');
+  await look('b.sh');
+  await look('notes.md');
+  expect(await runsNow()).toBe('b');
+  expect(run.config.all.value).toEqual([]);
+
+  // What a start saves by itself holds until the folder is opened again, a name for longer.
+  run.chooseTarget(join(folder, 'a.sh'));
+  await look('b.sh');
+  expect(await runsNow()).toBe('a');
+  expect(run.config.all.value).toMatchObject([{ name: 'Run config' }]);
+  const openAgain = async () => {
+    await adoptFolder('');
+    await adoptFolder(folder);
+    await look('b.sh');
+    return target();
+  };
+  expect(await openAgain()).toBe('b.sh');
+  run.chooseTarget(join(folder, 'a.sh'));
+  run.config.edit({ name: 'First' });
+  run.config.save();
+  expect(await openAgain()).toBe('a.sh');
+  await run.runCurrentFileNow();
+  await expect.poll(() => run.output.text()).toContain('\nb\n');
+  expect(target()).toBe('a.sh');
+  run.config.select();
+  expect(target()).toBe('b.sh');
+
+  await look('site/index.html');
+  await look('site/js/app.js');
+  await packs.packageForThisComputer();
+  expect(statusText.value).toMatch(/^Packaged/);
+  await look('tool.js');
+  await packs.packageForThisComputer();
+  expect(packs.output.text()).toMatch(/tool\.js\n\[error\] Package supports/);
+  expect(packs.output.text()).not.toContain('[ok]');
+});
+
 test('configurations are kept for their folder, the newest first', async () => {
   const { run, folder, documents, adoptFolder, statusText } = await open({ 'a.py': '', 'b.rs': '' });
   run.config.save();
@@ -137,11 +193,10 @@ test('configurations are kept for their folder, the newest first', async () => {
   const names = () => run.config.all.value.map(({ name, runtime, args }) => [name, runtime, args].join());
   expect(names()).toEqual(['Two,rust,1', 'Run config,python,']);
 
-  // F5 leaves what was saved for another file.
+  // F5 leaves what was picked.
   await documents.openFileByPath(join(folder, 'a.py'));
   await run.runCurrentFileNow();
-  expect(run.config.active.value).toBeUndefined();
-  expect(run.config.now.value).toMatchObject({ runtime: 'python', args: '1' });
+  expect(run.config.now.value).toMatchObject({ runtime: 'rust', args: '1' });
 
   await adoptFolder('');
   expect(names()).toEqual([]);

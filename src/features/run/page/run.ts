@@ -25,7 +25,12 @@ import { wayToShow } from './shown-files.ts';
 
 // ---- the form
 
-export const config = openProgramForm('kuv_ide_run_configs_', 'run config', 'Target path is required');
+export const config = openProgramForm({
+  prefix: 'kuv_ide_run_configs_',
+  kind: 'run config',
+  noTarget: 'Target path is required',
+  takesPages: true,
+});
 
 interface Hint {
   readonly text: string;
@@ -43,10 +48,9 @@ async function validateRunConfigInline(): Promise<void> {
   if (answer) showHint(answer);
 }
 
-function showHint({ valid: isGood = false, message }: { valid?: boolean; message?: string }): boolean {
+function showHint({ valid: isGood = false, message }: { valid?: boolean; message?: string }): void {
   const text = message || (isGood ? 'Ready to run' : 'Validation failed');
   hint.value = config.now.peek().targetPath.trim() ? { text, isGood } : NO_TARGET;
-  return isGood;
 }
 
 const target = computed(() => [config.now.value.runtime, config.now.value.targetPath].join('\n'));
@@ -61,12 +65,8 @@ export async function browse(): Promise<void> {
   else showStatus(answer.message || 'Pick cancelled');
 }
 
-export function takeCurrentFile(): void {
-  const document = currentDocument.peek();
-  if (!document || document.isUntitled) return showStatus('No active file');
-  chooseTarget(document.path);
-  showStatus('Using current file');
-}
+export const takeCurrentFile = (): void =>
+  showStatus(config.takeCurrent() ? 'Using current file' : 'No active file');
 
 // ---- running
 
@@ -106,23 +106,14 @@ const isFree = (): boolean => {
 async function isShown(path: string): Promise<boolean> {
   const show = wayToShow(path);
   if (!show) return false;
-  // It can be packaged next.
-  takeIntoForm({ targetPath: path, runtime: 'node' });
   if (await saveForProgram(folder.peek())) await show();
   return true;
 }
 
-function takeIntoForm(target: RunTarget): void {
-  const { args } = config.now.peek();
-  // What was saved for another file stays as it is when the form is saved next.
-  if (!isSamePath(config.active.peek()?.targetPath ?? '', target.targetPath)) config.select();
-  config.edit({ ...target, args });
-}
-
-/** Runs what stands in the form, and saves it. */
+/** Runs what stands in the form. */
 export async function runForm(): Promise<void> {
   if (!isFree()) return;
-  const program = config.keep();
+  const program = config.toStart();
   if (!program || (program.runtime === 'node' && (await isShown(program.targetPath)))) return;
   openRunSidebarForExecution();
   await start(program, `Running ${program.runtime}`);
@@ -145,10 +136,9 @@ export async function runCurrentFileNow(): Promise<void> {
     return showStatus(why, 5_000);
   }
   if (!isFree()) return void answerProgram(run);
-  takeIntoForm({ targetPath: path, runtime });
   openRunSidebarForExecution();
   const problem = await start(
-    { ...config.now.peek(), args: config.now.peek().args.trim() },
+    { runtime, targetPath: path, args: config.now.peek().args.trim() },
     `Running ${runtime}: ${basename(path)}`,
   );
   if (problem) {
@@ -178,26 +168,29 @@ async function start(
   const own = ++lastStart;
   isActive.value = true;
   const isSaved = await saveForProgram(folder.peek());
-  const isReady = isSaved && showHint(await desktopIDE.runValidate({ runtime, targetPath }));
-  if (!isReady) {
+  const answer = isSaved ? await desktopIDE.runValidate({ runtime, targetPath }) : undefined;
+  // F5 runs others than what the form holds.
+  if (answer && isSamePath(targetPath, config.now.peek().targetPath)) showHint(answer);
+  if (!answer?.valid) {
     isActive.value = false;
-    if (!isSaved) return undefined;
+    if (!answer) return undefined;
+    const problem = answer.message || 'Validation failed';
     badge.value = { tone: 'danger', label: 'Not ready' };
-    showStatus(hint.peek().text);
-    return hint.peek().text;
+    showStatus(problem);
+    return problem;
   }
   beginOutput({ runtime, targetPath }, args);
   badge.value = { tone: 'info', label: `Running (${runtime})` };
   answerWhenAsked(run);
-  const answer = await desktopIDE.runStart({ runtime, targetPath, args });
+  const begun = await desktopIDE.runStart({ runtime, targetPath, args });
   // It was stopped while it was compiled.
   if (!isActive.peek() || own !== lastStart) return undefined;
-  if (answer.ok) showStatus(running);
+  if (begun.ok) showStatus(running);
   else {
     isActive.value = false;
-    output.end(`[error] ${answer.message}`, 'bad');
+    output.end(`[error] ${begun.message}`, 'bad');
     badge.value = { tone: 'danger', label: 'Failed' };
-    showStatus(answer.message);
+    showStatus(begun.message);
   }
   return undefined;
 }

@@ -2,7 +2,7 @@
  * A form whose content is saved under a name for the open folder: what is run, debugged, or given to the shell as a task.
  * All its fields are texts.
  */
-import { batch, computed, type ReadonlySignal, signal, untracked } from '@preact/signals';
+import { batch, computed, type ReadonlySignal, signal } from '@preact/signals';
 import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -55,7 +55,6 @@ export function openSavedForm<F extends Named>({
   const active = computed(() => all.value.find(({ id }) => id === activeId.value));
   const now = signal(empty);
   const show = (fields: F = empty) => void (now.value = fields);
-  active.subscribe((one) => untracked(() => show(one)));
 
   /** A field that is no text counts as missing. */
   function read(fields: JsonObject, id = fields.id): Saved<F> {
@@ -80,6 +79,7 @@ export function openSavedForm<F extends Named>({
     batch(() => {
       all.value = to;
       activeId.value = shown;
+      show(active.peek());
     });
     writeForFolder(prefix, to);
   }

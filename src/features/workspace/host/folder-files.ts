@@ -43,8 +43,11 @@ const LONG_PATIENCE = 10_000;
 /** How often, in ms, a folder that has gone is looked for. */
 const LOOK_FOR_ROOT = 1000;
 
-/** Folders that programs fill by the thousand: they can be opened, but what is in them is in no list. */
+/** In a project: what was packaged of it. */
+export const PACKAGES_FOLDER = 'qav-package';
+/** Folders that programs fill by the thousand, and copies: they can be opened, but what is in them is in no list. */
 const UNLISTED = new Set([
+  PACKAGES_FOLDER,
   'node_modules',
   'bower_components',
   '__pycache__',

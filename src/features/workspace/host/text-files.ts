@@ -1,10 +1,11 @@
 /** Which files of the open folder are looked through for text: by search and replace, and for the agent. */
 import { extname } from 'node:path';
-import type { FilePaths } from './folder-files.ts';
+import { type FilePaths, PACKAGES_FOLDER } from './folder-files.ts';
 import { openFiles } from './open-files.ts';
 
 /** Folders that programs fill. */
 export const IDE_WORKSPACE_SKIP_DIRS: ReadonlySet<string> = new Set([
+  PACKAGES_FOLDER,
   'node_modules',
   'vendor',
   '.git',
