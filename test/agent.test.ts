@@ -110,7 +110,7 @@ test('from a first prompt to an undo', async () => {
   await says('Running node slow.js');
   const port = Number(new URL(platform.url).port);
   await platform.close();
-  await says('tap Retry to resend your last Agent prompt');
+  await says('Tap Retry to resend your last Agent prompt');
   platform = await startPlatform({ port });
   await button('Retry').click();
   await says('I created last.txt.');

@@ -104,6 +104,17 @@ describe('a turn', { retry: 1 }, () => {
     await says('Skipped command (declined): npm test');
   });
 
+  test('says "Updating" of a file that is there, whatever the agent calls it', async () => {
+    const step = { type: 'status', kind: 'edit', tool: 'create_file', status: 'success' };
+    const told = ['check.js', 'more.js'].map((path) => ({ ...step, path, message: `Creating ${path}` }));
+    const { refreshTree } = await import('../workspace/page/tree.ts');
+    await refreshTree();
+    platform.script(TURN, stream(...told, final('Look.')));
+    await ask('what is there?');
+    await says('Updating check.js');
+    await says('Creating more.js');
+  });
+
   test('offers the replacement that the prompt consists of when the reply has none', async () => {
     app.home.write(`${project.slice(app.home.folder.length + 1)}/sign.html`, '<h1>Closed</h1>\n');
     platform.script(TURN, stream(final('The heading should say so.')));
@@ -430,7 +441,7 @@ describe('a turn', { retry: 1 }, () => {
     await says('Reading check.js');
     await ask('create after.txt');
     await platform.close();
-    await says('tap Retry to resend your last Agent prompt');
+    await says('Tap Retry to resend your last Agent prompt');
     platform = await startPlatform({ port });
     await says('Queued prompts (1)');
     await button('Retry').click();

@@ -22,5 +22,6 @@ describe('what leaves for the agent', () => {
 it('tells the way to Agent mode once', () => {
   const reply = appendAskModeGuidanceFooter('Use a list.', 'ask');
   expect(reply).toContain('**Ask mode** — I can answer questions');
+  expect(reply).toContain('but I **do not create, edit, or delete files');
   expect(appendAskModeGuidanceFooter(reply, 'ask')).toBe(reply);
 });

@@ -9,7 +9,7 @@ export function appendAskModeGuidanceFooter(reply: string, mode: ComposerMode): 
   const saysSo = /switch to.*agent/i.test(text) && /\b(?:ask|plan|debug)\s+mode\b/i.test(text);
   if (!text || saysSo) return text;
   const { label, purpose, limitation } = getComposerModeMeta(mode);
-  const refusal = limitation || "can't edit your files";
+  const refusal = limitation.replace(/^does not/, 'do not') || "can't edit your files";
   return `${text}\n---\n\n**${label} mode** — I can ${purpose}, but I **${refusal}**.\n\nTo apply these suggestions, switch to **Agent** mode in the composer below and send your message again.`;
 }
 

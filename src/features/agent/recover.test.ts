@@ -218,7 +218,7 @@ const CASES: Record<string, Case> = {
     first: [final('It should be 2.')],
     again: [json({ message: 'Gateway timed out' }, 504)],
     has: { 'app.py': 'x = 1\n' },
-    says: 'Structured edit request failed:',
+    says: 'The agent could not be asked for the changes:',
   },
   'nothing at the address of the stream': {
     prompt: 'create hello.py',
@@ -226,8 +226,8 @@ const CASES: Record<string, Case> = {
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
     says: [
-      'Live stream unavailable on this network; switching to standard AI chat...',
-      'Changed 1 file · no commands run · Stream blocked, using standard mode',
+      'This network lets no live answers through',
+      'Changed 1 file · no commands run · answered in one piece',
     ],
   },
   'a challenge page': {
@@ -242,7 +242,7 @@ const CASES: Record<string, Case> = {
     first: [challenge],
     again: [challenge],
     has: { 'hello.py': null },
-    says: 'challenge page',
+    says: 'lets only web browsers through',
   },
 };
 
@@ -266,7 +266,7 @@ test('after Stop nothing comes of what was asked for', async () => {
   platform.script(TURN, final('Print a greeting.'));
   platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
   const folder = await play('create hello.py');
-  await app.page.getByText('requesting structured changes').waitFor();
+  await app.page.getByText('asking the agent for the changes').waitFor();
   await button('Stop agent').click();
   await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
   await app.page.getByText('Print a greeting.').waitFor();
@@ -278,7 +278,7 @@ test('after Stop the facts answer what the reply claims', async () => {
   platform.script(TURN, final('I created hello.py.'));
   platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
   await play('create hello.py');
-  await app.page.getByText('requesting structured changes').waitFor();
+  await app.page.getByText('asking the agent for the changes').waitFor();
   await button('Stop agent').click();
   await app.page.getByText('No file changes · no commands run · stopped').last().waitFor();
   await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);

@@ -19,5 +19,7 @@ test('the waits grow and stay within the table', () => {
 test('the user reads which attempt is running and what to do next', () => {
   expect(retryStatusMessage(1)).toBe('Finishing your request (attempt 2 of 3)…');
   expect(holdBannerMessage({ online: false })).toBe('Connection lost. Quorvia is holding your progress…');
+  expect(holdBannerMessage({ wasOffline: true })).toContain('You are back online');
+  expect(holdBannerMessage()).not.toContain('online');
   expect(holdBannerMessage({ reason: 'provider_busy' })).toContain('tap Retry to send it again');
 });

@@ -44,9 +44,12 @@ export type HoldReason = 'network' | 'provider_busy';
 
 export function holdBannerMessage({
   online = true,
+  wasOffline = false,
   reason = 'network',
 }: {
   online?: boolean;
+  /** The network was away since, not only the platform. */
+  wasOffline?: boolean;
   reason?: HoldReason;
 } = {}): string {
   if (reason === 'provider_busy') {
@@ -55,5 +58,6 @@ export function holdBannerMessage({
       : 'You are offline. Reconnect, then tap Retry to resend your last prompt.';
   }
   const held = 'Connection lost. Quorvia is holding your progress…';
-  return online ? `${held} You are back online — tap Retry to resend your last Agent prompt.` : held;
+  if (!online) return held;
+  return `${held} ${wasOffline ? 'You are back online — tap' : 'Tap'} Retry to resend your last Agent prompt.`;
 }

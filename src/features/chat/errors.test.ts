@@ -1,11 +1,10 @@
 import { expect, it } from 'vitest';
-import { DEFAULT_GENERIC, DEFAULT_NETWORK } from '../messages/messages.ts';
+import { DEFAULT_GENERIC, DEFAULT_NETWORK, UNEXPECTED_RESPONSE } from '../messages/messages.ts';
 import {
   CLARIFY_TARGET,
   isProviderRateLimitMessage,
   normalizeAiErrorMessage,
   PROVIDER_BUSY,
-  UNEXPECTED_RESPONSE,
 } from './errors.ts';
 
 // In the order in which the rules are tried; several rows would match a later rule too.

@@ -1,14 +1,17 @@
 /** What the user reads when a run or a request of the agent fails, whatever the backend or the network said. */
 import { isJsonObject, type JsonObject, parseJson } from '../../json.ts';
-import { DEFAULT_GENERIC, DISPLAY_NAME, sanitizeUserFacingMessage } from '../messages/messages.ts';
+import {
+  DEFAULT_GENERIC,
+  DISPLAY_NAME,
+  sanitizeUserFacingMessage,
+  UNEXPECTED_RESPONSE,
+} from '../messages/messages.ts';
 import { isProviderRateLimitMessage } from './busy.ts';
 
 export const CLARIFY_TARGET =
   "That’s an interesting request, but I'm not quite sure which file you're referring to. Could you clarify, or should I search the codebase for you?";
 /** Reads as "busy" itself, so that a failure is known for it before and after it was put into words. */
 export const PROVIDER_BUSY = 'Trying another model to finish your request…';
-export const UNEXPECTED_RESPONSE =
-  'The server returned an unexpected response. Check your connection and try again in a moment.';
 const SIGN_IN = ' Sign in to continue.';
 
 const UNCLEAR_TARGET =

@@ -6,15 +6,24 @@ export const withoutCredentials = (text: string): string =>
     .replace(/\b(https?:\/\/)[^\s/]*@/gi, '$1')
     .replace(/\b([a-z][a-z+.-]*:\/\/[^\s/:@]*):[^\s/]*@/gi, '$1@');
 
-const ADDRESS = /^(?:https?:\/\/|git@|(?:ssh|git):\/\/)/i;
+/** What no option's value looks like: `https://…`, `file://…`, `me@host:…`. */
+const ADDRESS = /^(?:[a-z][a-z\d+.-]*:\/\/|[^\s/:@]+@[^\s/:@]+:)/i;
 
-/** The address in what was pasted: it may stand in a whole clone command. */
+/** Options of `git clone` whose value is the next word; a single letter may end a word of several. */
+const WITH_VALUE =
+  /^(?:-[a-z\d]*[bcjou]|--(?:branch|bundle-uri|config|depth|filter|jobs|origin|ref-format|reference(?:-if-able)?|revision|separate-git-dir|server-option|shallow-(?:exclude|since)|template|upload-pack))$/;
+
+/** The address in what was pasted: it may stand in a whole clone command, after its options. */
 export function normalizeGitRemoteUrl(pasted: string): string {
   const text = pasted.trim();
-  const command = /^git\s+clone\s+(.*)$/is.exec(text);
-  if (!command) return /^git\s+clone$/i.test(text) ? '' : text;
-  const words = command[1]!.split(/\s+/).map((word) => word.replace(/^(["'])(.*)\1$/, '$2'));
-  return words.find((word) => ADDRESS.test(word)) ?? words[0]!;
+  const command = /^git\s+clone(?:\s+(.*))?$/is.exec(text);
+  if (!command) return text;
+  const words = ((command[1] ?? '').match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((word) =>
+    word.replace(/["']/g, ''),
+  );
+  const isArgument = (word: string, at: number) =>
+    !word.startsWith('-') && !WITH_VALUE.test(words[at - 1] ?? '');
+  return words.find((word) => ADDRESS.test(word)) ?? words.find(isArgument) ?? '';
 }
 
 export const isValidGitRemoteUrl = (url: string): boolean =>

@@ -6,9 +6,12 @@ export const USER_AGENT_PREFIX = 'Quorvia';
 export const PACKAGE_SLUG = 'quorvia';
 
 export const DEFAULT_GENERIC = `${DISPLAY_NAME} could not complete this request. Try again.`;
-export const DEFAULT_NETWORK = `You're offline or the connection dropped. ${DISPLAY_NAME} saved your prompt — tap Retry when you are back online.`;
+export const DEFAULT_NETWORK =
+  "You're offline or the connection dropped. Try again when you are back online.";
 export const DEFAULT_TIMEOUT = 'The request timed out. Check your connection and try again.';
 export const DEFAULT_SERVER = 'The service is temporarily unavailable. Try again in a moment.';
+export const UNEXPECTED_RESPONSE =
+  'The server returned an unexpected response. Check your connection and try again in a moment.';
 export const DEFAULT_CONFIG = `${DISPLAY_NAME} could not connect to your account server. Check your internet connection or sign in again.`;
 
 /** The categories in the order in which they are tried, with the words that lead to each. */
@@ -90,7 +93,7 @@ function looksTechnical(text: string): boolean {
 /** Whether a failure will likely pass by itself. Counts time-outs, unlike `isTransientNetworkErrorMessage`. */
 export function isTransientNetworkMessage(text: string): boolean {
   const category = categoryText(text);
-  return category === DEFAULT_NETWORK || category === DEFAULT_TIMEOUT || /tap retry/i.test(text);
+  return category === DEFAULT_NETWORK || category === DEFAULT_TIMEOUT;
 }
 
 function stripPrefixes(text: string): string {

@@ -85,9 +85,13 @@ test('the platform gets the files once, and again when they have changed or it n
 
 test.each<[what: string, answer: Answer, sentence: string | RegExp]>([
   ['no files', json({ success: true, summary: 'All is well.' }), 'The plan changes no file: All is well.'],
-  ['no reason', json({ success: false }), 'Composer did not return actions'],
+  ['no reason', json({ success: false }), 'The plan changes no file. Say more about what you want.'],
   ['half a JSON', { type: 'application/json', steps: [{ raw: '{"success":true,"act' }] }, /not arrive whole/],
-  ['nothing at all', { type: 'application/json', steps: [] }, 'Composer did not return actions'],
+  [
+    'nothing at all',
+    { type: 'application/json', steps: [] },
+    'The plan changes no file. Say more about what you want.',
+  ],
   ['a timeout', { ...html('<html>Gateway Time-out</html>'), status: 504 }, /timed out/],
   ['a broken line', { steps: [{ raw: '{' }, { end: 'broken' }] }, /cannot be reached|connection/],
   ['a file outside', planned([newFile('../../x.js')]), /x\.js left alone: it lies outside the folder/],

@@ -3,8 +3,10 @@ import { isJsonObject, type JsonObject, textOf } from '../../json.ts';
 import {
   DEFAULT_GENERIC,
   DEFAULT_NETWORK,
+  DEFAULT_SERVER,
   DEFAULT_TIMEOUT,
   sanitizeUserFacingMessage,
+  UNEXPECTED_RESPONSE,
 } from '../messages/messages.ts';
 
 interface FailureDetails {
@@ -93,13 +95,13 @@ const NETWORK_MESSAGES = [
   {
     fits: (text: string) => includesAny(text, REFUSED),
     local: `The local account server cannot be reached. Start it with ${START_LOCAL} (127.0.0.1, port 8000), restart it if it hangs, and try again.`,
-    remote: 'Cannot reach the account server right now. Check your connection and tap Retry.',
+    remote: 'The service cannot be reached right now. Check your connection and try again.',
   },
   {
     fits: (text: string) => includesAny(text, UNRESOLVED),
     local:
       'The local account server cannot be reached. Check that it runs at the address set as APP_URL in ide.env.',
-    remote: "No internet connection detected. When you're back online, tap Retry to continue your Agent run.",
+    remote: "No internet connection detected. Try again when you're back online.",
   },
   {
     fits: isTimeoutLikeError,
@@ -153,15 +155,17 @@ export function summarizeNonApiBody(body: string, status = 0): string {
     return 'Too many requests right now. QAV will try another model.';
   }
   if (isChallengePage(body)) {
-    return 'Server returned a Cloudflare/browser challenge page instead of the API response. This usually means the endpoint is protected against non-browser clients.';
+    return 'Something on the way to the service lets only web browsers through. Try again later or from another network.';
   }
   if (/^\s*<(!doctype|html)/i.test(body)) {
-    return 'Server returned HTML instead of JSON (likely a firewall/WAF/login/challenge page).';
+    return 'A web page came in place of an answer: your network may ask you to sign in, or a firewall stands in the way.';
   }
-  return status > 0
-    ? `Server returned a non-JSON response (HTTP ${status}).`
-    : 'Server returned a non-JSON response.';
+  return UNEXPECTED_RESPONSE;
 }
+
+/** What a failure says that came without words for the person: an empty record or a mere number helps nobody. */
+export const describeStatus = (status: number): string =>
+  status >= 500 ? DEFAULT_SERVER : `The service did not accept this request (${status}). Try again.`;
 
 /** The first complaint of an answer's `errors`, a map from a field to a text or a list of texts. */
 export function firstFieldError(errors: unknown): string {

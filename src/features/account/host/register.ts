@@ -58,7 +58,7 @@ export function registerAccount(host: AccountHost): (token: string, mark: string
       if (result.authenticated) tell({ ok: true });
       return result;
     } catch (error) {
-      throw new Refusal(wordsFor(error, 'Login failed.'), { authenticated: false });
+      throw new Refusal(wordsFor(error, 'Signing in did not work. Try again.'), { authenticated: false });
     }
   });
   bridge.handle(accountChannels.cancelLoginFlow, () => {
@@ -83,7 +83,7 @@ export function registerAccount(host: AccountHost): (token: string, mark: string
     const outcome = await signIn.takeLink(token, mark).catch(
       (error: Error): Outcome => ({
         ok: false,
-        message: wordsFor(error, 'Profile sync failed after browser login.'),
+        message: wordsFor(error, 'Signed in, but your profile could not be read.'),
       }),
     );
     if (outcome) tell(outcome);

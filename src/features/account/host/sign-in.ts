@@ -83,7 +83,7 @@ export function createSignIn(options: SignInOptions) {
 
   const failed = (error: unknown): Outcome & { ok: false } => ({
     ok: false,
-    message: wordsFor(error, 'Profile request failed'),
+    message: wordsFor(error, 'Your profile could not be read'),
   });
 
   /** Reads the profile of the account in force again; a failure leaves it as it is. */

@@ -36,7 +36,7 @@ export async function requireSignIn(reason = 'Sign in to go on.'): Promise<boole
     if (!answer.ok) showStatus(answer.message || 'Login was not completed.');
     else showStatus(answer.started ? comesLater : 'Desktop login connected successfully.');
   } catch (error) {
-    showFailure(error, 'Login flow failed.');
+    showFailure(error, 'Signing in did not work. Try again.');
   }
   return current.peek().authenticated;
 }

@@ -97,7 +97,12 @@ export function AccountCard() {
             class="primary"
             id="settingsLoginBtn"
             data-tip="Sign in from browser"
-            onClick={run('login', 'Opening browser for sign-in…', signIn, 'Login flow failed.')}
+            onClick={run(
+              'login',
+              'Opening browser for sign-in…',
+              signIn,
+              'Signing in did not work. Try again.',
+            )}
           >
             Login
           </button>

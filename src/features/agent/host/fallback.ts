@@ -11,8 +11,8 @@ import type { Line } from './lines.ts';
 
 type Services = AskServices & StreamServices;
 
-const BLOCKED = 'Live stream unavailable on this network; switching to standard AI chat...';
-const STILL_BLOCKED = 'Live stream blocked by server firewall/challenge. Using standard AI chat.';
+const BLOCKED = 'This network lets no live answers through: the answer comes in one piece.';
+const STILL_BLOCKED = 'This network still lets no live answers through: the answer comes in one piece.';
 
 /** So long, in ms, no other stream is tried: people change networks. */
 const BLOCK_LASTS = 600_000;

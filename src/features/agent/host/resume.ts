@@ -68,7 +68,7 @@ export const webSearch: Tool<WebResumeRequest & OfRun> = {
   id: 'permission_id',
   idBegins: '',
   endpoint: 'permissionResume',
-  failure: 'AI resume stream failed',
+  failure: 'The agent did not go on. Try again.',
   answer: ({ approved }) => ({ approved: Boolean(approved) }),
 };
 
@@ -79,7 +79,7 @@ export const shellCommand: Tool<ShellResumeRequest & OfRun> = {
   id: 'terminal_id',
   idBegins: 'term_',
   endpoint: 'terminalResume',
-  failure: 'AI terminal resume stream failed',
+  failure: 'The agent did not go on after the command. Try again.',
   answer: async (request, line) => ({ result: await answerShell(request, line) }),
 };
 
@@ -90,7 +90,7 @@ export const mcpTool = (mcp: Pick<McpServers, 'callTool'>): Tool<McpResumeReques
   id: 'mcp_id',
   idBegins: 'mcp_',
   endpoint: 'mcpResume',
-  failure: 'AI MCP resume stream failed',
+  failure: 'The agent did not go on after the tool. Try again.',
   answer: async (request, line) => ({ result: await answerMcp(request, line, mcp) }),
 });
 

@@ -16,7 +16,7 @@ export const serialCommand = (serial: Serial): Tool<SerialResumeRequest & OfRun>
   id: 'serial_id',
   idBegins: 'serial_',
   endpoint: 'serialResume',
-  failure: 'AI serial resume stream failed',
+  failure: 'The agent did not go on after the device. Try again.',
   answer: async (request, { window }) => ({ result: await runAgentSerialCommand(request, serial, window) }),
 });
 

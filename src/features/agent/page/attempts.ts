@@ -71,13 +71,15 @@ export function loseNetwork(run: Run, message: string, detail = ''): void {
   if (detail) logDev({ category: 'ai_network', message: detail.slice(0, 1_200) });
   holdRequest(run, 'network');
   run.end('failed');
-  showStatus('Connection lost — tap Retry when you are back online.', 8_000);
+  showStatus('Connection lost — tap Retry to send your prompt again.', 8_000);
 }
 
 const networkIsThere = signal(true);
 /** A platform on this machine is there without any network. */
 const platformIsLocal = signal(false);
 const isOnline = computed(() => networkIsThere.value || platformIsLocal.value);
+/** Since something is held. */
+const wasOffline = signal(false);
 
 const BACK_ONLINE_WAIT = 900; // ms
 const MOST_NETWORK_RETRIES = 1;
@@ -86,6 +88,7 @@ export async function watchNetwork(): Promise<void> {
   networkIsThere.value = navigator.onLine;
   window.addEventListener('offline', () => {
     networkIsThere.value = false;
+    wasOffline.value = !isOnline.peek();
     const run = currentRun.peek();
     if (run?.request && !isOnline.peek()) {
       loseNetwork(run, 'Connection lost. Quorvia is holding your progress…');
@@ -113,12 +116,17 @@ const held = signal<{ readonly run: Run; readonly reason: HoldReason } | null>(n
 export const hold: ReadonlySignal<{ readonly message: string; readonly canRetry: boolean } | null> = computed(
   () =>
     held.value && {
-      message: holdBannerMessage({ online: isOnline.value, reason: held.value.reason }),
+      message: holdBannerMessage({
+        online: isOnline.value,
+        wasOffline: wasOffline.value,
+        reason: held.value.reason,
+      }),
       canRetry: isOnline.value && !isRunning.value,
     },
 );
 
 function holdRequest(run: Run, reason: HoldReason): void {
+  wasOffline.value = !isOnline.peek();
   if (run.request) held.value = { run, reason };
 }
 

@@ -3,6 +3,10 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { isProviderRateLimitMessage, normalizeAiErrorMessage } from '../../chat/errors.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/status-log.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { workspaceFiles } from '../../workspace/page/tree.ts';
+import { isSamePath, relativePath } from '../../workspace/paths.ts';
 import {
   type AgentErrorEvent,
   type AgentStatusEvent,
@@ -76,7 +80,14 @@ function takeStatus(run: Run, event: AgentStatusEvent): void {
   if (event.kind?.trim().toLowerCase() === 'latency_fallback') {
     showLatencyNotice(event.message?.trim() || FAST_MODEL_NOTICE);
   }
-  run.addStep(event);
+  run.addStep(path && isThere(run, path) ? { ...event, existing: true } : event);
+}
+
+/** What the agent calls a new file may stand here already: then it changes it. */
+function isThere(run: Run, path: string): boolean {
+  const fullPath = resolveActionFilePath(path, folder.peek());
+  const isOwn = run.made.has(relativePath(folder.peek(), fullPath));
+  return !isOwn && workspaceFiles.peek().some((file) => isSamePath(file.fullPath, fullPath));
 }
 
 function fail(run: Run, event: AgentErrorEvent): void {

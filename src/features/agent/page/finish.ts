@@ -65,7 +65,7 @@ async function complete(
     addNotes(turn, formatAiApplyError(failure));
   });
   run.given.forget();
-  if (event.is_blocked) addNotes(turn, 'Stream blocked, using standard mode');
+  if (event.is_blocked) addNotes(turn, 'answered in one piece');
   if (breaksOff(event.response_text)) addNotes(turn, 'the reply broke off');
   run.closeLog('success');
   run.say(words);

@@ -54,14 +54,14 @@ const WAYS: readonly Way[] = [
     asks: true,
     find: ({ run, reply, lack }) =>
       lack.isAll
-        ? ask(run, reply, 'No file edits in the agent reply — requesting structured changes from the server…')
+        ? ask(run, reply, 'The reply changes no files yet: asking the agent for the changes…')
         : undefined,
   },
   {
     asks: true,
     find: ({ run, reply, lack: { files } }) =>
       files.length
-        ? ask(run, reply, `Requesting structured create_file for: ${listed(files)}…`, { files })
+        ? ask(run, reply, `Asking the agent for what is still missing: ${listed(files)}…`, { files })
         : undefined,
   },
 ];
@@ -85,7 +85,9 @@ export async function findChanges(run: Run, reply: string): Promise<Finding> {
     }
     const more = await find(search)?.catch((failure: Error) => {
       if (run.isActive)
-        run.note(`Structured edit request failed: ${failure.message}`, 'error', { kind: 'narrate' });
+        run.note(`The agent could not be asked for the changes: ${failure.message}`, 'error', {
+          kind: 'narrate',
+        });
       return null;
     });
     if (more === undefined) continue;

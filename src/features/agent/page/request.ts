@@ -39,7 +39,7 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
   const message = isWhole ? prompt : ruled();
   const history = isWhole ? [] : priorTurns(run.turn);
   const context = await contextFor(run).catch(() => {
-    run.note('Context capture failed; continuing with minimal context.');
+    run.note('Your files could not be looked at: the prompt goes without them.');
     return minimalContext(run);
   });
   if (webSearch.peek()) context.web_search_autoconfirm = true;

@@ -5,8 +5,6 @@ import type { PromptRequest } from '../../agent/protocol.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { showStatus } from '../../status/page/status.ts';
 
-const OFFLINE = 'No connection. What you asked for stays here: press Enter to try again.';
-
 export type Ask = ReturnType<typeof createAsk>;
 
 export function createAsk(title: string, text = '') {
@@ -36,8 +34,7 @@ export function createAsk(title: string, text = '') {
       if (calledOff.signal.aborted) return undefined;
       if (answer.ok) return answer.text;
       const problem = sanitizeUserFacingMessage(answer.message, { fallback: failed });
-      // Those words are for the chat, which has such a button.
-      ask.fail(title, problem.includes('tap Retry') ? OFFLINE : problem);
+      ask.fail(title, problem);
       return undefined;
     },
 

@@ -324,7 +324,7 @@ describe('a review', () => {
     [
       'has nothing to ask without changes',
       [],
-      'No structured code actions found. Ask in Agent mode or include target files.',
+      'There are no changes to apply. Ask in Agent mode, and name the files.',
       0,
     ],
   ])('%s', async (_name, actions, status, questions) => {

@@ -57,7 +57,7 @@ export async function reviewAndApply(
   }
 }
 
-export const NO_ACTIONS = 'No structured code actions found. Ask in Agent mode or include target files.';
+export const NO_ACTIONS = 'There are no changes to apply. Ask in Agent mode, and name the files.';
 
 /** How long a failure stays in the status line, in ms. */
 const FAILURE_HOLD = 8_000;

@@ -65,7 +65,7 @@ export function initMonacoEditor(): Promise<boolean> {
     (error) => {
       console.error(error);
       loading = undefined;
-      showStatus('Editor engine failed to load (editor path error). Restart IDE.');
+      showStatus('The editor could not be loaded. Close this window and open it again.');
       return false;
     },
   );

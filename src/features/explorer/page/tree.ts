@@ -44,7 +44,7 @@ async function list(folders: readonly string[]): Promise<void> {
     const answer = await desktopIDE.listFolder(path);
     if (folder.peek() !== root) return [];
     if (!answer.ok) {
-      const reason = sanitizeUserFacingMessage(answer.message, { fallback: 'Tree load failed' });
+      const reason = sanitizeUserFacingMessage(answer.message, { fallback: 'This folder cannot be listed' });
       if (path === root) treeProblem.value = `Unable to open folder tree\n${reason}`;
       // Another folder that has gone goes with its row.
       if (path === root || !answer.missing) showFailure(reason);

@@ -34,7 +34,7 @@ async function generate(field: HTMLTextAreaElement): Promise<void> {
   if (!answer.ok) return showFailure(answer.message, 'Could not generate commit message');
   const subject = cleanAiCommitMessage(answer.text);
   if (!subject) {
-    return showStatus('AI returned an invalid commit message — try Stage, then Generate again', 5000);
+    return showStatus('The AI sent no usable commit message — try Generate again', 5000);
   }
   // Somebody who has gone on writing keeps their own words.
   if (commitMessage.peek() !== written) return showStatus(`Suggested: ${subject}`, 8000);

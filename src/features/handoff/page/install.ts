@@ -42,7 +42,7 @@ function load(prompt: string): void {
   openComposer();
   showStatus(
     prompt
-      ? 'Corvel: Structured IDE Prompt loaded — review and Run.'
+      ? 'Corvel has brought a prompt: read it, then run it.'
       : 'Corvel opened QAV. Paste the copied prompt into Agent, then Run.',
   );
 }

@@ -6,6 +6,7 @@ import { json } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { loadConfig } from '../../config/host/config.ts';
+import { DEFAULT_SERVER } from '../../messages/messages.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
 import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
@@ -41,7 +42,7 @@ test('without a platform and without a folder', async () => {
   platform.script('api/ide/diagnostics', json({}, 500));
   const { checks } = await openHealth()();
   expect(checks).toMatchObject({
-    backend_api: { ok: false, message: 'HTTP 500 from diagnostics' },
+    backend_api: { ok: false, message: DEFAULT_SERVER },
     gcp_api: { ok: false, message: 'AI service is not reachable from the server.' },
     workspace_disk: { ok: false, message: 'No workspace folder open' },
   });

@@ -111,7 +111,7 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     const replacement = extractInlineReplacement(answer, { fileName, language, selected });
     if (!replacement) {
       ask.fail(
-        'Bad response — retry',
+        'No usable answer — try again',
         'The model returned a multi-file project. Cancel and try again (Ctrl+K).',
       );
       return showStatus(

@@ -60,14 +60,14 @@ async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Pro
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
   const bundle = await desktopIDE.buildComposerBundle(undefined, signal);
-  if (!bundle.ok) throw new Error(bundle.message || 'Bundle failed');
+  if (!bundle.ok) throw new Error(bundle.message || 'The files of this folder could not be read');
   const audit = createAudit();
   const text = scrubText(bundle.text, audit);
 
   step.value = 'Planning…';
   showStatus('Planning…', 0);
   const answer = await ask(message, text, signal);
-  if (!answer.ok) throw new Error(answer.message || 'Composer request failed');
+  if (!answer.ok) throw new Error(answer.message || 'The plan could not be made. Try again.');
   const reply = recordOf(answer.result);
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);
 
@@ -98,7 +98,7 @@ async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Pro
   showStatus('Composer plan ready — review hunks, then Apply all (or open Review & Apply).', READING);
 }
 
-const NO_ACTIONS = 'Composer did not return actions';
+const NO_ACTIONS = 'The plan changes no file. Say more about what you want.';
 
 /**
  * The platform keeps the bundle, and hears its id alone until a file has changed. An id that it refuses, for whatever

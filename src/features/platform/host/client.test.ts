@@ -5,9 +5,10 @@ import { type Platform, startPlatform } from '../../../../dev/platform/platform.
 import { loadConfig } from '../../config/host/config.ts';
 import {
   DEFAULT_CONFIG,
-  DEFAULT_GENERIC,
   DEFAULT_NETWORK,
+  DEFAULT_SERVER,
   DEFAULT_TIMEOUT,
+  UNEXPECTED_RESPONSE,
 } from '../../messages/messages.ts';
 import { type BackendRequestError, buildAiStreamErrorEvent, describeNetworkError } from '../failures.ts';
 import { createPlatformClient, type PlatformClient } from './client.ts';
@@ -65,11 +66,16 @@ test('a header that HTTP cannot carry is left out', () => {
 });
 
 test.each<[string, Answer, Partial<BackendRequestError>]>([
-  ['an empty error', text('', 502), { message: DEFAULT_GENERIC, status: 502 }],
+  ['an empty error', text('', 502), { message: DEFAULT_SERVER, status: 502 }],
+  ['an empty record', json({}, 500), { message: DEFAULT_SERVER, status: 500 }],
   ['a login', json({ message: 'Sign in.', requires_login: true }, 401), { message: 'Sign in.', status: 401 }],
   ['field errors', json({ errors: { message: ['Too long.'] } }, 422), { message: 'Too long.' }],
-  ['a page', text('<!DOCTYPE html>', 200, 'text/html'), { message: expect.stringContaining('HTML') }],
-  ['plain text', text('hi'), { message: 'The server returned an unexpected response. Try again.' }],
+  [
+    'a page',
+    text('<!DOCTYPE html>', 200, 'text/html'),
+    { message: expect.stringMatching(/^A web page came/) },
+  ],
+  ['plain text', text('hi'), { message: UNEXPECTED_RESPONSE }],
   ['a broken end', stream({ end: 'broken' }), { message: expect.stringContaining('broke off') }],
   ['no answer in time', { delay: 4_000, steps: [] }, { message: DEFAULT_TIMEOUT, status: 0 }],
 ])('a stream fails once with %s', async (_, answer, failure) => {
@@ -111,8 +117,9 @@ test.each<[string, Answer, unknown]>([
   ['what a busy model says', json({ message: 'Slow down' }, 429), 'Slow down'],
   ['a busy server', text('', 429), 'Too many requests right now. QAV will try another model.'],
   ['the start of a long text', text('x'.repeat(700), 500), 'x'.repeat(500)],
-  ['an empty body', text('', 500), 'Request failed: 500'],
-  ['a page in place of JSON', text(' <!DOCTYPE html>'), expect.stringContaining('HTML instead of JSON')],
+  ['an empty body', text('', 500), DEFAULT_SERVER],
+  ['an empty record', json({}, 403), 'The service did not accept this request (403). Try again.'],
+  ['a page in place of JSON', text(' <!DOCTYPE html>'), expect.stringMatching(/^A web page came/)],
 ])('a post fails with %s', async (_, answer, message) => {
   platform.script('sorvik/ai-chat', answer);
   await expect(client.postJson(`${platform.url}/sorvik/ai-chat`)).rejects.toMatchObject({ message });
@@ -144,7 +151,7 @@ test.each([
 });
 
 test.each([
-  ['connect ECONNREFUSED', 'https://a.example', /^Cannot reach the account server/, true],
+  ['connect ECONNREFUSED', 'https://a.example', /^The service cannot be reached/, true],
   ['connect ECONNREFUSED', 'http://LOCALHOST:8000', /local account server cannot be reached/, true],
   ['getaddrinfo ENOTFOUND', 'https://a.example', /^No internet connection/, true],
   ['socket hang up', 'https://a.example', DEFAULT_NETWORK, true],

@@ -6,12 +6,14 @@ import {
   DEFAULT_CONFIG,
   DEFAULT_SERVER,
   DEFAULT_TIMEOUT,
+  UNEXPECTED_RESPONSE,
   USER_AGENT_PREFIX,
 } from '../../messages/messages.ts';
 import {
   BackendRequestError,
   causeText,
   describeNetworkError,
+  describeStatus,
   firstFieldError,
   isProbablyHtml,
   summarizeNonApiBody,
@@ -81,10 +83,10 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       // A page comes from what stands between, like a proxy or the sign-in of a wireless network.
       if (!object && isProbablyHtml(body)) throw new BackendRequestError(DEFAULT_SERVER, { status });
       if (status >= 400) {
-        const said = textOf(object?.message) || textOf(object?.error) || body.slice(0, 500);
-        throw new BackendRequestError(said || `Request failed: ${status}`, { status });
+        const said = textOf(object?.message) || textOf(object?.error) || (!object && body.slice(0, 500));
+        throw new BackendRequestError(said || describeStatus(status), { status });
       }
-      if (!object) throw new BackendRequestError(`Invalid JSON response (HTTP ${status})`);
+      if (!object) throw new BackendRequestError(UNEXPECTED_RESPONSE);
       return object;
     },
 
@@ -93,8 +95,8 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       const { status, json } = await exchange(url, { headers: jsonHeaders() }, timeoutMs, () => {
         return `Diagnostics request timed out after ${timeoutMs}ms (${url}). Same host as APP_URL — if manifest checks also time out, the server is slow or unreachable from this network.`;
       }).catch(shapeNetworkError(url));
-      if (status >= 400) throw new BackendRequestError(`HTTP ${status} from diagnostics`, { status });
-      if (json === undefined) throw new BackendRequestError('Diagnostics response was not JSON');
+      if (status >= 400) throw new BackendRequestError(describeStatus(status), { status });
+      if (json === undefined) throw new BackendRequestError(UNEXPECTED_RESPONSE);
       return json;
     },
 
@@ -108,13 +110,16 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       if (status < 400 && json !== undefined) return json;
 
       const summary = isProbablyHtml(body) || status === 429 ? summarizeNonApiBody(body, status) : '';
-      if (status < 400) throw new BackendRequestError(summary || `Invalid JSON response (HTTP ${status})`);
+      if (status < 400) throw new BackendRequestError(summary || UNEXPECTED_RESPONSE);
       const object = isJsonObject(json) ? json : null;
       const said = firstFieldError(object?.errors) || textOf(object?.message) || textOf(object?.error);
-      throw new BackendRequestError(said || summary || body.slice(0, 500) || `Request failed: ${status}`, {
-        status,
-        payload: object,
-      });
+      throw new BackendRequestError(
+        said || summary || (!object && body.slice(0, 500)) || describeStatus(status),
+        {
+          status,
+          payload: object,
+        },
+      );
     },
 
     /**

@@ -7,13 +7,14 @@
 import { type IncomingMessage, request as requestHttp } from 'node:http';
 import { request as requestHttps } from 'node:https';
 import { isJsonObject, type JsonObject, parseJson, textOf } from '../../../json.ts';
-import { DEFAULT_SERVER, DEFAULT_TIMEOUT, sanitizeUserFacingMessage } from '../../messages/messages.ts';
+import { DEFAULT_TIMEOUT, sanitizeUserFacingMessage, UNEXPECTED_RESPONSE } from '../../messages/messages.ts';
 import { createEventReader } from '../event-stream.ts';
 import {
   BackendRequestError,
   blocksStreams,
   causeText,
   describeNetworkError,
+  describeStatus,
   firstFieldError,
   isProbablyHtml,
   summarizeNonApiBody,
@@ -94,9 +95,7 @@ function reasonToRefuse(response: IncomingMessage): ((body: string) => BackendRe
     new BackendRequestError(
       type.includes('text/html') || isProbablyHtml(body)
         ? summarizeNonApiBody(body, status)
-        : sanitizeUserFacingMessage('The server returned an unexpected response. Try again.', {
-            fallback: DEFAULT_SERVER,
-          }),
+        : UNEXPECTED_RESPONSE,
       { isBlocked: blocksStreams(body, status) },
     );
 }
@@ -111,7 +110,7 @@ function describeErrorAnswer(body: string, status: number): BackendRequestError 
   }
   const payload = parseObject(body);
   const said = isJsonObject(payload?.errors) ? firstFieldError(payload.errors) : textOf(payload?.message);
-  const text = said || textOf(payload?.error) || body.slice(0, 800) || `SSE request failed: ${status}`;
+  const text = said || textOf(payload?.error) || (!payload && body.slice(0, 800)) || describeStatus(status);
   return new BackendRequestError(sanitizeUserFacingMessage(text), { status, payload, isBlocked });
 }
 

@@ -9,7 +9,7 @@ test('tells the problems of files on disk, and runs nothing of theirs', async ()
   const host = await openHost({
     files: {
       'bin/php':
-        '#!/bin/sh\necho "PHP Parse error:  syntax error, unexpected end of file in $2 on line 3" >&2\nexit 255\n',
+        '#!/bin/sh\ncase "$2" in *gone.php) rm "$2";; esac\necho "PHP Parse error:  syntax error, unexpected end of file in $2 on line 3" >&2\nexit 255\n',
       'w/größe/[...slug].js': BAD_SCRIPT,
       'w/page.js': 'export const page = <b>bold</b>;\n',
       'w/broken-module.js': 'import a from "a";\nexport const b = a(;\n',
@@ -18,6 +18,7 @@ test('tells the problems of files on disk, and runs nothing of theirs', async ()
       // the name of a module that the check itself loads
       'w/traceback.py': 'open(__file__ + ".ran", "w")\n',
       'w/page.php': '<?php\n',
+      'w/gone.php': 'deleted while it is looked at',
       'w/data/list.json': '{\n  "a": 1\n  "b": 2\n}',
       'w/tsconfig.json': '{\n  // why\n  "a": 1,\n}',
       'w/notes.txt': '{',
@@ -43,7 +44,16 @@ test('tells the problems of files on disk, and runs nothing of theirs', async ()
     'page.php',
     'data/list.json',
   ];
-  const others = ['tsconfig.json', 'notes.txt', '../outside.json', 'missing.py', '/tool.py', '', 'größe'];
+  const others = [
+    'gone.php',
+    'tsconfig.json',
+    'notes.txt',
+    '../outside.json',
+    'missing.py',
+    '/tool.py',
+    '',
+    'größe',
+  ];
   const { diagnostics = [] } = await desktopIDE.lintFiles({ paths: [...paths, ...others] });
   expect(diagnostics.map((each) => [each.path, each.line, each.source, each.message])).toEqual([
     ['größe/[...slug].js', 2, 'node --check', "SyntaxError: Unexpected token ';'"],

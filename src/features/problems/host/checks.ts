@@ -92,13 +92,15 @@ const FOR_OTHER_TOOLS = /Unexpected token ('<'|'?export)|outside a module|top le
 const AS_MODULE: Command = ['node', '--check', '--input-type=module', '-'];
 const IS_MODULE = /^(?:import\b(?!\s*\()|export\b)/m;
 
+const isFile = async (path: string) => (await stat(path).catch(() => undefined))?.isFile() ?? false;
+
 async function lintFileOnDisk(
   absPath: string,
   relPath: string,
   signal: AbortSignal,
 ): Promise<LintDiagnostic[]> {
   const extension = extname(relPath).toLowerCase();
-  if (!(await stat(absPath).catch(() => undefined))?.isFile()) return [];
+  if (!(await isFile(absPath))) return [];
   if (extension === '.json') return lintJson(absPath, relPath);
   const script = extension === '.js' ? await readFile(absPath, 'utf8').catch(() => '') : '';
   const module = IS_MODULE.test(script) ? script : '';
@@ -115,7 +117,8 @@ async function lintFileOnDisk(
     const output = `${stdout}\n${stderr}`.replaceAll(module ? '[stdin]' : absPath, relPath);
     const problem = summarizeLintParseError(output, relPath);
     if (problem && FOR_OTHER_TOOLS.test(problem.message)) return [];
-    if (problem) return [{ ...problem, source: command.join(' ') }];
+    // A file that was deleted meanwhile is not broken.
+    if (problem) return (await isFile(absPath)) ? [{ ...problem, source: command.join(' ') }] : [];
   }
   return [];
 }

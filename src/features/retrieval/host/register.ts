@@ -64,6 +64,6 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
       const { paths } = await collectFilesForSearch(workspace);
       return work('bundleProject', workspace, paths, config.composerBundleMaxChars);
     },
-    'Bundle build failed',
+    'The files of this folder could not be read',
   );
 }

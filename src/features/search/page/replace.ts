@@ -41,6 +41,9 @@ export const canApply = computed(
 );
 export const canUndoReplace = computed(() => lastPoint.value !== undefined);
 
+/** The search itself finds more than this. */
+const EXACTLY = 'Capital and small letters must match.';
+
 /** How long a message with reasons stays, in ms. */
 const LONG = 8_000;
 
@@ -63,9 +66,9 @@ export async function previewReplace(): Promise<void> {
   showResults({
     query,
     replaceWith,
-    note: 'No matches found for replace preview.',
+    note: `No matches found for replace preview. ${EXACTLY}`,
     ...(files.length && {
-      summary: `Preview: ${totalMatches} replacements across ${totalFiles} files`,
+      summary: `Preview: ${totalMatches} replacements across ${totalFiles} files. ${EXACTLY}`,
     }),
     files: files.map(({ filePath, matches, snippets }) => ({
       path: filePath,

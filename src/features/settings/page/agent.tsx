@@ -15,7 +15,7 @@ export function AgentPane() {
       />
       <Switch
         id="aiAutoApplyInferredEditsCheckbox"
-        label="Auto-apply simple inferred edits when the model omits structured actions"
+        label="Apply simple edits also when the agent only describes them"
         checked={aiAutoApplyInferredEdits}
         onChange={(isOn) => changeSettings({ aiAutoApplyInferredEdits: isOn })}
       />

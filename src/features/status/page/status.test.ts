@@ -6,10 +6,10 @@ const { diagnostics, showFailure, report } = await host.openWindow(() => import(
 
 test('what has failed is listed by its name, with the reason, the newest first', () => {
   showFailure('The disk is full.', 'Save failed');
-  showFailure(undefined, 'Login flow failed.');
+  showFailure(undefined, 'Signing in did not work. Try again.');
   report({ ok: false, message: 'Selection cancelled' }, { failed: 'Open failed' });
   expect(diagnostics.peek().map(({ message }) => message)).toEqual([
-    'Login flow failed.',
+    'Signing in did not work. Try again.',
     'Save failed: The disk is full.',
   ]);
   for (let more = 0; more < 100; more++) showFailure('again');

@@ -3,7 +3,7 @@ import { isJsonObject, parseJson, textOf } from '../../../json.ts';
 import type { RelayRequest } from '../../agent/streams.ts';
 import { DEFAULT_NETWORK } from '../../messages/messages.ts';
 import { createEventReader } from '../../platform/event-stream.ts';
-import { BackendRequestError } from '../../platform/failures.ts';
+import { BackendRequestError, describeStatus } from '../../platform/failures.ts';
 
 declare global {
   interface Window {
@@ -42,8 +42,8 @@ function failureOf(response: Response, text: string): BackendRequestError {
   const said = parseJson(text);
   const payload = isJsonObject(said) ? said : null;
   const message = textOf(payload?.message) || textOf(payload?.error) || (payload ? '' : text.slice(0, 500));
-  const { status, statusText } = response;
-  return new BackendRequestError(message || statusText || `HTTP ${status}`, { status, payload });
+  const { status } = response;
+  return new BackendRequestError(message || describeStatus(status), { status, payload });
 }
 
 /** A browser says of a request only that it failed, never why. */

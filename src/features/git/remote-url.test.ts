@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { normalizeGitRemoteUrl } from './remote-url.ts';
+
+test.each([
+  [' https://example.org/a.git ', 'https://example.org/a.git'],
+  ['../old work', '../old work'],
+  ['git clone', ''],
+  ['git clone --depth 1 https://example.org/a.git b', 'https://example.org/a.git'],
+  ['git clone -b dev ../shop', '../shop'],
+  ['git clone --single-branch -qb feature/a -- "/home/ada/old work" new', '/home/ada/old work'],
+  ['git clone --branch=dev file:///srv/shop.git', 'file:///srv/shop.git'],
+  ['git clone -b dev me@host:shop.git', 'me@host:shop.git'],
+  ['git clone --newest-option dev git@host:shop.git', 'git@host:shop.git'],
+])('of %j the address is %j', (pasted, address) => expect(normalizeGitRemoteUrl(pasted)).toBe(address));
