@@ -31,7 +31,7 @@ test('the page on the wall follows the worst camera, says when the gateway has g
       return route.fulfill({ body: file, contentType: `text/${kind === 'js' ? 'javascript' : kind}` });
     }
     if (!status) return route.abort();
-    return route.fulfill({ json: path === '/api/cameras' ? status : { result: {}, kpi: {} } });
+    return route.fulfill({ json: path === '/api/cameras' ? status : { result: {}, kpi: { metrics: {} } } });
   });
   /** What stands at its top, once it does after some more looks. */
   const says = (text: string, lookMs = 2_000) =>
@@ -62,6 +62,7 @@ test('the page on the wall follows the worst camera, says when the gateway has g
   await says('Compliant | All 2 cameras');
   expect(await isGreen()).toBe(true);
   expect(await page.locator('#plantTime').innerText()).toBe('2031-01-01 12:00:00');
+  await page.locator('.tile').first().waitFor();
 
   status = { safety: 'unknown', cameras: [fine[0], broken] };
   await says('Unknown | Press: timeout, last seen 15 min ago');
@@ -81,6 +82,7 @@ test('the page on the wall follows the worst camera, says when the gateway has g
   // Nobody has seen it end.
   const silence = 'The gateway has not answered for … min. Is it running?';
   await says(`Hazard | Gate: Gate says <b>hazard</b>. ${silence}`, 60_000);
+  expect(await page.locator('#kpiSection').isVisible()).toBe(false);
   status = { safety: 'compliant', cameras: fine };
   await says('Compliant | All 2 cameras');
   status = { nonsense: true };

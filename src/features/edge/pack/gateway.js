@@ -72,10 +72,10 @@ function cameraRow(camera) {
 let latestShown;
 
 async function showLatest(latestAt) {
+  showKpi((await askGateway('/api/kpi')).kpi);
   if (latestAt === latestShown) return;
-  const [{ result }, { kpi }] = await Promise.all([askGateway('/api/result'), askGateway('/api/kpi')]);
+  const { result } = await askGateway('/api/result');
   showResult(result);
-  showKpi(kpi);
   const from = [result.camera_name, latestAt || 'before the last start'];
   element('latestFrom').textContent = from.filter(Boolean).join(' · ');
   // The picture is that of the first inspection, and how safe it is each camera says above.
@@ -99,6 +99,8 @@ function showSilence({ state, why, at }) {
   else showPlant('unknown', 'No answer', silence);
   element('cameraList').replaceChildren();
   element('plantTime').textContent = '';
+  // Its figures are no longer true; those of an exported file are what they were.
+  if (at !== undefined) showKpi(undefined);
 }
 
 async function look() {
@@ -117,8 +119,8 @@ async function look() {
     );
     element('plantTime').textContent = time;
     known = { state, why, at: performance.now() };
-    // What fails here is tried again with the next look.
-    await showLatest(latestAt).catch(() => {});
+    // The next look does not wait for it, and tries again what fails.
+    showLatest(latestAt).catch(() => {});
   } catch {
     showSilence(known);
   }

@@ -46,6 +46,11 @@ export function Scene() {
     // A watch brings news all the time.
     if (isNews && !isWatching.peek()) pictures.current!.scrollIntoView({ block: 'nearest' });
   }, [frames.value, stream, isNews]);
+  // The first result of a watch pushes the camera's view down.
+  const isFound = found !== null;
+  useEffect(() => {
+    if (isFound && isWatching.value) pictures.current!.scrollIntoView({ block: 'nearest' });
+  }, [isFound, isWatching.value]);
   return (
     <section
       class="inspection-scene"

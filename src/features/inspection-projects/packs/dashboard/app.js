@@ -116,7 +116,8 @@ const KPI_TILES = {
 };
 
 function showKpi(kpi) {
-  if (!kpi?.metrics) return element('kpiSection').classList.add('hidden');
+  element('kpiSection').classList.toggle('hidden', !kpi?.metrics);
+  if (!kpi?.metrics) return;
   const tiles = Object.entries(KPI_TILES).map(([label, field]) => {
     const tile = make('div', '', 'tile');
     tile.append(make('span', label), make('b', textOf(kpi.metrics[field] ?? 0)));
