@@ -75,11 +75,12 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   });
 
   const left = changes.flatMap(({ place }, at) => (decisions[at]!.outcome === 'written' ? place! : []));
-  // A named file that changes beside others may be ruled out in words that nobody foresaw.
-  const isNamedIn = (part: Part) => (place: string) => names(part, place, project);
+  // What the prompt speaks of and changes beside other things may be ruled out in words that nobody foresaw.
+  const [parts, fits] = about.length ? [about, names] : [wish.parts, speaksOf];
+  const isMeantIn = (part: Part) => (place: string) => fits(part, place, project);
   const isClear =
-    about.some((part) => left.every(isNamedIn(part))) ||
-    !about.some((part) => left.some((place) => !isNew(place) && isNamedIn(part)(place)));
+    parts.some((part) => left.every(isMeantIn(part))) ||
+    !parts.some((part) => left.some((place) => !isNew(place) && isMeantIn(part)(place)));
   const isFree = gate.mode === 'agent' && !wish.isInDoubt && isClear && (autoApply || left.every(isNew));
   const isWritten = isFree && decisions.every(({ outcome, why }) => outcome !== 'written' || !why);
   return decisions.map((decision) =>
@@ -139,9 +140,11 @@ function means(typed: string, place: string, { exists }: Project): boolean {
 const names = ({ files }: Part, place: string, project: Project): boolean =>
   files.some((file) => means(file, place, project));
 
-/** What people call a file: "the header" is "header.css". */
+/** What people call a file: "the header" is "header.css", "OrderService" and "the orders" are "OrderService.java". */
 const wordsFor = (place: string): string[] =>
-  wordsIn(plain(place.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ').replace(/\bindex\.\w+$/, '$& homepage')));
+  wordsIn(
+    plain(`${place} ${place.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ')}`.replace(/\bindex\.\w+$/, 'homepage')),
+  );
 
 const speaksOf = (part: Part, place: string, project: Project): boolean =>
   names(part, place, project) || wordsFor(place).some((word) => part.words.has(word));
