@@ -23,7 +23,7 @@ Two things, in [[file:src/a.ts]] and  \`b  c\`:
 
 | Name   | Size |
 |:-------|---:|
-| \`a|b\` | **1** |
+| \`a|b\` [c](d) | **1** |
 | one of the longer names, which needs more than one line | 20 |
 
 > Quoted, see [the page](https://example.com/a_b)
@@ -155,4 +155,13 @@ it('moves nothing that stands while more of it arrives', async () => {
     }
   }
   expect(tops.size).toBe(8);
+  await page.evaluate((text) => {
+    column.latestTurn.peek()!.raw.value = text;
+    column.latestTurn.peek()!.isLive.value = false;
+    column.addTurn('the same at once', text);
+  }, reply);
+  const drawn = page.locator('.reply-blocks');
+  await expect.poll(() => drawn.count()).toBe(2);
+  const [piecewise, atOnce] = await drawn.evaluateAll((replies) => replies.map(({ innerHTML }) => innerHTML));
+  expect(piecewise).toBe(atOnce);
 });

@@ -24,6 +24,7 @@ const point = (sign: string, depth: number, ...children: unknown[]) =>
   line('point', { sign, ...(depth && { depth }) }, ...children);
 const code = (...children: unknown[]) => ({ kind: 'code', children });
 const sign = (text: string) => ({ kind: 'sign', text });
+const bar = (text: string) => ({ kind: 'line', text });
 
 describe('the markup of a reply', () => {
   it.each<[name: string, text: string, blocks: unknown[]]>([
@@ -87,12 +88,12 @@ describe('the markup of a reply', () => {
             {
               isRule: false,
               cells: [
-                [sign('| '), 'a '],
-                [sign('| '), code('b|c'), ' ', sign('|')],
+                [bar('| '), 'a '],
+                [bar('| '), code('b|c'), ' ', bar('|')],
               ],
             },
-            { isRule: true, cells: [[sign('|---')], [sign('|--:|')]] },
-            { isRule: false, cells: [[sign('| '), 'd']] },
+            { isRule: true, cells: [[bar('|---')], [bar('|--:|')]] },
+            { isRule: false, cells: [[bar('| '), 'd']] },
           ],
         },
       ],

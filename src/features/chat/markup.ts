@@ -19,6 +19,8 @@ export type Inline =
   | { readonly kind: 'code' | 'bold'; readonly children: readonly Inline[] }
   /** Characters that only say what others are. */
   | { readonly kind: 'sign'; readonly text: string }
+  /** Bars and dashes, which are drawn as what they stand for. */
+  | { readonly kind: 'line'; readonly text: string }
   /** A file that can be opened. */
   | { readonly kind: 'file'; readonly path: string; readonly length: number }
   | { readonly kind: 'hidden'; readonly length: number };
@@ -423,20 +425,20 @@ function tableOf({ text, at }: Lines, marks: Marks): Table {
     if (isRule && !aligns.length) aligns = cells.map(alignOf);
     const from = next + marks.lengthOf(blanks);
     next += marks.lengthOf(line);
-    const read = (cell: string): Inline[] => (isRule ? [signOf(cell)] : readCell(cell, marks));
+    const read = (cell: string): Inline[] => (isRule ? [drawn(cell)] : readCell(cell, marks));
     return { at: from, isRule, cells: cells.map(read) };
   });
   return { kind: 'table', rows, aligns };
 }
 
-const signOf = (text: string): Inline => ({ kind: 'sign', text });
+const drawn = (text: string): Inline => ({ kind: 'line', text });
 
 function readCell(cell: string, marks: Marks): Inline[] {
   const bar = /^\|?[^\S\n]*/.exec(cell)![0];
   const said = cell.slice(bar.length);
   const isLast = /(?<!\\)\|$/.test(said);
   const words = readInline(isLast ? said.slice(0, -1) : said, marks);
-  return [signOf(bar), ...words, ...(isLast ? [signOf('|')] : [])];
+  return [drawn(bar), ...words, ...(isLast ? [drawn('|')] : [])];
 }
 
 function alignOf(rule: string): Align {

@@ -2,8 +2,8 @@
 import './reply.css';
 import { useComputed, useSignal } from '@preact/signals';
 import { ChevronRight, FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
-import { type ComponentChildren, createContext } from 'preact';
-import { useContext, useLayoutEffect } from 'preact/hooks';
+import { type ComponentChildren, createContext, type VNode } from 'preact';
+import { useContext, useLayoutEffect, useRef } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { Plain } from '../../../ui/whole-text.tsx';
 import { running } from '../../composer/page/composer.ts';
@@ -41,7 +41,8 @@ export function Reply({ turn }: { turn: Turn }) {
     parseReply(reading.value.reply, turn.isLive.value ? reading.value.lines : []),
   );
   const { blocks, statuses, fixes } = tree.value;
-  const { lines, printed } = reading.value;
+  const { reply, lines, printed } = reading.value;
+  const views = useViews({ blocks, reply, told: lines.join('\n') });
   const isLive = turn.isLive.value;
   const hasText = blocks.length + statuses.length + fixes.length > 0;
   const isWaiting = isLive && !hasText;
@@ -63,16 +64,8 @@ export function Reply({ turn }: { turn: Turn }) {
       {hasText && (
         <div class="reply-text">
           <Narrative statuses={statuses} fixes={fixes} isLive={isLive} />
-          <div
-            class="reply-blocks"
-            data-long={blocks.length > LONG || undefined}
-            ref={showsReply(reading.value.reply)}
-          >
-            <Shown.Provider value={turn}>
-              {blocks.map((block, at) => (
-                <BlockView key={at} block={block} />
-              ))}
-            </Shown.Provider>
+          <div class="reply-blocks" data-long={blocks.length > LONG || undefined} ref={showsReply(reply)}>
+            <Shown.Provider value={turn}>{views}</Shown.Provider>
           </div>
         </div>
       )}
@@ -92,7 +85,9 @@ export function Reply({ turn }: { turn: Turn }) {
             <button
               key={label}
               type="button"
-              class={!isAside && at === turn.offers.value.length - 1 ? 'primary' : ''}
+              class={
+                !isAside && at === turn.offers.value.length - 1 && latestTurn.value === turn ? 'primary' : ''
+              }
               onClick={run}
             >
               {label}
@@ -316,6 +311,12 @@ function inline(node: Inline, at: number): ComponentChildren {
       return <strong key={at}>{children(node.children)}</strong>;
     case 'sign':
       return <i key={at}>{node.text}</i>;
+    case 'line':
+      return (
+        <i key={at} class="reply-line">
+          {node.text}
+        </i>
+      );
     case 'file':
       return (
         <span key={at} dir="ltr" data-length={node.length}>
@@ -332,6 +333,37 @@ const pathWise = (code: string): ComponentChildren =>
   code.length < 30
     ? code
     : code.split(/(?<=[\\/])/).flatMap((part, at) => (at ? [<wbr key={at} />, part] : part));
+
+interface Drawn extends Pick<ReplyTree, 'blocks'> {
+  readonly reply: string;
+  /** What stands above it, and is left out of it. */
+  readonly told: string;
+}
+
+/** A view of each block. One that reads as before keeps its view: only the end of a growing reply is drawn anew. */
+function useViews(now: Drawn): readonly VNode[] {
+  const last = useRef<Drawn & { readonly views: readonly VNode[] }>(undefined);
+  const before = last.current;
+  const isKept = (at: number) => {
+    const [block, old] = [now.blocks[at]!, before?.blocks[at]];
+    return (
+      before?.told === now.told &&
+      block.kind === old?.kind &&
+      block.at === old.at &&
+      block.depth === old.depth &&
+      block.isClose === old.isClose &&
+      sourceOf(now, at) === sourceOf(before, at)
+    );
+  };
+  const views = now.blocks.map((block, at) =>
+    isKept(at) ? before!.views[at]! : <BlockView key={at} block={block} />,
+  );
+  last.current = { ...now, views };
+  return views;
+}
+
+const sourceOf = ({ reply, blocks }: Drawn, at: number): string =>
+  reply.slice(blocks[at]!.at, blocks[at + 1]?.at);
 
 function BlockView({ block }: { block: Block }) {
   const { at, depth } = block;
@@ -361,8 +393,13 @@ function LineView({ line, place }: Placed & { line: Line }) {
   const { kind, quote, sign } = line;
   const Tag = kind === 'heading' ? 'h4' : 'p';
   return (
-    <Tag {...place} dir="auto" data-kind={kind} data-quote={quote ? '' : undefined}>
-      {quote && <i class="quote-sign">{quote}</i>}
+    <Tag
+      {...place}
+      dir="auto"
+      data-kind={kind === 'paragraph' ? undefined : kind}
+      data-quote={quote ? '' : undefined}
+    >
+      {quote && <i class="reply-line">{quote}</i>}
       {sign && <i>{sign}</i>}
       {children(line.children)}
     </Tag>
