@@ -1,45 +1,62 @@
 /**
- * A short list in page storage, the newest entry first, that all windows share: each change begins from what stands
- * there now.
+ * What page storage holds and all windows share: each change begins from what stands there now. Most of it is short lists,
+ * the newest entry first.
  */
-import { type ReadonlySignal, signal } from '@preact/signals';
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { readStored, readText, writeText } from './storage.ts';
 
-export interface StoredList<T> {
-  readonly entries: ReadonlySignal<readonly T[]>;
+export interface Shared<T> {
+  readonly now: ReadonlySignal<T>;
   /** False when storage has not taken it: it then lasts until the window closes. */
-  change(next: (now: readonly T[]) => readonly T[]): boolean;
+  change(next: (now: T) => T): boolean;
 }
 
-export function openStoredList<T>(key: string, isEntry: (value: unknown) => value is T): StoredList<T> {
-  const entries = signal(read());
-  let isKept = true;
+/** `keyOf` and `read` may follow signals: what belongs to the open folder, for example. */
+export function openShared<T>(keyOf: () => string, read: () => T): Shared<T> {
+  const changes = signal(0);
+  /** By key. */
+  const untaken = new Map<string, T>();
+  const now = (): T => untaken.get(keyOf()) ?? read();
 
-  function read(): readonly T[] {
-    const stored = readStored(key);
-    return Array.isArray(stored) ? stored.filter(isEntry) : [];
-  }
-
-  addEventListener('storage', (event) => {
-    if (event.key === key && isKept) entries.value = read();
+  addEventListener('storage', ({ key }) => {
+    if (key === keyOf()) changes.value++;
   });
 
   return {
-    entries,
+    now: computed(() => {
+      void changes.value;
+      return now();
+    }),
     change(next) {
-      entries.value = next(isKept ? read() : entries.peek());
-      const text = JSON.stringify(entries.peek());
+      const key = keyOf();
+      const value = next(now());
+      const text = JSON.stringify(value);
       writeText(key, text);
-      isKept = readText(key) === text;
+      const isKept = readText(key) === text;
+      if (isKept) untaken.delete(key);
+      else untaken.set(key, value);
+      changes.value++;
       return isKept;
     },
   };
 }
 
+export const openStoredList = <T>(
+  key: string,
+  isEntry: (value: unknown) => value is T,
+): Shared<readonly T[]> =>
+  openShared(
+    () => key,
+    () => {
+      const stored = readStored(key);
+      return Array.isArray(stored) ? stored.filter(isEntry) : [];
+    },
+  );
+
 export const isText = (value: unknown): value is string => typeof value === 'string';
 
 /** Puts a value first, once; blank ones are left out. */
-export function pushUniqueHistory(list: StoredList<string>, value: string, most: number): void {
+export function pushUniqueHistory(list: Shared<readonly string[]>, value: string, most: number): void {
   const added = value.trim();
   if (added) list.change((now) => [added, ...now.filter((other) => other !== added)].slice(0, most));
 }

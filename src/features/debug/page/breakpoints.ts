@@ -3,13 +3,13 @@ import { effect, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { isJsonObject } from '../../../json.ts';
 import type { OpenDocument } from '../../editor/page/document.ts';
-import { documents } from '../../editor/page/documents.ts';
+import { documentAt, documents } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { onMoved } from '../../editor/page/events.ts';
 import { documentOf, hasModel } from '../../editor/page/models.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
+import { openForFolder } from '../../workspace/page/storage.ts';
 import { movedPath } from '../../workspace/paths.ts';
 import type { Breakpoint } from '../channels.ts';
 import { followEdit, followLines } from '../follow-lines.ts';
@@ -17,25 +17,33 @@ import { followEdit, followLines } from '../follow-lines.ts';
 type Model = Monaco.editor.ITextModel;
 
 /** Lines in ascending order, by the path of their file; never an empty list. */
-type BreakpointMap = ReadonlyMap<string, readonly number[]>;
+type Breakpoints = Readonly<Record<string, readonly number[]>>;
 
 const PREFIX = 'kuv_ide_breakpoints_';
 const MOST_IN_FILE = 200;
 const MOST = 600;
 
-const byFile = signal<BreakpointMap>(new Map());
-export const linesIn = (path: string): readonly number[] => byFile.value.get(path) ?? [];
+const kept = openForFolder(PREFIX, readBreakpoints);
+/** As they stand in the texts of this window: in another one, a file may read otherwise until it is saved. */
+const byFile = signal<Breakpoints>({});
+export const linesIn = (path: string): readonly number[] => byFile.value[path] ?? [];
 
 export const allBreakpoints = (): readonly Breakpoint[] =>
-  [...byFile.value].flatMap(([filePath, lines]) => lines.map((line) => ({ filePath, line }))).slice(0, MOST);
+  Object.entries(byFile.value)
+    .flatMap(([filePath, lines]) => lines.map((line) => ({ filePath, line })))
+    .slice(0, MOST);
 
 export function followBreakpoints(): void {
-  folder.subscribe((path) => {
-    byFile.value = readBreakpoints(readForFolder(PREFIX, path));
+  folder.subscribe(() => void (byFile.value = kept.now.peek()));
+  followWindows();
+  onMoved(({ from, to }) => {
+    const moved = (all: Breakpoints) =>
+      Object.fromEntries(
+        Object.entries(all).map(([path, lines]) => [movedPath(path, from, to) ?? path, lines]),
+      );
+    byFile.value = moved(byFile.peek());
+    kept.change(moved);
   });
-  onMoved(({ from, to }) =>
-    keep([...byFile.peek()].map(([path, lines]) => [movedPath(path, from, to) ?? path, lines])),
-  );
 
   whenEditorsExist(({ monaco }) => {
     monaco.editor.getModels().forEach(followTyping);
@@ -43,6 +51,32 @@ export function followBreakpoints(): void {
   });
   followOthers();
 }
+
+/** In a file that is open here too, lines move with its text: then only what is set or removed counts. */
+function followWindows(): void {
+  let before = kept.now.peek();
+  kept.now.subscribe((now) => {
+    const own = { ...byFile.peek() };
+    for (const path of new Set([...Object.keys(before), ...Object.keys(now)])) {
+      const [earlier, later] = [before[path] ?? [], now[path] ?? []];
+      const isOpen = documentAt(path) !== undefined;
+      const differing = [...earlier, ...later].filter(
+        (line) => earlier.includes(line) !== later.includes(line),
+      );
+      if (!isOpen) own[path] = later;
+      else if (differing.length === 1)
+        own[path] = withLine(own[path] ?? [], differing[0]!, later.includes(differing[0]!));
+    }
+    before = now;
+    byFile.value = withoutEmpty(own);
+  });
+}
+
+const withLine = (lines: readonly number[], line: number, isSet: boolean): readonly number[] =>
+  [...lines.filter((one) => one !== line), ...(isSet ? [line] : [])].sort((a, b) => a - b);
+
+const withoutEmpty = (all: Breakpoints): Breakpoints =>
+  Object.fromEntries(Object.entries(all).filter(([, lines]) => lines.length));
 
 /** Without a look at the whole text, which may be long. */
 function followTyping(model: Model): void {
@@ -82,30 +116,28 @@ function followOthers(): void {
   });
 }
 
-function readBreakpoints(stored: unknown): BreakpointMap {
+function readBreakpoints(stored: unknown): Breakpoints {
   const isLine = (line: number) => Number.isInteger(line) && line > 0;
   const entries = Object.entries(isJsonObject(stored) ? stored : {}).flatMap(([path, lines]) => {
     const sound = Array.isArray(lines) ? lines.map(Number).filter(isLine).slice(0, MOST_IN_FILE) : [];
     return sound.length ? [[path, sound] as const] : [];
   });
-  return new Map(entries);
+  return Object.fromEntries(entries);
 }
 
-function keep(entries: Iterable<readonly [path: string, lines: readonly number[]]>): void {
-  byFile.value = new Map([...entries].filter(([, lines]) => lines.length));
-  writeForFolder(PREFIX, Object.fromEntries(byFile.peek()));
+function keepLines(path: string, lines: readonly number[]): void {
+  const sorted = lines.toSorted((a, b) => a - b).slice(0, MOST_IN_FILE);
+  const changed = (all: Breakpoints) => withoutEmpty({ ...all, [path]: sorted });
+  byFile.value = changed(byFile.peek());
+  kept.change(changed);
 }
-
-const keepLines = (path: string, lines: readonly number[]) =>
-  keep(new Map([...byFile.peek(), [path, lines.toSorted((a, b) => a - b).slice(0, MOST_IN_FILE)]]));
 
 export function toggleBreakpoint({ path, isUntitled }: OpenDocument, line: number): void {
   if (isUntitled) return showStatus('Save the file first: a debugger needs one');
   // It would end a debugger's line.
   if (/[\r\n]/.test(path)) return showStatus('A file with a line break in its name takes no breakpoints');
-  const lines = linesIn(path);
-  const isSet = lines.includes(line);
-  keepLines(path, isSet ? lines.filter((one) => one !== line) : [...lines, line]);
+  const isSet = linesIn(path).includes(line);
+  keepLines(path, withLine(linesIn(path), line, !isSet));
   showStatus(
     isSet
       ? `Breakpoint removed on line ${line}`

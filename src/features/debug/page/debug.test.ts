@@ -50,6 +50,48 @@ test('breakpoints follow their lines and are kept for their folder', async () =>
   expect(linesIn(join(folder, 'b.js'))).toEqual([2, 4]);
 });
 
+test('breakpoints of two windows stand beside each other, each at its line', async () => {
+  const host = await openHost({ files: { 'w/a.js': 'a\nb\nc', 'w/b.js': 'a\nb\nc' } });
+  const [a, b] = ['a.js', 'b.js'].map((name) => join(host.home.folder, 'w', name)) as [string, string];
+  const openOne = async () => {
+    const page = await host.openWindow(async () => ({
+      ...(await import('../../workspace/page/folder.ts')),
+      documents: await import('../../editor/page/documents.ts'),
+      saving: await import('../../editor/page/saving.ts'),
+      ...(await import('./breakpoints.ts')),
+    }));
+    page.followBreakpoints();
+    await page.desktopIDE.openWorkspace({ folderPath: join(host.home.folder, 'w') });
+    await page.adoptFolder(join(host.home.folder, 'w'));
+    return page;
+  };
+  const [one, other] = [await openOne(), await openOne()];
+  /** What the engine tells the other windows. */
+  const tell = () => {
+    for (const key of Object.keys(localStorage)) dispatchEvent(Object.assign(new Event('storage'), { key }));
+  };
+  const inOne = (await one.documents.openFileByPath(a))!;
+  const inOther = (await other.documents.openFileByPath(a))!;
+  one.toggleBreakpoint(inOne, 2);
+  other.toggleBreakpoint((await other.documents.openFileByPath(b))!, 1);
+  tell();
+  expect([one, other].map(({ linesIn }) => [linesIn(a), linesIn(b)])).toEqual([
+    [[2], [1]],
+    [[2], [1]],
+  ]);
+
+  inOne.replace('new\na\nb\nc');
+  tell();
+  expect([one.linesIn(a), other.linesIn(a)]).toEqual([[3], [2]]);
+  await one.saving.saveDocument(inOne);
+  inOther.replace('new\na\nb\nc');
+  tell();
+  expect([one.linesIn(a), other.linesIn(a)]).toEqual([[3], [3]]);
+  other.toggleBreakpoint(inOther, 3);
+  tell();
+  expect(one.linesIn(a)).toEqual([]);
+});
+
 test('debugs the file in the editor as it stands there; what it no longer has disappears', async () => {
   const { debug, documents, folder } = await open({ 'a.py': 'old' });
   const file = (await documents.openFileByPath(join(folder, 'a.py')))!;

@@ -13,7 +13,7 @@ const opened = openStoredList('kuv_ide_quick_open_recent', isText);
 
 /** Paths in the open folder, the newest first. */
 export const recentFiles = computed(() =>
-  opened.entries.value.filter((path) => isWithin(folder.value, path)).slice(0, SHOWN),
+  opened.now.value.filter((path) => isWithin(folder.value, path)).slice(0, SHOWN),
 );
 
 export const followOpenedFiles = (): void =>

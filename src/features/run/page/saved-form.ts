@@ -6,7 +6,7 @@ import { batch, computed, type ReadonlySignal, signal } from '@preact/signals';
 import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
+import { openForFolder } from '../../workspace/page/storage.ts';
 
 export interface Named {
   readonly name: string;
@@ -50,11 +50,25 @@ export function openSavedForm<F extends Named>({
   empty,
   needs,
 }: FormOptions<F>): SavedForm<F> {
-  const all = signal<readonly Saved<F>[]>([]);
+  const saved = openForFolder(prefix, (stored): readonly Saved<F>[] =>
+    Array.isArray(stored)
+      ? stored
+          .slice(0, most)
+          .filter(isJsonObject)
+          .map((fields) => read(fields))
+      : [],
+  );
+  const all = saved.now;
   const activeId = signal('');
   const active = computed(() => all.value.find(({ id }) => id === activeId.value));
   const now = signal(empty);
-  const show = (fields: F = empty) => void (now.value = fields);
+  /** What the form held before the person changed something. */
+  let shown = empty;
+  const show = (fields: F = empty) => void (now.value = shown = fields);
+  // Another window may have saved it anew: what is being typed here stays.
+  active.subscribe((one) => {
+    if (one && now.peek() === shown) show(one);
+  });
 
   /** A field that is no text counts as missing. */
   function read(fields: JsonObject, id = fields.id): Saved<F> {
@@ -64,25 +78,12 @@ export function openSavedForm<F extends Named>({
     return { ...Object.fromEntries(texts), id: typeof id === 'string' ? id : '' };
   }
 
-  folder.subscribe((path) => {
-    const stored = readForFolder(prefix, path);
-    const found = Array.isArray(stored) ? stored.slice(0, most).filter(isJsonObject) : [];
+  const select = (id = '') =>
     batch(() => {
-      all.value = found.map((fields) => read(fields));
-      activeId.value = all.value[0]?.id ?? '';
-      // Also where nothing is saved for either folder.
-      show(all.value[0]);
-    });
-  });
-
-  function change(to: readonly Saved<F>[], shown = ''): void {
-    batch(() => {
-      all.value = to;
-      activeId.value = shown;
+      activeId.value = id;
       show(active.peek());
     });
-    writeForFolder(prefix, to);
-  }
+  folder.subscribe(() => select(all.peek()[0]?.id));
 
   function keep(): Saved<F> | undefined {
     const [field, otherwise] = needs;
@@ -92,8 +93,11 @@ export function openSavedForm<F extends Named>({
       showStatus(otherwise);
       return undefined;
     }
-    const others = all.peek();
-    change(before ? others.map((one) => (one === before ? record : one)) : [record, ...others], record.id);
+    const isRecord = ({ id }: Saved<F>) => id === record.id;
+    saved.change((others) =>
+      others.some(isRecord) ? others.map((one) => (isRecord(one) ? record : one)) : [record, ...others],
+    );
+    select(record.id);
     return record;
   }
 
@@ -101,11 +105,8 @@ export function openSavedForm<F extends Named>({
     now,
     all,
     active,
-    edit: (fields) => show({ ...now.peek(), ...fields }),
-    select(id = '') {
-      activeId.value = id;
-      show(active.peek());
-    },
+    edit: (fields) => void (now.value = { ...now.peek(), ...fields }),
+    select,
     keep,
     save() {
       const kept = keep();
@@ -114,8 +115,8 @@ export function openSavedForm<F extends Named>({
     remove() {
       const gone = active.peek();
       if (!gone) return;
-      const left = all.peek().filter((one) => one !== gone);
-      change(left, left[0]?.id);
+      saved.change((now) => now.filter(({ id }) => id !== gone.id));
+      select(all.peek()[0]?.id);
       showStatus(`Deleted ${kind}: ${gone.name}`);
     },
   };

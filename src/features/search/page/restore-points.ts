@@ -44,7 +44,7 @@ const points = openStoredList(
   (value): value is ReplaceRestorePoint | EarlierPoint => isPoint(value) || isEarlier(value),
 );
 const pointsOf = (of: string) =>
-  points.entries.value.filter(isPoint).filter((point) => isSamePath(point.folder, of));
+  points.now.value.filter(isPoint).filter((point) => isSamePath(point.folder, of));
 
 /** Those of the open folder, the newest first. */
 export const restorePoints = computed(() => pointsOf(folder.value));
@@ -71,7 +71,7 @@ function change(of: string, next: Parameters<typeof points.change>[0]): boolean 
 export async function recoverRestorePoints(of: string): Promise<void> {
   await readFromHost(of);
   const isIn = ({ backups }: EarlierPoint) => backups.some(({ filePath }) => isWithin(of, filePath));
-  const earlier = points.entries.peek().filter(isEarlier).filter(isIn);
+  const earlier = points.now.peek().filter(isEarlier).filter(isIn);
   if (!earlier.length) return;
   const answer = await desktopIDE.keepRestorePoints({
     folderPath: of,

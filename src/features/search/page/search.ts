@@ -67,7 +67,7 @@ export function showResults(shown: Results | undefined): void {
 const MOST_SEARCHES = 8;
 const searches = openStoredList('kuv_ide_project_search_history', isText);
 /** The newest first. */
-export const searchHistory = computed(() => searches.entries.value.slice(0, MOST_SEARCHES));
+export const searchHistory = computed(() => searches.now.value.slice(0, MOST_SEARCHES));
 
 const ask = newest((signal, query: string, search: number) =>
   desktopIDE.searchInFiles({ folderPath: folder.peek(), query, search }, signal),

@@ -10,7 +10,7 @@ import { buildSuggestionItems } from '../suggestions.ts';
 const favorites = openStoredList('kuv_ide_ai_suggestion_favorites', isText);
 export const suggestionsFavoritesOnly = storedSwitch('kuv_ide_ai_suggestion_favorites_only', false);
 
-export const isFavorite = (id: string): boolean => favorites.entries.value.includes(id);
+export const isFavorite = (id: string): boolean => favorites.now.value.includes(id);
 
 export const toggleSuggestionFavorite = (id: string): void =>
   void favorites.change((now) => (now.includes(id) ? now.filter((other) => other !== id) : [...now, id]));
@@ -18,7 +18,7 @@ export const toggleSuggestionFavorite = (id: string): void =>
 export const suggestions = computed(() => {
   const document = currentDocument.value;
   const subject = document && { name: document.name, language: document.language };
-  const all = buildSuggestionItems(subject, favorites.entries.value);
+  const all = buildSuggestionItems(subject, favorites.now.value);
   return suggestionsFavoritesOnly.value ? all.filter(({ id }) => isFavorite(id)) : all;
 });
 

@@ -3,6 +3,7 @@
  * or switched off holds nothing, and a failed write changes nothing: the record in memory stays in force.
  */
 import { readStored, writeStored } from '../../../ui/storage.ts';
+import { openShared, type Shared } from '../../../ui/stored-list.ts';
 import { folder } from './folder.ts';
 
 /** The part of a storage key that stands for a folder. */
@@ -30,3 +31,10 @@ export const readForFolder = (prefix: string, path = folder.peek()): unknown =>
 
 export const writeForFolder = (prefix: string, value: unknown, path?: string): void =>
   writeStored(prefix + workspaceStorageKey(path), value);
+
+/** What several windows may keep for the open folder at once. */
+export const openForFolder = <T>(prefix: string, read: (stored: unknown) => T): Shared<T> =>
+  openShared(
+    () => prefix + workspaceStorageKey(folder.value),
+    () => read(readForFolder(prefix, folder.value)),
+  );
