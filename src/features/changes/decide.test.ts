@@ -61,6 +61,22 @@ test('a file that is to be new replaces none without a review', () => {
   expect(outcomes('create README.md and util.py', 'README.md')).toEqual(['offered']);
 });
 
+test('a file of secrets is ticked only for whoever speaks of it alone, and sees no other change', () => {
+  const isTicked = (prompt: string, ...paths: string[]) =>
+    decideChanges(
+      paths.map((path) => ({ type: 'write_full_file', path, content: 'text' })),
+      {
+        wish: readWish(prompt),
+        gate: { mode: 'agent' },
+        project: project(['.env', 'server.js']),
+        autoApply: true,
+      },
+    ).every(({ action }) => !action.meta?.doubt);
+  expect(isTicked('set PORT to 80 in .env', '.env')).toBe(true);
+  expect(isTicked('read the port from .env', 'server.js', '.env')).toBe(false);
+  expect(isTicked('why is the port in .env wrong?', '.env')).toBe(false);
+});
+
 test('one change in two forms is one change', () => {
   const asked = {
     wish: readWish('fix a.py'),

@@ -306,6 +306,7 @@ async function filesOf(decisions: readonly Decision[]) {
   const changes = await buildAiActionsPreview(decisions.map(({ action }) => action)).catch(() => []);
   return changes.map(({ actionIndex, filePath: path, basename: name, plus, minus, before, problem }) => {
     const { why, action } = decisions[actionIndex]!;
+    const isDeleted = action.type === 'delete_file';
     // Without a folder nobody knows yet which files are there.
     const obstacle = folder.peek() && problem;
     return {
@@ -315,7 +316,7 @@ async function filesOf(decisions: readonly Decision[]) {
       name,
       plus,
       minus,
-      note: obstacle || why || (action.meta?.inferred ? FROM_PROMPT : ''),
+      note: obstacle || why || (action.meta?.inferred ? FROM_PROMPT : isDeleted ? 'would be deleted' : ''),
     };
   });
 }
