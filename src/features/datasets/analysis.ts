@@ -1,7 +1,7 @@
 /** What a file of business data holds: its columns, its rows, and what they say together. */
 import { isJsonObject, type JsonObject } from '../../json.ts';
 import { counted } from '../../text.ts';
-import type { Answers, Mark, Question } from './notation.ts';
+import { type Answers, type Question, readFigure, readTime } from './notation.ts';
 import { recordReader, type TableListener } from './records.ts';
 import { type Cells, openSummary, openSurvey, type Summary, type Survey } from './summary.ts';
 
@@ -53,6 +53,7 @@ export function readerOf(format: DatasetFormat, mostRows: number, answers: Answe
     return tableReader(format === 'tsv' ? '\t' : '', mostRows, answers);
   if (format === 'json') return wholeReader((text) => readJson(text, mostRows, answers));
   if (format === 'xml') return wholeReader(readXml);
+  if (format === 'txt') return textReader(mostRows, answers);
   return lineReader(format);
 }
 
@@ -98,9 +99,9 @@ function readJson(text: string, mostRows: number, answers: Answers): Analysis {
     columns: typeof first === 'object' && first !== null ? Object.keys(first) : [],
     previewRows: rows.slice(0, mostRows),
     parseWarning: null,
-    questions: survey.decide('.', {}).questions,
+    questions: survey.decide(',', {}).questions,
     sums: () => {
-      const summary = openSummary(survey, '.', answers, []);
+      const summary = openSummary(survey, ',', answers, []);
       for (const record of records) summary.row(cellsIn(record));
       return { take() {}, end: summary.end };
     },
@@ -164,6 +165,28 @@ function lineReader(format: DatasetFormat): Pass<Analysis> {
   };
 }
 
+/** Many programs call a table with tabs a text. */
+function textReader(mostRows: number, answers: Answers): Pass<Analysis> {
+  const table = tableReader('', mostRows, answers);
+  const lines = lineReader('txt');
+  const hasFigure = (row: unknown) =>
+    Object.values(row as Record<string, string>).some((cell) => readFigure(cell) ?? readTime(cell));
+  return {
+    get hasRows() {
+      return table.hasRows;
+    },
+    take(text) {
+      table.take(text);
+      lines.take(text);
+    },
+    end() {
+      const found = table.end();
+      const isTable = found.columns.length > 1 && found.previewRows.some(hasFigure);
+      return isTable ? found : lines.end();
+    },
+  };
+}
+
 /** Of several tables the longest counts, unless the person has chosen another. */
 function tableReader(delimiter: string, mostRows: number, answers: Answers): Pass<Analysis> {
   const tables: FoundTable[] = [];
@@ -185,11 +208,13 @@ function tableReader(delimiter: string, mostRows: number, answers: Answers): Pas
     take: reader.take,
     end() {
       const isOpen = reader.end();
-      const chosen = tables[Number(answers.table)] ?? longestOf(tables);
+      const chosen =
+        tables[Number(answers.table)] ??
+        longestOf(tables.filter(({ survey }) => survey.hasFigures())) ??
+        longestOf(tables);
       if (!chosen) return NOTHING;
       const { columns, survey, rows } = chosen;
       const parseWarning = isOpen ? 'A quoted cell is never closed: rows may be missing' : null;
-      const likely = likelyMark(reader.delimiter);
       const choice = tableChoice(tables, chosen);
       const notes = [
         choice ? `Only "${nameOf(chosen)}" is read: this file has ${choice.readings.length} tables.` : '',
@@ -204,9 +229,9 @@ function tableReader(delimiter: string, mostRows: number, answers: Answers): Pas
         previewRows: rows.map((cells) => rowOf(cells, columns)),
         parseWarning,
         table: String(tables.indexOf(chosen)),
-        questions: [...(choice ? [choice] : []), ...survey.decide(likely, {}).questions],
+        questions: [...(choice ? [choice] : []), ...survey.decide(reader.delimiter, {}).questions],
         sums: () => {
-          const summary = openSummary(survey, likely, answers, notes);
+          const summary = openSummary(survey, reader.delimiter, answers, notes);
           let at = -1;
           const again = recordReader(reader.delimiter, {
             begin: () => void at++,
@@ -252,12 +277,6 @@ function tableChoice(tables: readonly FoundTable[], chosen: FoundTable): Questio
   const textOf = (table: FoundTable) => `${nameOf(table)} (${counted(table.survey.rowCount, 'row')})`;
   const readings = inOrder.map((table) => ({ answer: String(tables.indexOf(table)), text: textOf(table) }));
   return real.length > 1 ? { about: 'table', cell: '', readings } : undefined;
-}
-
-/** Where no figure tells what stands before decimals: who needs the comma for it puts something else between cells. */
-function likelyMark(delimiter: string): Mark {
-  if (delimiter === ',' || delimiter === ';') return delimiter === ',' ? '.' : ',';
-  return (1.5).toLocaleString().includes(',') ? ',' : '.';
 }
 
 /** The last of two columns of one name counts. */

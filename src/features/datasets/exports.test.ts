@@ -9,14 +9,17 @@ const [, ...cases] = readFileSync(join(import.meta.dirname, 'exports.txt'), 'utf
 
 test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (name, text) => {
   const [file = '', expected = ''] = text.slice(name.length + 1).split('\n---\n');
-  const format = /\((json|tsv)\)$/.exec(name)?.[1] ?? 'csv';
-  const { summary, questions = [] } = analyzeText(file, format as 'csv');
+  const format = /\((json|tsv|txt)\)$/.exec(name)?.[1] ?? 'csv';
+  const found = analyzeText(file, format as 'csv');
+  const { summary, questions = [] } = found;
+  // Other systems end their lines with two marks.
+  expect(analyzeText(file.replaceAll('\n', '\r\n'), format as 'csv')).toEqual(found);
   const { rowCount, columns, groupings, notes } = summary!;
   const plain = (value: number | null, at: number) =>
     value === null || columns[at]!.kind === 'duration' ? written(value ?? 0, columns[at]!) : String(value);
   const summed = columns.findIndex(({ sum }) => sum !== null);
 
-  const found = expected
+  const lines = expected
     .trim()
     .split('\n')
     .map((line) => {
@@ -37,7 +40,7 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
       const sum = columns[at]?.sum;
       return `${column}: ${sum === undefined ? `not among ${columns.map((one) => one.name)}` : sum === null ? 'none' : plain(sum, at)}${rest && ''}`;
     });
-  expect(found).toEqual(expected.trim().split('\n'));
+  expect(lines).toEqual(expected.trim().split('\n'));
   // Whatever is asked is asked here.
   expect(questions.length > 0).toBe(/^asks /m.test(expected));
 });

@@ -16,6 +16,8 @@ export interface Figure {
   /** The mark that may stand before decimals or thousands: "1.020". */
   readonly open?: Mark | undefined;
   readonly decimals: number;
+  /** Something stands between its thousands, whatever the mark before decimals. */
+  readonly isGrouped: boolean;
   readonly unit: string;
   /** Kilograms or thousands follow it; without them it would be another figure. */
   readonly isScaled: boolean;
@@ -36,7 +38,9 @@ export function remembered<T>(read: (cell: string) => T): (cell: string) => T {
 const MOST_REMEMBERED = 50_000;
 
 const CODES = new Set(Intl.supportedValuesOf('currency'));
-const isCurrency = (text: string) => /^\p{L}{0,2}\p{Sc}$|^(?:rs|kr|fr)$/iu.test(text) || CODES.has(text);
+/** CHF */
+export const isCode = (text: string): boolean => CODES.has(text);
+const isCurrency = (text: string) => /^\p{L}{0,2}\p{Sc}$|^(?:rs|kr|fr)$/iu.test(text) || isCode(text);
 
 const PARTS = /^([^\d.,]*)([\d.,'’\s]*\d)[.,]?(e[+-]\d+)?([^\d]*)$/i;
 /** Of the marks within a number: thousands, and the lakhs of India. */
@@ -74,10 +78,11 @@ const unitOf = (text: string) =>
     .replace(/(?<=\p{L}\p{L})s$/u, '');
 
 function readDigits(text: string, isPercent: boolean): Omit<Figure, 'unit' | 'isScaled'> | undefined {
-  const same = (value: number, proven?: Mark, decimals = 0) => ({
+  const same = (value: number, proven?: Mark, decimals = 0, whole = text) => ({
     value: { '.': value, ',': value },
     proven,
     decimals,
+    isGrouped: /\D/.test(whole),
   });
   // The fast way for most cells.
   if (/^\d+$/.test(text)) return /^0\d/.test(text) ? undefined : same(Number(text));
@@ -92,12 +97,12 @@ function readDigits(text: string, isPercent: boolean): Omit<Figure, 'unit' | 'is
     (/^(?:0|[1-9]\d*)?$/.test(whole) || (IS_GROUPED.test(whole) && !whole.includes(mark)));
   const asDecimal = isDecimal ? Number(`${whole.replace(/\D/g, '')}.${rest}`) : Number.NaN;
   const asGrouped = Number(text.replace(/\D/g, ''));
-  if (!isGrouped) return isDecimal ? same(asDecimal, mark, rest.length) : undefined;
+  if (!isGrouped) return isDecimal ? same(asDecimal, mark, rest.length, whole) : undefined;
   if (!isDecimal) return same(asGrouped, other(mark));
   // Nobody writes thousands of percent with three decimals left out.
-  if (isPercent) return same(asDecimal, mark, rest.length);
+  if (isPercent) return same(asDecimal, mark, rest.length, whole);
   const value = mark === '.' ? { '.': asDecimal, ',': asGrouped } : { '.': asGrouped, ',': asDecimal };
-  return { value, open: mark, decimals: rest.length };
+  return { value, open: mark, decimals: rest.length, isGrouped: false };
 }
 
 /** In seconds; `tells` where the cell itself says whether something took so long or happened then. */
@@ -141,6 +146,7 @@ export function openColumn(name: string, isFirst: boolean) {
     proven: { '.': 0, ',': 0 },
     open: { '.': '', ',': '' },
     hundreds: 0,
+    isGrouped: false,
   };
   const times = {
     count: 0,
@@ -166,10 +172,14 @@ export function openColumn(name: string, isFirst: boolean) {
   /** 00123 is no figure, and what stands below it none either. */
   let hasCodes = false;
   const lengths = new Set<number>();
+  let hasGaps = false;
   const labels = new Set<string>();
 
   function take(cell: string): void {
-    if (isEmpty(cell)) return;
+    if (isEmpty(cell)) {
+      hasGaps = true;
+      return;
+    }
     filled++;
     if (labels.size <= MOST_LABELS) labels.add(cell);
     if (isDate(cell)) dates++;
@@ -199,26 +209,34 @@ export function openColumn(name: string, isFirst: boolean) {
     else figures.decimals = Math.max(figures.decimals, figure.decimals);
     const isPlain = /^\d+$/.test(cell);
     const value = figure.value['.'];
-    if (isPlain && value >= 100) figures.hundreds++;
+    if (!figure.open && !figure.proven && Math.abs(value) >= 100) figures.hundreds++;
+    figures.isGrouped ||= figure.isGrouped;
     isWhole &&= isPlain;
     isCounting &&= isPlain && (next === undefined || next === value);
     next = value + 1;
     if (lengths.size < 2) lengths.add(cell.length);
   }
 
-  function kind(): Kind | 'time' {
+  /** `isGrouped`: in this table something stands between thousands. */
+  function kind(isGrouped = false): Kind | 'time' | 'serial' {
     const most = filled / 2;
     if (dates === filled) return 'text';
     if (times.count > most) return 'time';
     if (figures.count <= most || units.size > MOST_UNITS) return 'text';
-    // So long, and all of one length: what stands on labels and orders.
-    const isSerial = figures.count > 1 && lengths.size === 1 && next! > 1e8;
     const isCounter = isFirst && isCounting && figures.count > 2;
-    if (hasCodes || (isWhole && (isNumbering(name) || isSerial || isCounter))) return 'number';
-    if (units.has('%') || /%|pct|percent|prozent|pourcent|por ?ciento/i.test(name)) return 'percent';
+    if (hasCodes || (isWhole && (isNumbering(name) || isCounter))) return 'number';
+    // So long, and all of one length: what stands on labels and orders. Beside 1,200 a 4100 is an account.
+    const isAlike = isWhole && figures.count > 1 && lengths.size === 1;
+    if (isAlike && next! > (isGrouped ? 1000 : 1e8)) return 'serial';
+    if (units.has('%') || units.has('°c') || /[%°]|pct|percent|prozent|pourcent|por ?ciento/i.test(name))
+      return 'percent';
     const isMissing = isScaled && bare > Number(isLastBare && !MULTIPLES.test([...units].join()));
     return units.size > 1 || isMissing ? 'mixed' : 'amount';
   }
+
+  /** Of figures like 4100 in each row: they may count something as well. */
+  const mayCount = () =>
+    !isFirst && !hasGaps && next! <= 1e5 && ![...labels].every((label) => /^(?:19|20)\d\d$/.test(label));
 
   /** What its own figures say of the mark before decimals. */
   function mark(): Mark | undefined {
@@ -229,7 +247,7 @@ export function openColumn(name: string, isFirst: boolean) {
     return undefined;
   }
 
-  return { name, take, kind, mark, figures, times, labels, filled: () => filled };
+  return { name, take, kind, mark, mayCount, figures, times, labels };
 }
 export type ColumnCells = ReturnType<typeof openColumn>;
 
@@ -256,42 +274,75 @@ export interface Notation {
   readonly questions: readonly Question[];
   /** How cells are read that others would read differently, where nobody has said it. */
   readonly examples: readonly string[];
+  /** Columns of figures that nobody adds up, though they look like it. */
+  readonly leftOut: readonly string[];
 }
 
 export interface Question {
-  readonly about: 'table' | 'mark' | 'times';
+  readonly about: 'table' | 'mark' | 'times' | 'numbers';
   readonly cell: string;
   readonly readings: readonly { readonly answer: string; readonly text: string }[];
 }
 /** What the person has said about it, by what it is about. */
 export type Answers = Readonly<Partial<Record<Question['about'], string>>>;
 
-/** `likely`: what stands before decimals where no figure tells it. */
-export function decide(columns: readonly ColumnCells[], likely: Mark, answers: Answers): Notation {
+/** Where no figure tells what stands before decimals: who needs the comma for it puts something else between cells. */
+function likelyMark(delimiter: string): Mark {
+  if (delimiter === ',' || delimiter === ';') return delimiter === ',' ? '.' : ',';
+  return (1.5).toLocaleString().includes(',') ? ',' : '.';
+}
+
+/** `delimiter`: what stands between cells. */
+export function decide(columns: readonly ColumnCells[], delimiter: string, answers: Answers): Notation {
+  const likely = likelyMark(delimiter);
   const questions: Question[] = [];
-  const kinds = decideTimes(columns, answers, questions);
+  const isGrouped = columns.some(({ figures, mark }) => {
+    const own = mark();
+    return figures.isGrouped || (own && figures.open[other(own)]);
+  });
+  const looks = columns.map((column) => column.kind(isGrouped));
+  const counts = columns.filter((column, at) => looks[at] === 'serial' && column.mayCount());
+  if (counts.length)
+    questions.push({
+      about: 'numbers',
+      cell: counts.map(({ name }) => name).join(', '),
+      readings: Object.entries(NUMBERINGS).map(([answer, text]) => ({ answer, text })),
+    });
+  const isCounted = (column: ColumnCells) => counts.includes(column) && answers.numbers !== 'number';
+  const leftOut = columns.filter(
+    (column, at) => looks[at] === 'mixed' || (looks[at] === 'serial' && !counts.includes(column)),
+  );
+  const kinds = decideTimes(
+    columns,
+    looks.map((look, at) => (look !== 'serial' ? look : isCounted(columns[at]!) ? 'amount' : 'number')),
+    answers,
+    questions,
+  );
   const isFigure = (at: number) => /amount|percent|mixed/.test(kinds[at]!);
   const own = columns.map((column, at) => (isFigure(at) ? column.mark() : undefined));
   const told = new Set(own.filter((mark) => mark !== undefined));
   const [common] = told.size === 1 ? told : [];
   const openIn = ({ figures: { open } }: ColumnCells) => open['.'] || open[','];
-  const asked = columns.find((column, at) => isFigure(at) && !own[at] && !common && openIn(column));
+  const isAsked = (column: ColumnCells) => openIn(column) && !(delimiter === ',' && isThousands(column));
+  const asked = columns.find((column, at) => isFigure(at) && !own[at] && !common && isAsked(column));
   const answer = answers.mark === '.' || answers.mark === ',' ? answers.mark : likely;
   if (asked)
     questions.push({ about: 'mark', cell: openIn(asked), readings: readingsOf(openIn(asked), likely) });
   const marks = own.map((mark) => mark ?? common ?? answer);
   const isTold = ({ figures: { proven } }: ColumnCells) => proven['.'] + proven[','] > 0;
-  const shown = columns.findIndex((column, at) => isFigure(at) && openIn(column) && !isTold(column));
+  const shown = columns.findIndex((column, at) => isFigure(at) && isAsked(column) && !isTold(column));
   const examples = questions
-    .filter(({ about }) => about === 'times' && !answers.times)
+    .filter(({ about }) => about !== 'mark' && !answers[about])
     .map(({ cell, readings }) => `${cell} is read as ${readings[0]!.text}.`);
   if (shown >= 0 && !(asked && answers.mark)) {
     const cell = openIn(columns[shown]!);
-    const [is, isNot] = readingsOf(cell, marks[shown]!).map(({ text }) => text);
-    examples.push(`${cell} is read as ${is}, not as ${isNot}.`);
+    examples.push(`${cell} is read as ${readAs(cell, marks[shown]!)}.`);
   }
-  return { kinds, marks, questions, examples };
+  return { kinds, marks, questions, examples, leftOut: leftOut.map(({ name }) => name) };
 }
+
+/** Who separates cells by commas would not write decimals so. */
+const isThousands = ({ figures: { open, proven } }: ColumnCells) => !open['.'] && !proven[','];
 
 const readAs = (cell: string, mark: Mark) => String(readFigure(cell)!.value[mark]);
 const readingsOf = (cell: string, likely: Mark) =>
@@ -301,11 +352,15 @@ const readingsOf = (cell: string, likely: Mark) =>
 const A_LOG = 8;
 
 /** People write from when, until when, and then how long. */
-function decideTimes(columns: readonly ColumnCells[], answers: Answers, questions: Question[]): Kind[] {
-  const told = columns.map((column) => {
-    const kind = column.kind();
+function decideTimes(
+  columns: readonly ColumnCells[],
+  looks: readonly (Kind | 'time')[],
+  answers: Answers,
+  questions: Question[],
+): Kind[] {
+  const told = looks.map((kind, at) => {
     if (kind !== 'time') return kind;
-    const { tells, most, isRising, endsWithSum, count } = column.times;
+    const { tells, most, isRising, endsWithSum, count } = columns[at]!.times;
     if (!tells && endsWithSum && most > 0) return 'duration';
     // What happened stands one after the other.
     if (!tells && isRising && count >= A_LOG) return 'clock';
@@ -324,12 +379,14 @@ function decideTimes(columns: readonly ColumnCells[], answers: Answers, question
         answer,
         text: TIMES[answer]!,
       }));
-      if (!questions.length) questions.push({ about: 'times', cell, readings });
+      if (!questions.some(({ about }) => about === 'times'))
+        questions.push({ about: 'times', cell, readings });
       kinds.push(answers.times === 'clock' || answers.times === 'duration' ? answers.times : likely);
     }
   }
   return kinds;
 }
+const NUMBERINGS = { amount: 'amounts', number: 'numbers that name something' };
 const TIMES: Readonly<Record<string, string>> = { duration: 'a duration', clock: 'a time of day' };
 
 /** How an amount is written for people; a duration as tables have it, 4:14. */

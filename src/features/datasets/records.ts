@@ -25,6 +25,8 @@ export function recordReader(given: string, listener: TableListener) {
   let isAtStart = true;
   /** The mark before was the end of a quoted cell, unless another quote follows. */
   let hasClosed = false;
+  /** The mark before was the first half of a line end; an empty line would tell that something else begins. */
+  let hasReturned = false;
 
   function endRecord(): void {
     if (!NAMED_DELIMITER.test(record)) finder.take(cellsOf(record, delimiter));
@@ -51,9 +53,10 @@ export function recordReader(given: string, listener: TableListener) {
         } else if (mark === '\n' || mark === '\r') {
           record += text.slice(from, at);
           from = at + 1;
-          endRecord();
+          if (mark === '\r' || !hasReturned) endRecord();
         } else if (mark === delimiter) isAtStart = true;
         else if (isAtStart && mark.trim()) isAtStart = false;
+        hasReturned = mark === '\r' && !isQuoted;
       }
       record += text.slice(from);
     },
@@ -143,6 +146,15 @@ const withGroups = (cells: Cells, above: Cells) =>
     const group = isOnce ? undefined : above.slice(0, at + 1).findLast(Boolean);
     return group ? `${group} ${cell}` : cell;
   });
+/** Units below the headings, or what several columns under one heading hold: they stand above figures alone. */
+const isSecondLine = (cells: Cells, row: Cells) =>
+  cells.some((cell, at) => cell && isFigure(row[at] ?? '')) &&
+  cells.every((cell, at) => !cell || !row[at] || isFigure(row[at]));
+const withSecondLine = (headings: Cells, cells: Cells) =>
+  headings.map((heading, at) => {
+    const above = heading || (cells[at] && headings.slice(0, at).findLast(Boolean));
+    return [above, cells[at]].filter(Boolean).join(' ');
+  });
 /** Figures in the first line are data, unless they are years or days. */
 function isData(cells: Cells): boolean {
   const figures = cells.flatMap((cell) => {
@@ -175,8 +187,12 @@ function tableFinder(listener: TableListener) {
   let isAfterGap = false;
   /** Titles and headings, perhaps, of another table. */
   let held: Cells[] = [];
+  /** The line right below the headings, where it may belong to them. */
+  let below: Cells | undefined;
+  let titles: readonly Cells[] = [];
 
-  function begin(cells: Cells, titles: readonly Cells[], isNameless = false): void {
+  function begin(cells: Cells, lines: readonly Cells[], isNameless = false): void {
+    titles = lines;
     const above = !rowCount && headings && !isTitle(headings) ? headings : [];
     headings = cells;
     rowCount = 0;
@@ -197,6 +213,13 @@ function tableFinder(listener: TableListener) {
     listener.row(cells);
   }
 
+  function decideBelow(next: Cells): void {
+    const cells = below;
+    below = undefined;
+    if (cells && isSecondLine(cells, next)) begin(withSecondLine(headings!, cells), titles);
+    else if (cells) add(cells);
+  }
+
   function letGo(): void {
     for (const cells of held.splice(0)) add(cells);
   }
@@ -209,6 +232,7 @@ function tableFinder(listener: TableListener) {
   }
 
   function take(cells: Cells): void {
+    decideBelow(cells);
     const filled = filledIn(cells);
     if (cells.every(isEmpty)) isAfterGap = true;
     else if (!headings && isData(cells)) {
@@ -230,6 +254,10 @@ function tableFinder(listener: TableListener) {
       }
       const isWider = filled > filledIn(headings);
       const mayBegin = isAfterGap || held.length > 0 || isWider;
+      if (!rowCount && !mayBegin && (filled > 1 || !cells[0]) && !cells.some(isFigure)) {
+        below = cells;
+        return;
+      }
       const isHeld = filled === 1 || (mayBegin && areHeadings(cells, isWider));
       if (isHeld && held.length < MOST_HELD) held.push(cells);
       else {
@@ -240,5 +268,11 @@ function tableFinder(listener: TableListener) {
     }
   }
 
-  return { take, end: letGo };
+  return {
+    take,
+    end() {
+      decideBelow([]);
+      letGo();
+    },
+  };
 }

@@ -6,6 +6,7 @@ import {
   type Answers,
   type ColumnCells,
   decide,
+  isCode,
   isEmpty,
   type Kind,
   type Mark,
@@ -74,8 +75,8 @@ export function openSurvey(columns: readonly string[]) {
       for (const [at, column] of cells.entries()) column.take(row[at] ?? '');
     },
     /** Whether there is anything to add up. */
-    hasFigures: () => cells.some((column) => column.figures.count + column.times.count > 0),
-    decide: (likely: Mark, answers: Answers) => decide(cells, likely, answers),
+    hasFigures: () => cells.some((column) => !/text|number/.test(column.kind())),
+    decide: (delimiter: string, answers: Answers) => decide(cells, delimiter, answers),
     cells,
   };
 }
@@ -95,28 +96,35 @@ const IS_AVERAGE = new RegExp(`^(?:${AVERAGE})`, 'iu');
 const MOST_GROUPINGS = 4;
 
 /** Adds up what the survey has understood; the rows come once more. */
-export function openSummary(survey: Survey, likely: Mark, answers: Answers, notes: readonly string[]) {
-  const { kinds, marks, examples } = survey.decide(likely, answers);
+export function openSummary(survey: Survey, delimiter: string, answers: Answers, notes: readonly string[]) {
+  const { kinds, marks, examples, leftOut } = survey.decide(delimiter, answers);
   const columns = survey.cells.map((cells, at) => openSums(cells, kinds[at]!, marks[at]!));
   const isSummed = columns.map(({ kind }) => kind === 'amount' || kind === 'duration');
-  const groupings = labelColumns(survey.cells, kinds).map((at) => ({ at, groups: new Map<string, Group>() }));
+  const groupings = labelColumns(survey.cells, kinds).map((at) => ({
+    at,
+    groups: new Map<string, Group>(),
+    /** Under the label above where a cell is empty, as merged cells leave it. */
+    merged: new Map<string, Group>(),
+    above: '',
+  }));
   let rowCount = 0;
   /** Since the last row of totals. */
   let part = columns.map(() => 0);
   let partRows = 0;
   /** A row of totals has fewer names than any other. */
   let leastTexts = Number.POSITIVE_INFINITY;
+  let valuesBefore: Values = [];
   const totals: string[] = [];
   /** What they say that is not the sum; above the rows that is known at the end alone. */
   const stated: { name: string; at: number; value: number; cell: string; sum: number | undefined }[] = [];
   const odd = new Map<number, { count: number; cell: string }>();
 
   /** Whether a row adds up others; then it says what it has to say. */
-  function isTotals(row: Cells, values: readonly (number | undefined)[]): boolean {
+  function isTotals(row: Cells, values: Values): boolean {
     const texts = row.filter((cell, at) => values[at] === undefined && !isEmpty(cell));
     const name = texts.find((cell) => readName(cell) !== 'other') ?? '';
     const isAlone = name !== '' && name === texts[0] && readName(name) === 'total';
-    const isSparse = texts.length < leastTexts && partRows > 1;
+    const isSparse = texts.length < leastTexts && rowCount > 1;
     if (!name && !isSparse) return false;
     const given = values.flatMap((value, at) => (value !== undefined && isSummed[at] ? { at, value } : []));
     const fitting = given.filter(({ at, value }) =>
@@ -159,23 +167,22 @@ export function openSummary(survey: Survey, likely: Mark, answers: Answers, note
         odd.set(at, { count: (known?.count ?? 0) + 1, cell: known?.cell ?? cells[at]! });
       } else if (!isEmpty(cells[at] ?? '')) columns[at]!.add(undefined);
     }
-    for (const { at, groups } of groupings) {
+    for (const grouping of groupings) {
+      const { at, groups, merged } = grouping;
       const label = isEmpty(cells[at] ?? '') ? '' : cells[at]!;
-      let group = groups.get(label);
-      if (!group) groups.set(label, (group = { rowCount: 0, sums: columns.map(() => null) }));
-      group.rowCount++;
-      for (const [place, value] of values.entries()) {
-        if (value !== undefined) group.sums[place] = (group.sums[place] ?? 0) + value;
-      }
+      addTo(groups, label, values);
+      if (at) continue;
+      grouping.above = label || grouping.above;
+      addTo(merged, grouping.above, values);
     }
+    for (const [at, column] of columns.entries()) column.follow(at, values, valuesBefore);
+    valuesBefore = values;
   }
 
   function end(): Summary {
+    const money = survey.cells.find(({ labels }) => labels.size > 1 && [...labels].every(isCode));
     const show = (value: number, at: number) => written(value, columns[at]!);
     const nameOf = (at: number) => columns[at]!.name;
-    const leftOut = columns
-      .filter(({ kind }) => kind === 'number' || kind === 'mixed')
-      .map(({ name }) => name);
     const wrong = stated.map(({ name, at, value, cell, sum }) => {
       const found = sum ?? columns[at]!.sum();
       return isSame(value, found, cell, columns[at]!.kind)
@@ -185,9 +192,9 @@ export function openSummary(survey: Survey, likely: Mark, answers: Answers, note
     return {
       rowCount,
       columns: columns.map((column) => column.end()),
-      groupings: groupings.map(({ at, groups }) => ({
+      groupings: groupings.map(({ at, groups, merged }) => ({
         column: nameOf(at),
-        groups: [...groups].map(([label, group]) => ({
+        groups: [...(isMerged(groups) ? merged : groups)].map(([label, group]) => ({
           label: label || `No ${nameOf(at)}`,
           rowCount: group.rowCount,
           sums: group.sums.map((sum, place) => (sum === null ? null : columns[place]!.round(sum))),
@@ -202,7 +209,8 @@ export function openSummary(survey: Survey, likely: Mark, answers: Answers, note
           ([at, { count, cell }]) =>
             `${nameOf(at)}: ${count === 1 ? '1 cell' : `${count.toLocaleString()} cells`} without a figure ("${cell.slice(0, 40)}").`,
         ),
-        leftOut.length ? `Not added up: ${leftOut.join(', ')}.` : '',
+        money ? `Amounts in ${[...money.labels].join(', ')} are added up as they stand.` : '',
+        leftOut.length ? `Not added up: ${leftOut.join(', ')}`.replace(/\.?$/, '.') : '',
       ].filter(Boolean),
     };
   }
@@ -210,10 +218,29 @@ export function openSummary(survey: Survey, likely: Mark, answers: Answers, note
   return { row, end };
 }
 
+/** What the cells of a row say; undefined where that is no figure. */
+type Values = readonly (number | undefined)[];
+
 interface Group {
   rowCount: number;
   sums: (number | null)[];
 }
+
+function addTo(groups: Map<string, Group>, label: string, values: Values): void {
+  let group = groups.get(label);
+  if (!group) groups.set(label, (group = { rowCount: 0, sums: values.map(() => null) }));
+  group.rowCount++;
+  for (const [at, value] of values.entries()) {
+    if (value !== undefined) group.sums[at] = (group.sums[at] ?? 0) + value;
+  }
+}
+
+/** Each label stands once, and below most of them others have none. */
+const isMerged = (groups: ReadonlyMap<string, Group>): boolean => {
+  const { rowCount = 0 } = groups.get('') ?? {};
+  const labels = groups.size - 1;
+  return rowCount >= labels && [...groups].every(([label, group]) => !label || group.rowCount === 1);
+};
 
 function totalsNote(totals: readonly string[]): string {
   const [name] = totals;
@@ -252,6 +279,9 @@ function openSums({ name, figures, times }: ColumnCells, kind: Kind, mark: Mark)
   let sum = 0;
   let least = Number.POSITIVE_INFINITY;
   let greatest = Number.NEGATIVE_INFINITY;
+  /** What an account or a meter says: each figure is the one before and an amount beside it. */
+  let isLevel = kind === 'amount';
+  let steps = 0;
   const round = (value: number) =>
     decimals > 15 ? value : Number(value.toFixed(kind === 'duration' ? 0 : decimals));
   return {
@@ -272,9 +302,18 @@ function openSums({ name, figures, times }: ColumnCells, kind: Kind, mark: Mark)
       greatest = Math.max(greatest, value);
     },
     sum: () => sum,
+    follow(at: number, values: Values, before: Values): void {
+      if (!isLevel || !before.length) return;
+      const change = Math.abs((values[at] ?? Number.NaN) - (before[at] ?? Number.NaN));
+      const isBeside = (row: Values) =>
+        row.some((value, other) => other !== at && Math.abs(Math.abs(value ?? 0) - change) < 1e-6);
+      isLevel = change === 0 || isBeside(values) || isBeside(before);
+      // Smaller ones meet by chance.
+      if (change >= 10) steps++;
+    },
     end(): ColumnSummary {
       const isKnown = isFigures && count > 0 && kind !== 'mixed';
-      const isSummed = isKnown && kind !== 'percent';
+      const isSummed = isKnown && kind !== 'percent' && !(isLevel && steps > 2);
       return {
         name,
         kind,

@@ -61,7 +61,7 @@ test('the total is that of all rows, also of what is below zero and of what has 
 test('texts alone, zeros alone and thousands of labels get a table', () => {
   expect(blocksOf('severity,text\nhigh,late\n')).toEqual([]);
   expect(blocksOf('a,b\nx,0\ny,0\n')).toEqual([]);
-  expect(blocksOf('a,b,c\nx,0,0\ny,0,\n')).toMatchObject([{ caption: 'Actual vs target' }]);
+  expect(blocksOf('a,b,c\nx,0,0\ny,0,\n')).toMatchObject([{ caption: 'Side by side' }]);
   const labels = Array.from({ length: 3000 }, (_, at) => `Part ${at},1\n`).join('');
   expect(blocksOf(`Part,Units\n${labels}`)).toEqual([]);
 });

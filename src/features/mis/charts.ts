@@ -15,7 +15,8 @@ export interface ChartSeries {
 /** One value for each series. */
 interface Point {
   readonly label: string;
-  readonly values: readonly number[];
+  /** Null where there is no figure. */
+  readonly values: readonly (number | null)[];
 }
 
 export interface ChartSegment {
@@ -76,13 +77,13 @@ const seriesOf = ({ columns }: Summary, places: readonly number[]): ChartSeries[
   }));
 
 const pointsOf = ({ groups }: Grouping, places: readonly number[]): Point[] =>
-  groups.map(({ label, sums }) => ({ label, values: places.map((place) => sums[place] ?? 0) }));
+  groups.map(({ label, sums }) => ({ label, values: places.map((place) => sums[place] ?? null) }));
 
 /** Hours and pieces have no common scale. */
 const alike = ({ columns }: Summary, places: readonly number[]) =>
   places.filter((at) => (columns[at]!.kind === 'duration') === (columns[places[0]!]!.kind === 'duration'));
 
-function pickGroupedBarChart(summary: Summary): SeriesChart | undefined {
+function pickGroupedBarChart(summary: Summary): (SeriesChart & { caption: string }) | undefined {
   const { columns, groupings } = summary;
   const grouping = groupings.find(({ groups }) => groups.length > 1 && groups.length <= MOST_BARS);
   if (columns.length < 3 || !grouping) return undefined;
@@ -92,7 +93,9 @@ function pickGroupedBarChart(summary: Summary): SeriesChart | undefined {
   const ordered = [...new Set([actual, target, ...figures])].filter((at) => at !== undefined);
   const places = alike(summary, ordered).slice(0, 3);
   if (places.length < 2) return undefined;
-  return { kind: 'grouped', series: seriesOf(summary, places), points: pointsOf(grouping, places) };
+  const isPlanned = actual !== undefined && target !== undefined;
+  const caption = isPlanned ? 'Actual vs target' : 'Side by side';
+  return { caption, kind: 'grouped', series: seriesOf(summary, places), points: pointsOf(grouping, places) };
 }
 
 /** "0-30 days" */
@@ -105,7 +108,7 @@ function pickLineTrendChart(summary: Summary): SeriesChart | undefined {
   if (!axis) return undefined;
   const places = alike(summary, figuresIn(summary, axis)).slice(0, 2);
   const points = pointsOf(axis, places);
-  const isSomething = points.filter(({ values }) => values.some((value) => value > 0)).length >= 2;
+  const isSomething = points.filter(({ values }) => values.some((value) => value! > 0)).length >= 2;
   return isSomething ? { kind: 'trend', series: seriesOf(summary, places), points } : undefined;
 }
 
@@ -157,7 +160,7 @@ export function buildChartBlocks(summary: Summary): readonly ChartBlock[] {
   const trend = grouped ? undefined : pickLineTrendChart(summary);
   const stacked = pickStackedBarChart(summary);
   const parts = pickSegments(summary);
-  if (grouped) blocks.push({ ...grouped, caption: 'Actual vs target' });
+  if (grouped) blocks.push(grouped);
   if (trend) blocks.push({ ...trend, caption: 'Trend' });
   if (stacked) blocks.push({ ...stacked, caption: 'Composition' });
   if (parts && !Number.isNaN(parts.total)) blocks.push({ ...parts, kind: 'donut', caption: 'Distribution' });

@@ -51,8 +51,8 @@ export function DataBridge() {
 }
 
 /** Of the others only the file is kept. */
-const isReadable = ({ format, rowCount }: EnterpriseDatasetManifest) =>
-  /^(?:csv|tsv|json)$/.test(format) && rowCount !== 0;
+const isReadable = ({ format, columns, rowCount }: EnterpriseDatasetManifest) =>
+  format !== 'xml' && columns.length > 0 && rowCount !== 0;
 
 function Storage({ info }: { info: BridgeInfo | undefined }) {
   return (

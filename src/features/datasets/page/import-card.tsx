@@ -193,6 +193,7 @@ const LEGENDS = {
   table: () => 'This file has several tables. Import',
   mark: (cell: string) => `In this file ${cell} means`,
   times: (cell: string) => `In this file ${cell} is`,
+  numbers: (columns: string) => `The figures under ${columns} are`,
 };
 
 interface ChoiceProps {

@@ -46,8 +46,11 @@ export const textsOf = (
   rows: readonly unknown[],
 ): string[] =>
   rows.map((row) => {
-    const isTable = format === 'csv' || format === 'tsv';
-    return JSON.stringify(row, isTable ? [...keysOf(columns), ...Object.keys(row as object)] : null, 2);
+    return JSON.stringify(
+      row,
+      format !== 'json' ? [...keysOf(columns), ...Object.keys(row as object)] : null,
+      2,
+    );
   });
 
 /** The plain text, with the values standing out. */

@@ -5,6 +5,7 @@ import type { ChartBlock, ChartSegment, ChartSeries, SegmentChart, SeriesChart }
 import { barWidth } from '../figures.ts';
 
 const shown = ({ value, form }: ChartSegment) => written(value, form);
+const figure = (value: number | null, { form }: ChartSeries) => (value === null ? '—' : written(value, form));
 const colored = (color: string, more: object = {}) => ({ '--color': color, ...more });
 
 export function Chart({ block }: { block: ChartBlock }) {
@@ -33,11 +34,13 @@ const Legend = ({ series }: { series: readonly ChartSeries[] }) => (
   </ul>
 );
 
-const figuresOf = (label: string, series: readonly ChartSeries[], values: readonly number[]) =>
-  [label, ...series.map((one, at) => `${one.label}: ${written(values[at]!, one.form)}`)].join('\n');
+const figuresOf = (label: string, series: readonly ChartSeries[], values: readonly (number | null)[]) =>
+  [label, ...series.map((one, at) => `${one.label}: ${figure(values[at]!, one)}`)].join('\n');
+const known = (points: SeriesChart['points']) =>
+  points.flatMap(({ values }) => values.filter((value) => value !== null));
 
 function GroupedBars({ chart: { series, points } }: { chart: SeriesChart }) {
-  const most = Math.max(1, ...points.flatMap(({ values }) => values));
+  const most = Math.max(1, ...known(points));
   return (
     <>
       <ul class="chart-rows">
@@ -46,11 +49,11 @@ function GroupedBars({ chart: { series, points } }: { chart: SeriesChart }) {
             <span class="chart-label">{label}</span>
             <span class="chart-group">
               {series.map(({ key, color }, place) => (
-                <i key={key} style={colored(color, { width: `${barWidth(values[place]!, most)}%` })} />
+                <i key={key} style={colored(color, { width: `${barWidth(values[place] ?? 0, most)}%` })} />
               ))}
             </span>
             <span class="chart-value">
-              {values.map((value, place) => written(value, series[place]!.form)).join(' / ')}
+              {values.map((value, place) => figure(value, series[place]!)).join(' / ')}
             </span>
           </li>
         ))}
@@ -68,7 +71,7 @@ const MOST_LETTERS = 34;
 const MOST_DOTS = 50;
 
 function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
-  const all = points.flatMap(({ values }) => values);
+  const all = known(points);
   const [top, bottom] = [Math.max(1, ...all), Math.min(0, ...all)];
   const span = top - bottom;
   const x = (at: number) => PLOT.left + (at / (points.length - 1)) * PLOT.width;
@@ -94,16 +97,21 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
           <polyline
             key={key}
             style={colored(color)}
-            points={points.map(({ values }, at) => `${x(at)},${y(values[place]!)}`).join(' ')}
+            points={points
+              .flatMap(({ values }, at) => (values[place] === null ? [] : `${x(at)},${y(values[place]!)}`))
+              .join(' ')}
           />
         ))}
         {points.map(({ label, values }, at) => (
           <g key={at} class="chart-point" data-tip={figuresOf(label, series, values)}>
             <rect x={x(at) - room / 2} y="0" width={room} height="130" />
             {points.length <= MOST_DOTS &&
-              series.map(({ key, color }, place) => (
-                <circle key={key} style={colored(color)} cx={x(at)} cy={y(values[place]!)} r="4" />
-              ))}
+              series.map(
+                ({ key, color }, place) =>
+                  values[place] !== null && (
+                    <circle key={key} style={colored(color)} cx={x(at)} cy={y(values[place]!)} r="4" />
+                  ),
+              )}
           </g>
         ))}
       </svg>
