@@ -52,7 +52,8 @@ function touchedBlocks(reply: Element, range: Range): Touched[] {
 
 function endsBefore(range: Range, block: Element): boolean {
   const part = range.cloneRange();
-  part.setStart(block, 0);
+  // The caption above code is no part of the reply.
+  part.setStart(block.querySelector('pre') ?? block, 0);
   return part.toString() === '';
 }
 
