@@ -217,7 +217,7 @@ function tableReader(delimiter: string, mostRows: number, answers: Answers): Pas
       const parseWarning = isOpen ? 'A quoted cell is never closed: rows may be missing' : null;
       const choice = tableChoice(tables, chosen);
       const notes = [
-        choice ? `Only "${nameOf(chosen)}" is read: this file has ${choice.readings.length} tables.` : '',
+        choice ? `Only "${nameOf(chosen)}" is read. Import the file again for ${othersOf(choice)}.` : '',
         chosen.isNameless ? 'There are no headings in this file: its first line counts as data.' : '',
         survey.longer
           ? `${counted(survey.longer, 'row')} with more cells than there are headings: the last are left out.`
@@ -267,6 +267,12 @@ const longestOf = (tables: readonly FoundTable[]) =>
   );
 
 const nameOf = ({ title, columns }: FoundTable) => title || columns.filter(Boolean).slice(0, 3).join(', ');
+
+const othersOf = ({ readings }: Question) =>
+  readings
+    .slice(1)
+    .map(({ text }) => text)
+    .join(', ');
 
 /** What stands above a table, in lines of their own, is none. */
 function tableChoice(tables: readonly FoundTable[], chosen: FoundTable): Question | undefined {

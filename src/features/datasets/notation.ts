@@ -65,6 +65,7 @@ export const readFigure = remembered((cell): Figure | undefined => {
   return {
     ...number,
     value: { '.': signed(number.value['.']), ',': signed(number.value[',']) },
+    decimals: Math.max(0, number.decimals - Number(exponent.slice(1))),
     unit: unitOf([currency, suffix].join(' ')),
     isScaled: /\p{L}/u.test(suffix) && !isCurrency(suffix),
   };
@@ -247,7 +248,7 @@ export function openColumn(name: string, isFirst: boolean) {
     return undefined;
   }
 
-  return { name, take, kind, mark, mayCount, figures, times, labels };
+  return { name, take, kind, mark, mayCount, figures, times, labels, units };
 }
 export type ColumnCells = ReturnType<typeof openColumn>;
 
@@ -338,8 +339,12 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
     const cell = openIn(columns[shown]!);
     examples.push(`${cell} is read as ${readAs(cell, marks[shown]!)}.`);
   }
-  return { kinds, marks, questions, examples, leftOut: leftOut.map(({ name }) => name) };
+  return { kinds, marks, questions, examples, leftOut: leftOut.map(nameWithUnits) };
 }
+
+/** Several units tell why nobody adds them up. */
+const nameWithUnits = ({ name, units }: ColumnCells) =>
+  units.size > 1 ? `${name} (${[...units].join(', ')})` : name;
 
 /** Who separates cells by commas would not write decimals so. */
 const isThousands = ({ figures: { open, proven } }: ColumnCells) => !open['.'] && !proven[','];
@@ -389,21 +394,31 @@ function decideTimes(
 const NUMBERINGS = { amount: 'amounts', number: 'numbers that name something' };
 const TIMES: Readonly<Record<string, string>> = { duration: 'a duration', clock: 'a time of day' };
 
+export interface Form {
+  readonly kind: Kind;
+  readonly decimals: number;
+  /** What follows each figure. */
+  readonly sign?: '%' | '' | undefined;
+}
+
 /** How an amount is written for people; a duration as tables have it, 4:14. */
-export function written(value: number, { kind, decimals }: { kind: Kind; decimals: number }): string {
-  if (kind !== 'duration') return numbers(Math.max(3, decimals)).format(value);
+export function written(value: number, { kind, decimals, sign = '' }: Form): string {
+  if (kind !== 'duration') return numbers(decimals).format(value) + sign;
   const seconds = Math.round(Math.abs(value));
   const parts = [Math.floor(seconds / 60) % 60, ...(decimals ? [seconds % 60] : [])];
   const rest = parts.map((part) => String(part).padStart(2, '0')).join(':');
   return `${value < 0 ? '-' : ''}${Math.floor(seconds / HOUR)}:${rest}`;
 }
 
-/** Made once: a card holds hundreds of figures. */
+/** Made once: a card holds hundreds of figures. Amounts of money, as most with two decimals are, keep both. */
 const formats = new Map<number, Intl.NumberFormat>();
 function numbers(decimals: number): Intl.NumberFormat {
   const format =
     formats.get(decimals) ??
-    new Intl.NumberFormat(undefined, { maximumFractionDigits: Math.min(decimals, 20) });
+    new Intl.NumberFormat(undefined, {
+      minimumFractionDigits: decimals < 3 ? decimals : 0,
+      maximumFractionDigits: Math.min(decimals, 20),
+    });
   formats.set(decimals, format);
   return format;
 }

@@ -6,6 +6,7 @@ import {
   type Answers,
   type ColumnCells,
   decide,
+  type Form,
   isCode,
   isEmpty,
   type Kind,
@@ -18,9 +19,8 @@ import {
   written,
 } from './notation.ts';
 
-export interface ColumnSummary {
+export interface ColumnSummary extends Form {
   readonly name: string;
-  readonly kind: Kind;
   /** Of its figures, at most; of durations 1 where they have seconds. */
   readonly decimals: number;
   /** How many cells hold a figure; of texts, how many are filled. */
@@ -114,6 +114,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   /** A row of totals has fewer names than any other. */
   let leastTexts = Number.POSITIVE_INFINITY;
   let valuesBefore: Values = [];
+  /** Those that no word tells to be such. */
   const totals: string[] = [];
   /** What they say that is not the sum; above the rows that is known at the end alone. */
   const stated: { name: string; at: number; value: number; cell: string; sum: number | undefined }[] = [];
@@ -134,7 +135,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     const hasSum = fitting.some(({ value }) => value !== 0);
     const isSum = hasSum && fitting.length === given.length;
     if (!isAlone && !(name && hasSum) && !(isSparse && isSum)) return false;
-    totals.push(texts[0] ?? '');
+    if (!name) totals.push(texts[0] ?? '');
     if (IS_AVERAGE.test(name)) return true;
     for (const { at, value } of given.filter((one) => !fitting.includes(one))) {
       const sum = partRows ? part[at] : undefined;
@@ -271,7 +272,7 @@ function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): 
   return usable.sort((a, b) => rank(a) - rank(b) || a - b).slice(0, MOST_GROUPINGS);
 }
 
-function openSums({ name, figures, times }: ColumnCells, kind: Kind, mark: Mark) {
+function openSums({ name, figures, times, units }: ColumnCells, kind: Kind, mark: Mark) {
   const isFigures = /amount|duration|percent|mixed/.test(kind);
   const decimals =
     kind === 'duration' ? Number(times.hasSeconds) : Math.max(figures.decimals, figures.open[mark] ? 3 : 0);
@@ -318,6 +319,7 @@ function openSums({ name, figures, times }: ColumnCells, kind: Kind, mark: Mark)
         name,
         kind,
         decimals,
+        sign: units.size === 1 && units.has('%') ? '%' : '',
         count,
         sum: isSummed ? round(sum) : null,
         least: isKnown ? least : null,

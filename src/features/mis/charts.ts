@@ -3,7 +3,7 @@ import { isDate } from '../datasets/notation.ts';
 import type { ColumnSummary, Grouping, Summary } from '../datasets/summary.ts';
 
 /** How its values are written. */
-type Form = Pick<ColumnSummary, 'kind' | 'decimals'>;
+type Form = Pick<ColumnSummary, 'kind' | 'decimals' | 'sign'>;
 
 export interface ChartSeries {
   readonly key: string;

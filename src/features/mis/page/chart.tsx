@@ -43,7 +43,7 @@ function GroupedBars({ chart: { series, points } }: { chart: SeriesChart }) {
   const most = Math.max(1, ...known(points));
   return (
     <>
-      <ul class="chart-rows">
+      <ul class="chart-rows" style={{ '--values': series.length }}>
         {points.map(({ label, values }, at) => (
           <li key={at} data-tip={figuresOf(label, series, values)}>
             <span class="chart-label">{label}</span>
@@ -52,9 +52,11 @@ function GroupedBars({ chart: { series, points } }: { chart: SeriesChart }) {
                 <i key={key} style={colored(color, { width: `${barWidth(values[place] ?? 0, most)}%` })} />
               ))}
             </span>
-            <span class="chart-value">
-              {values.map((value, place) => figure(value, series[place]!)).join(' / ')}
-            </span>
+            {values.map((value, place) => (
+              <span key={place} class="chart-value">
+                {figure(value, series[place]!)}
+              </span>
+            ))}
           </li>
         ))}
       </ul>
@@ -74,6 +76,8 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
   const all = known(points);
   const [top, bottom] = [Math.max(1, ...all), Math.min(0, ...all)];
   const span = top - bottom;
+  const { form } = series[0]!;
+  const scale = form.kind === 'duration' ? form : { ...form, decimals: span < 10 ? 2 : 0 };
   const x = (at: number) => PLOT.left + (at / (points.length - 1)) * PLOT.width;
   const room = Math.min(16, PLOT.width / (points.length - 1));
   // More names than that nobody could read: the rest shows at the pointer. Where some go, the others stay whole.
@@ -89,7 +93,7 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
           <g key={part}>
             <line x1="10" x2="310" y1={y(bottom + span * part)} y2={y(bottom + span * part)} />
             <text x="2" y={y(bottom + span * part) - 7}>
-              {written(Math.round(bottom + span * part), series[0]!.form)}
+              {written(bottom + span * part, scale)}
             </text>
           </g>
         ))}
@@ -215,7 +219,7 @@ function Donut({ chart: { segments, total } }: { chart: SegmentChart }) {
 function Bars({ chart: { segments } }: { chart: SegmentChart }) {
   const most = Math.max(1, ...segments.map(({ value }) => value));
   return (
-    <ul class="chart-rows chart-bars">
+    <ul class="chart-rows">
       {segments.map((segment, at) => (
         <li key={at} data-tip={`${segment.label}: ${shown(segment)}`}>
           <span class="chart-label">{segment.label}</span>

@@ -24,7 +24,7 @@ export function DatasetCharts({ pack: { dataset, rows, summary }, most }: Datase
   return (
     <>
       {blocks.length > 0 ? (
-        <div class="chart-card" data-blocks={blocks.length}>
+        <div class="chart-card">
           {blocks.slice(0, most).map((block) => (
             <Chart key={block.caption} block={block} />
           ))}
