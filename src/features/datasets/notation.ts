@@ -235,9 +235,12 @@ export function openColumn(name: string, isFirst: boolean) {
     return units.size > 1 || isMissing ? 'mixed' : 'amount';
   }
 
-  /** Of figures like 4100 in each row: they may count something as well. */
-  const mayCount = () =>
-    !isFirst && !hasGaps && next! <= 1e5 && ![...labels].every((label) => /^(?:19|20)\d\d$/.test(label));
+  /** Whole figures in each row, no years and no long numbers that begin alike, may count something as well. */
+  function mayCount(): boolean {
+    const beginnings = new Set([...labels].map((label) => label.slice(0, 2)));
+    const isYear = next! < 2100 && [...beginnings].every((two) => two === '19' || two === '20');
+    return !isFirst && !hasGaps && !isYear && next! < (beginnings.size > 1 ? 1e7 : 1e5);
+  }
 
   /** What its own figures say of the mark before decimals. */
   function mark(): Mark | undefined {

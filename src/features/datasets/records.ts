@@ -187,6 +187,8 @@ function tableFinder(listener: TableListener) {
   let isAfterGap = false;
   /** Titles and headings, perhaps, of another table. */
   let held: Cells[] = [];
+  /** An empty line stands above them. */
+  let isApart = false;
   /** The line right below the headings, where it may belong to them. */
   let below: Cells | undefined;
   let titles: readonly Cells[] = [];
@@ -259,6 +261,7 @@ function tableFinder(listener: TableListener) {
         return;
       }
       const isHeld = filled === 1 || (mayBegin && areHeadings(cells, isWider));
+      if (isHeld && !held.length) isApart = isAfterGap;
       if (isHeld && held.length < MOST_HELD) held.push(cells);
       else {
         letGo();
@@ -272,7 +275,8 @@ function tableFinder(listener: TableListener) {
     take,
     end() {
       decideBelow([]);
-      letGo();
+      // What else is printed below a table.
+      if (!isApart || filledIn(headings!) < 2) letGo();
     },
   };
 }

@@ -108,6 +108,8 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     above: '',
   }));
   let rowCount = 0;
+  /** With rows of totals. */
+  let taken = 0;
   /** Since the last row of totals. */
   let part = columns.map(() => 0);
   let partRows = 0;
@@ -125,11 +127,17 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     const texts = row.filter((cell, at) => values[at] === undefined && !isEmpty(cell));
     const name = texts.find((cell) => readName(cell) !== 'other') ?? '';
     const isAlone = name !== '' && name === texts[0] && readName(name) === 'total';
-    const isSparse = texts.length < leastTexts && rowCount > 1;
-    if (!name && !isSparse) return false;
     const given = values.flatMap((value, at) => (value !== undefined && isSummed[at] ? { at, value } : []));
+    // What is left at the end of a statement has a name like the other rows, and is their sum in each column.
+    const isResult = ++taken === survey.rowCount && rowCount > 2 && given.length > 1;
+    const isSparse = isResult || (texts.length < leastTexts && rowCount > 1);
+    if (!name && !isSparse) return false;
+    // Without a word for it, one row alone is no sum.
+    const isPart = name !== '' || partRows > 1;
     const fitting = given.filter(({ at, value }) =>
-      [columns[at]!.sum(), part[at]!].some((sum) => isSame(value, sum, row[at]!, columns[at]!.kind)),
+      [columns[at]!.sum(), ...(isPart ? [part[at]!] : [])].some((sum) =>
+        isSame(value, sum, row[at]!, columns[at]!.kind),
+      ),
     );
     // Nothing is the sum of nothing in many a row.
     const hasSum = fitting.some(({ value }) => value !== 0);
