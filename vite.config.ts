@@ -1,3 +1,5 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { defineConfig, type Plugin } from 'vite';
 import { packDemos } from './scripts/pack-demos.js';
 
@@ -12,6 +14,17 @@ const packProjects: Plugin = {
     for (const file of packDemos()) this.addWatchFile(file);
   },
 };
+
+const MARK = join(import.meta.dirname, 'dist', 'page', '.whole');
+
+/** Stands beside a page once all of it is there, but for those of `npm run dev`: `npm start` builds where it is missing. */
+const markWhole = (isForDevelopment: boolean): Plugin => ({
+  name: 'mark-whole',
+  buildStart: () => rmSync(MARK, { force: true }),
+  writeBundle() {
+    if (!isForDevelopment) writeFileSync(MARK, '');
+  },
+});
 
 /** The same page for the platform's web server, where no host runs. */
 const pageForTheWeb: Plugin = {
@@ -30,8 +43,12 @@ export default defineConfig(({ mode }) => ({
   base: '/',
   cacheDir: '../dist/.vite',
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
-  plugins:
-    mode === 'development' ? [packProjects, pageForTheWeb, reloadWhenRebuilt] : [packProjects, pageForTheWeb],
+  plugins: [
+    packProjects,
+    pageForTheWeb,
+    markWhole(mode === 'development'),
+    mode === 'development' && reloadWhenRebuilt,
+  ],
   resolve: {
     // the editor component's own command palette stays out: the workbench has one
     alias: [{ find: /^.*\/standaloneCommandsQuickAccess\.js$/, replacement: 'data:text/javascript,' }],

@@ -1,10 +1,11 @@
 /** Builds what is stale: the host with `tsc`, the page with Vite. */
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { root, run, say } from './setup.js';
 
 const HOST = join(root, 'dist', 'src', 'host.js');
-const PAGE = join(root, 'dist', 'page', 'index.html');
+/** Of a build that failed on its way there may be a page, but not this. */
+const PAGE = join(root, 'dist', 'page', '.whole');
 
 export function build() {
   const changed = newest([
@@ -15,15 +16,12 @@ export function build() {
     'tsconfig.base.json',
     'tsconfig.host.json',
   ]);
-  const isBuilt = existsSync(HOST) && existsSync(PAGE) && !isForDevelopment();
+  const isBuilt = existsSync(HOST) && existsSync(PAGE);
   if (isBuilt && Math.min(builtAt(HOST), builtAt(PAGE)) > changed) return;
   say('building …');
   run('tsc', ['-p', 'tsconfig.host.json', '--incremental', 'false']);
   run('vite', ['build', '--logLevel', 'warn']);
 }
-
-/** What `npm run dev` leaves behind is larger and watches for changes. */
-const isForDevelopment = () => readFileSync(PAGE, 'utf8').includes('dev-reload.js');
 
 const builtAt = (file) => statSync(file).mtimeMs;
 
