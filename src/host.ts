@@ -24,6 +24,7 @@ const FOLDER = '--folder=';
 
 const script = fileURLToPath(import.meta.url);
 const appFolder = join(dirname(script), '..', '..');
+const pages = join(appFolder, 'dist', 'page');
 /** The start command of an installed copy, which outlives its versions (`scripts/quorvia.js`). */
 const command = process.env.KUV_IDE_COMMAND;
 // What stops the start is told in a sentence.
@@ -35,14 +36,14 @@ const instance = await claimInstance(userDataFolder(), process.argv.slice(2));
 if (!instance) process.exit(0);
 
 const { APP_URL } = process.env;
-const config = loadConfig({ appFolder, commandFolder: command && dirname(command) });
+const config = await configure();
 // A configuration file names it for this process alone: a project may read a variable of that name.
 if (APP_URL === undefined) delete process.env.APP_URL;
 const credentials = takeCredentials();
 // Started from a terminal this would be a project, where systems look for programs too.
 if (existsSync(homedir())) process.chdir(homedir());
 const folder = userDataFolder();
-const server = await startPageServer(join(appFolder, 'dist', 'page'), folder);
+const server = await startPageServer(pages, folder);
 const host = openHost({
   config,
   credentials,
@@ -79,6 +80,23 @@ void opened.then(() => {
   // After the start, which it would only hold up. Systems that do not allow it do without.
   registerLinks([process.execPath, command ?? script], { icon: command && `${command}.svg` }).catch(() => {});
 });
+
+/** Whoever has clicked an installed copy reads no terminal. */
+async function configure() {
+  try {
+    return loadConfig({ appFolder, commandFolder: command && dirname(command) });
+  } catch (error) {
+    const { cause } = error as Error;
+    if (command && !process.stderr.isTTY && typeof cause === 'string') {
+      instance?.release();
+      // No other version knows more.
+      process.send?.({});
+      const { showWhyNot } = await import('./shell/no-start.ts');
+      await showWhyNot(cause, pages).catch(() => {});
+    }
+    throw error;
+  }
+}
 
 function stop(error: Error): never {
   console.error(`${DISPLAY_NAME} cannot start: ${error.message}`);

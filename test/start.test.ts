@@ -1,3 +1,4 @@
+import { chmodSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -87,5 +88,16 @@ test('a start that cannot go on says why in one line', async () => {
   const host = startHost(home);
   expect(await host.ended).toBe(1);
   expect(host.output()).toMatch(/^Quorvia cannot start: EEXIST.*\n$/);
+  home.remove();
+});
+
+test('an installed copy that was started by a click says in a window what it lacks', async () => {
+  const home = makeHome({ engine: '#!/bin/sh\necho "$@" > "$0.asked"' });
+  const engine = join(home.folder, 'engine');
+  chmodSync(engine, 0o755);
+  const KUV_IDE_COMMAND = join(home.folder, 'quorvia');
+  const env = { KUV_IDE_APP_URL: '', KUV_IDE_COMMAND, KUV_IDE_BROWSER: engine, DISPLAY: ':0' };
+  expect(await startHost(home, { env }).ended).toBe(1);
+  expect(readFileSync(`${engine}.asked`, 'utf8')).toContain('/no-start.html#No%20platform%20is%20named');
   home.remove();
 });

@@ -169,5 +169,5 @@ function rememberPlace(file: string, folder: string): void {
 
 const newName = () => randomBytes(6).toString('hex');
 
-const hasDisplay = () =>
+export const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);

@@ -30,8 +30,10 @@ export function loadConfig(sources: ConfigSources) {
   const about = readPackage(appFolder);
 
   const baseUrl = normalizeHttpBaseUrl(env.KUV_IDE_APP_URL || env.APP_URL || '') || about.homepage;
-  if (!baseUrl)
-    throw new Error(DEFAULT_CONFIG, { cause: 'No platform is named: set KUV_IDE_APP_URL in ide.env.' });
+  if (!baseUrl) {
+    const file = join(commandFolder ?? appFolder, 'ide.env');
+    throw new Error(DEFAULT_CONFIG, { cause: `No platform is named: set KUV_IDE_APP_URL in ${file}.` });
+  }
   const backendOrigin = new URL(baseUrl).origin.toLowerCase();
   const text = (name: string) => (env[name] ?? '').trim();
   const isOn = (name: string) => text(name) === '1';
