@@ -394,7 +394,7 @@ function decideTimes(
   }
   return kinds;
 }
-const NUMBERINGS = { amount: 'amounts', number: 'numbers that name something' };
+const NUMBERINGS = { amount: 'amounts', number: 'numbers of accounts, articles or the like' };
 const TIMES: Readonly<Record<string, string>> = { duration: 'a duration', clock: 'a time of day' };
 
 export interface Form {

@@ -189,10 +189,34 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   }
 
   function end(): Summary {
-    const money = survey.cells.find(({ labels }) => labels.size > 1 && [...labels].every(isCode));
+    const money = survey.cells.findIndex(hasCurrencies);
+    const ended = columns.map((column) => column.end());
+    /** Francs and euros have no sum. */
+    const isMixed = ({ kind }: ColumnSummary) => money >= 0 && kind === 'amount';
+    const byLabel = groupings.map(({ at, groups, merged }) => {
+      const all = [...(isMerged(groups) ? merged : groups)];
+      // What is no sum can only be told where each label has one row.
+      const isByRow = all.every(([, { rowCount }]) => rowCount === 1);
+      const isTold = ended.map(
+        (column) => isByRow || (column.sum !== null && (at === money || !isMixed(column))),
+      );
+      return {
+        column: columns[at]!.name,
+        groups: all.map(([label, group]) => ({
+          label: label || `No ${columns[at]!.name}`,
+          rowCount: group.rowCount,
+          sums: group.sums.map((sum, place) =>
+            sum === null || !isTold[place] ? null : columns[place]!.round(sum),
+          ),
+        })),
+      };
+    });
     const show = (value: number, at: number) => written(value, columns[at]!);
     const nameOf = (at: number) => columns[at]!.name;
-    const wrong = stated.map(({ name, at, value, cell, sum }) => {
+    const levels = ended.filter(({ kind, sum }) => kind === 'amount' && sum === null);
+    const alone = [...leftOut, ...levels.map(({ name }) => name)];
+    const isWrong = ({ at }: { at: number }) => ended[at]!.sum !== null;
+    const wrong = stated.filter(isWrong).map(({ name, at, value, cell, sum }) => {
       const found = sum ?? columns[at]!.sum();
       return isSame(value, found, cell, columns[at]!.kind)
         ? ''
@@ -200,15 +224,8 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     });
     return {
       rowCount,
-      columns: columns.map((column) => column.end()),
-      groupings: groupings.map(({ at, groups, merged }) => ({
-        column: nameOf(at),
-        groups: [...(isMerged(groups) ? merged : groups)].map(([label, group]) => ({
-          label: label || `No ${nameOf(at)}`,
-          rowCount: group.rowCount,
-          sums: group.sums.map((sum, place) => (sum === null ? null : columns[place]!.round(sum))),
-        })),
-      })),
+      columns: ended.map((column) => (isMixed(column) ? { ...column, sum: null } : column)),
+      groupings: byLabel,
       notes: [
         ...notes,
         ...examples,
@@ -218,8 +235,10 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
           ([at, { count, cell }]) =>
             `${nameOf(at)}: ${count === 1 ? '1 cell' : `${count.toLocaleString()} cells`} without a figure ("${cell.slice(0, 40)}").`,
         ),
-        money ? `Amounts in ${[...money.labels].join(', ')} are added up as they stand.` : '',
-        leftOut.length ? `Not added up: ${leftOut.join(', ')}`.replace(/\.?$/, '.') : '',
+        money < 0
+          ? ''
+          : `${[...survey.cells[money]!.labels].join(', ')}: amounts are added up for each alone.`,
+        alone.length ? `Not added up: ${alone.join(', ')}`.replace(/\.?$/, '.') : '',
       ].filter(Boolean),
     };
   }
@@ -269,6 +288,8 @@ function isSame(value: number, sum: number, cell: string, kind: Kind): boolean {
 /** What is longer is a remark: nobody looks for its sum. */
 const LONGEST_LABEL = 80;
 
+const hasCurrencies = ({ labels }: ColumnCells) => labels.size > 1 && [...labels].every(isCode);
+
 /** Names first: what numbers things, or tells the time, only where there is nothing better. */
 function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): number[] {
   const usable = columns.flatMap(({ labels }, at) => {
@@ -276,7 +297,10 @@ function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): 
     const isName = isFew && [...labels].every((label) => label.length <= LONGEST_LABEL);
     return isName && !/amount|duration|percent/.test(kinds[at]!) ? at : [];
   });
-  const rank = (at: number) => (columns[at]!.labels.size > 1 ? 0 : 2) + (kinds[at] === 'text' ? 0 : 1);
+  const rank = (at: number) =>
+    hasCurrencies(columns[at]!)
+      ? -1
+      : (columns[at]!.labels.size > 1 ? 0 : 2) + (kinds[at] === 'text' ? 0 : 1);
   return usable.sort((a, b) => rank(a) - rank(b) || a - b).slice(0, MOST_GROUPINGS);
 }
 
@@ -288,8 +312,9 @@ function openSums({ name, figures, times, units }: ColumnCells, kind: Kind, mark
   let sum = 0;
   let least = Number.POSITIVE_INFINITY;
   let greatest = Number.NEGATIVE_INFINITY;
-  /** What an account or a meter says: each figure is the one before and an amount beside it. */
+  /** What an account or a meter says: each figure is the one before and the amount beside it, or upwards. */
   let isLevel = kind === 'amount';
+  let isUpwards = isLevel;
   let steps = 0;
   const round = (value: number) =>
     decimals > 15 ? value : Number(value.toFixed(kind === 'duration' ? 0 : decimals));
@@ -312,17 +337,19 @@ function openSums({ name, figures, times, units }: ColumnCells, kind: Kind, mark
     },
     sum: () => sum,
     follow(at: number, values: Values, before: Values): void {
-      if (!isLevel || !before.length) return;
+      if (!(isLevel || isUpwards) || !before.length) return;
       const change = Math.abs((values[at] ?? Number.NaN) - (before[at] ?? Number.NaN));
       const isBeside = (row: Values) =>
+        change === 0 ||
         row.some((value, other) => other !== at && Math.abs(Math.abs(value ?? 0) - change) < 1e-6);
-      isLevel = change === 0 || isBeside(values) || isBeside(before);
+      isLevel &&= isBeside(values);
+      isUpwards &&= isBeside(before);
       // Smaller ones meet by chance.
       if (change >= 10) steps++;
     },
     end(): ColumnSummary {
       const isKnown = isFigures && count > 0 && kind !== 'mixed';
-      const isSummed = isKnown && kind !== 'percent' && !(isLevel && steps > 2);
+      const isSummed = isKnown && kind !== 'percent' && !((isLevel || isUpwards) && steps > 2);
       return {
         name,
         kind,
@@ -344,9 +371,9 @@ const MOST_TOLD = 60;
 export function sumsToTell({ rowCount, columns, groupings, notes }: Summary): object {
   const tell = (value: number | null, column: ColumnSummary) =>
     value !== null && column.kind === 'duration' ? written(value, column) : value;
-  const summed = columns.flatMap(({ sum }, at) => (sum === null ? [] : at));
+  const first = columns.findIndex(({ sum }) => sum !== null);
   const largest = (groups: Grouping['groups']) =>
-    groups.toSorted((a, b) => (b.sums[summed[0]!] ?? 0) - (a.sums[summed[0]!] ?? 0)).slice(0, MOST_TOLD);
+    groups.toSorted((a, b) => (b.sums[first] ?? 0) - (a.sums[first] ?? 0)).slice(0, MOST_TOLD);
   return {
     row_count: rowCount,
     columns: columns.map((column) => ({
@@ -363,7 +390,9 @@ export function sumsToTell({ rowCount, columns, groupings, notes }: Summary): ob
       labels: (groups.length > MOST_TOLD ? largest(groups) : groups).map(({ label, rowCount, sums }) => ({
         label,
         rows: rowCount,
-        ...Object.fromEntries(summed.map((at) => [columns[at]!.name, tell(sums[at]!, columns[at]!)])),
+        ...Object.fromEntries(
+          sums.flatMap((sum, at) => (sum === null ? [] : [[columns[at]!.name, tell(sum, columns[at]!)]])),
+        ),
       })),
       ...(groups.length > MOST_TOLD && { labels_not_sent: groups.length - MOST_TOLD }),
     })),

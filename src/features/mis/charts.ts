@@ -60,13 +60,10 @@ const MOST_SEGMENTS = 24;
 const MOST_BARS = 50;
 
 /** Those of the columns that hold figures, by their places. */
-function figuresIn({ columns }: Summary, grouping?: Grouping): number[] {
-  // What is no sum can only be shown where each label has one row.
-  const isByRow = !grouping || grouping.groups.every(({ rowCount }) => rowCount === 1);
-  return columns.flatMap(({ kind, least, sum }, at) =>
-    least !== null && (sum !== null || isByRow) && /amount|duration|percent/.test(kind) ? at : [],
+const figuresIn = ({ columns }: Summary, grouping?: Grouping): number[] =>
+  columns.flatMap(({ least }, at) =>
+    least !== null && (!grouping || grouping.groups.some(({ sums }) => sums[at] !== null)) ? at : [],
   );
-}
 
 const seriesOf = ({ columns }: Summary, places: readonly number[]): ChartSeries[] =>
   places.map((place, at) => ({
