@@ -49,6 +49,10 @@ export const previewChannels = {
     'or empty',
   ),
   openPreviewUrl: request<InFolder & { url: string }, { url: string }>('ide:open-preview-url', 'or empty'),
+  /** Where the project's own server answers, else where one is usually expected. */
+  findDevServer: request<void, { url: string; isOwn: boolean }>('ide:find-dev-server'),
+  /** A program of the folder has printed the address of another server. */
+  onServerNamed: push('ide:server-named'),
   openDevServerUrl: request<void, { url: string }>('ide:open-dev-server-url'),
   serveFolder: request<void, FolderSite>('ide:serve-folder'),
   /** A file that was asked for by the page on show, or missed there, is not what it was. */

@@ -1,4 +1,5 @@
 /** Runs one command line for the agent, to its end or to its time limit, and keeps as much as is sent to it. */
+import { hearServers } from '../../preview/host/own-servers.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import type { AgentRunChunk, ShellResult } from '../protocol.ts';
 
@@ -22,6 +23,7 @@ export async function runCommand(
   { folder, env, stopped, onOutput }: CommandOptions,
 ): Promise<ShellResult> {
   const output = { stdout: '', stderr: '' };
+  const hear = hearServers();
   const { code, failure } = await startProgram(command, {
     folder,
     env: { CI: 'true', npm_config_yes: 'true', ...env },
@@ -30,6 +32,7 @@ export async function runCommand(
     limitMs: LIMIT_MS,
     onOutput(chunk, kind) {
       output[kind] = withinLimit(output[kind], chunk);
+      hear(chunk);
       onOutput?.(kind, chunk);
     },
   }).ended;

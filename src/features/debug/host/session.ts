@@ -6,6 +6,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { resolve, sep } from 'node:path';
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
+import { hearServers } from '../../preview/host/own-servers.ts';
 import type { Stream } from '../../processes/host/pace.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import type { DebugAction, DebugEvent, DebugStart, StackFrame, Stop } from '../channels.ts';
@@ -87,6 +88,7 @@ export function openSession({
   /** Debuggers name files by where links lead. */
   const real = realpathSync(folder);
 
+  const hearOutput = hearServers();
   const program = startProgram(command, {
     folder: inside,
     owner: window,
@@ -103,6 +105,7 @@ export function openSession({
       .replaceAll('\b', '');
   const show = (text: string) => {
     const chunk = withoutPrompts(text);
+    hearOutput(chunk);
     return chunk ? tell({ type: 'output', chunk }) : undefined;
   };
 

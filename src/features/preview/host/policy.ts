@@ -5,22 +5,24 @@ import { isJsonObject } from '../../../json.ts';
 import type { StoredSettings } from '../../preferences/channels.ts';
 import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { isNamed, originOf } from './own-servers.ts';
 
 export type PreviewPolicy = ReturnType<typeof createPolicy>;
 
 /** `backendOrigin` is the platform's; empty when it is not known. */
 export function createPolicy(backendOrigin: string, settings: Pick<SettingsFile, 'savePageSettings'>) {
   const isIdeBackendPreviewUrl = (url: URL) =>
-    backendOrigin !== '' && url.origin.toLowerCase() === backendOrigin;
+    backendOrigin !== '' && originOf(url.href) === originOf(backendOrigin);
 
-  /** Port 8000 of this machine is the platform's too, except where a project of a certain kind serves there. */
+  /** Port 8000 of this machine is the platform's too, except where a program of the project says that it serves there. */
   function shouldBlockLivePreviewUrl(address: string, workspace = ''): boolean {
     if (!URL.canParse(address.trim())) return false;
     const url = new URL(address.trim());
     if (!/^https?:$/.test(url.protocol)) return false;
     if (isIdeBackendPreviewUrl(url)) return true;
     const isLocal = url.hostname === 'localhost' || url.hostname === '127.0.0.1';
-    return isLocal && url.port === '8000' && !isWorkspaceVelmoraRepo(workspace || activeWorkspace());
+    const folder = workspace || activeWorkspace();
+    return isLocal && url.port === '8000' && !isNamed(url.href, folder) && !isWorkspaceVelmoraRepo(folder);
   }
 
   /** Takes an address that is blocked by now out of the settings, and out of their file. */

@@ -30,7 +30,7 @@ async function listen(answer: RequestListener, host = '127.0.0.1'): Promise<numb
   return (server.address() as AddressInfo).port;
 }
 
-test('the platform is never a preview, and port 8000 only of a project that serves there', async () => {
+test('the platform is never a preview, and port 8000 only where the project serves there', async () => {
   const { desktopIDE, host } = await open({
     'w/a.txt': '',
     'l/artisan': '',
@@ -44,6 +44,13 @@ test('the platform is never a preview, and port 8000 only of a project that serv
   expect(await isBlocked('http://LOCALHOST:8000/')).toBe(true);
   expect(await isBlocked('http://localhost:8000/', join(host.home.folder, 'l'))).toBe(false);
   expect(await isBlocked('file:///x')).toBe(false);
+
+  const hears = vi.fn();
+  desktopIDE.onServerNamed(hears);
+  await desktopIDE.taskStart({ command: `echo at http://127.0.0.1:8000/ and ${PLATFORM}/` });
+  await expect.poll(() => hears.mock.calls.length, { timeout: 20_000 }).toBe(1);
+  expect(await isBlocked('http://localhost:8000/')).toBe(false);
+  expect(await isBlocked(`${PLATFORM.replace('127.0.0.1', 'localhost')}/x`)).toBe(true);
 });
 
 test('an address that is blocked by now leaves the settings', async () => {

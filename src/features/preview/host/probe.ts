@@ -13,6 +13,7 @@ interface Reply {
   readonly status: number;
   /** Where the server sends whoever asks. */
   readonly location?: string | undefined;
+  readonly type?: string | undefined;
   /** Why nobody answered: the system's code, or words. */
   readonly problem?: string;
 }
@@ -37,6 +38,12 @@ export async function probe(
     message: WORDS[problem] ?? (problem || 'Server not reachable'),
     ...(status && { statusCode: status }),
   };
+}
+
+/** A page for people, or the way to one. */
+export async function showsPage(address: string): Promise<boolean> {
+  const { status, type = '' } = await askFor(new URL(address));
+  return status >= 300 ? status < 400 : type.includes('html');
 }
 
 const WORDS: Readonly<Record<string, string>> = {
@@ -104,8 +111,8 @@ function send(method: 'HEAD' | 'GET', url: URL, hostname: string): Promise<Reply
     asked.on('error', (error: NodeJS.ErrnoException) =>
       resolve({ status: 0, problem: error.code || error.message || 'Connection refused' }),
     );
-    asked.on('response', ({ statusCode = 0, headers: { location } }) => {
-      resolve({ status: statusCode, location });
+    asked.on('response', ({ statusCode = 0, headers: { location, 'content-type': type } }) => {
+      resolve({ status: statusCode, location, type });
       asked.destroy();
     });
     asked.end();

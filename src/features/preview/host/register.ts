@@ -8,6 +8,7 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { previewChannels } from '../channels.ts';
+import { namedServers, onServerNamed } from './own-servers.ts';
 import { findWorkspacePreviewHtml, isFile, isHtmlPath, previewOf } from './page-files.ts';
 import type { PreviewPolicy } from './policy.ts';
 import { openSite } from './site.ts';
@@ -81,11 +82,21 @@ export function registerPreview({ bridge, shell, server, policy, devServerUrl }:
     'Could not open preview in browser.',
   );
 
+  const findDevServer = async () => {
+    const { findOwnServer } = await import('./find-server.ts');
+    const folder = activeWorkspace();
+    const named = namedServers(folder).filter((url) => !policy.shouldBlockLivePreviewUrl(url));
+    const own = await findOwnServer(named, folder);
+    return { url: own ?? devServerUrl, isOwn: own !== undefined };
+  };
+  handle(previewChannels.findDevServer, findDevServer);
+  onServerNamed(() => bridge.pushToAll(previewChannels.onServerNamed, undefined));
   handle(previewChannels.openDevServerUrl, async () => {
-    await shell.openPath(devServerUrl).catch((error: Error) => {
+    const { url } = await findDevServer();
+    await shell.openPath(url).catch((error: Error) => {
       throw new Refusal(error.message);
     });
-    return { url: devServerUrl };
+    return { url };
   });
 
   serveFolders({ bridge, server });

@@ -10,6 +10,7 @@ import {
   followWidth,
   forget,
   hearFiles,
+  hearOfServer,
   isOpen,
   openDevServer,
   openDevServerInBrowser,
@@ -29,7 +30,7 @@ export function installPreview(): void {
       id: 'open-dev-server-preview',
       label: 'Open dev server in Live Preview',
       enabled: () => folder.value !== '',
-      run: openDevServer,
+      run: () => openDevServer(),
     },
     {
       id: 'open-dev-server-browser',
@@ -48,6 +49,7 @@ export function installPreview(): void {
   });
   followWidth();
   desktopIDE.onServedFilesChanged(hearFiles);
+  desktopIDE.onServerNamed(hearOfServer);
   folder.subscribe(forget);
 }
 

@@ -128,6 +128,7 @@ function Nothing({ why }: { why: Problem }) {
     <div class="preview-nothing" data-selectable>
       <h3>Preview not loaded</h3>
       <Reason why={why} />
+      {'url' in why && <p>It shows here as soon as it answers.</p>}
       <p class="preview-hint">
         Default preview URL: {defaultUrl.value} — e.g. Vite :5173, Next :3000, or your API port
       </p>

@@ -1,3 +1,5 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -61,6 +63,52 @@ test('a page that has to be built first waits for the development server', async
   expect(other.preview.problem.value).toEqual({ kind: 'nothing', url: 'http://localhost:9' });
   expect(other.preview.order.value.address).toBe('about:blank');
 });
+
+/** As Vite does, in colours; where it listens is known only then. */
+const SERVER = `const server = require('node:http').createServer((_, response) => {
+  response.setHeader('content-type', 'text/html').end('own');
+});
+server.listen(0, 'localhost', () => {
+  const { port } = server.address();
+  console.log('  Local:   \\x1b[36mhttp://localhost:\\x1b[1m' + port + '\\x1b[22m/\\x1b[39m');
+  require('node:fs').writeFileSync(process.argv[2], process.pid + ' ' + port);
+});`;
+
+test('the server of this folder shows as soon as it answers, also in place of another one', async () => {
+  const files = { 'w/server.js': SERVER };
+  for (const usual of [await serve(), 'http://localhost:9']) {
+    const { preview, folder, desktopIDE } = await open(files, { KUV_IDE_DEV_SERVER_URL: usual });
+    desktopIDE.onServerNamed(preview.hearOfServer);
+    await preview.toggle();
+    expect(preview.order.value.address).toBe(usual.endsWith(':9') ? 'about:blank' : usual);
+    await desktopIDE.taskStart({ command: 'node server.js port' });
+    const port = () => readFileSync(join(folder, 'port'), 'utf8').split(' ')[1];
+    await expect.poll(() => existsSync(join(folder, 'port')), { timeout: 20_000 }).toBe(true);
+    await expect
+      .poll(() => preview.order.value.address, { timeout: 20_000 })
+      .toBe(`http://localhost:${port()}/`);
+    expect(preview.problem.value).toBeUndefined();
+    await desktopIDE.taskStop();
+  }
+}, 60_000);
+
+test.skipIf(process.platform === 'win32')(
+  "a text that names another project's server leads nobody there",
+  async () => {
+    const { folder, desktopIDE } = await open({ 'w/server.js': SERVER }, { KUV_IDE_DEV_SERVER_URL: '' });
+    // It belongs to nobody here: the shell that has started it is gone.
+    spawnSync('sh', ['-c', 'node server.js port >/dev/null 2>&1 &'], { cwd: folder });
+    await expect.poll(() => existsSync(join(folder, 'port')), { timeout: 20_000 }).toBe(true);
+    const [pid, port] = readFileSync(join(folder, 'port'), 'utf8').split(' ').map(Number);
+    ends.push(() => process.kill(pid!));
+    const hears = vi.fn();
+    desktopIDE.onServerNamed(hears);
+    await desktopIDE.taskStart({ command: `echo see http://localhost:${port}/` });
+    await expect.poll(() => hears.mock.calls.length, { timeout: 20_000 }).toBe(1);
+    expect(await desktopIDE.findDevServer()).toMatchObject({ isOwn: false, url: 'http://localhost:5173' });
+  },
+  60_000,
+);
 
 test('of two navigations the newer decides, and what is typed meanwhile stays', async () => {
   const [slow, quick] = [await serve(150), await serve()];

@@ -14,7 +14,7 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { createExtent } from '../../workbench/page/extent.ts';
 import { windowSize } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import type { FolderSite } from '../channels.ts';
+import type { FolderSite, PreviewProbeResult } from '../channels.ts';
 
 export const isOpen = signal(false);
 /** Where the project's server is expected. */
@@ -57,6 +57,9 @@ export const width = createExtent({
   most: () => Math.floor(windowSize.value.width * MAX_WIDTH_RATIO),
   keep: () => keep(),
 });
+
+/** The person has asked for the project's server, wherever that is: the preview goes along when it turns up elsewhere. */
+let isFollowing = false;
 
 const isFileUrl = (address: string) => /^file:/i.test(address);
 export const isHtmlPath = (path: string) => /\.html?$/i.test(path);
@@ -135,8 +138,9 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
   const url = await loadDefaultUrl();
   const answer = await desktopIDE.probePreviewUrl({ ...inFolder(), url });
   if (turn !== lastTurn) return;
-  if (answer.ok && answer.reachable) return navigate(url, { isSilent: true });
+  if (isThere(answer)) return showServer(url);
   if (!isBeingTyped) field.value = '';
+  isFollowing = true;
   fail({ kind: 'nothing', url }, 'No preview target');
 }
 
@@ -159,16 +163,22 @@ export async function openServer(url: string): Promise<void> {
   await navigate(url);
 }
 
-export const openDevServer = async (): Promise<void> => openServer(await loadDefaultUrl());
+export async function openDevServer({ isSilent = false } = {}): Promise<void> {
+  show();
+  await showServer(await loadDefaultUrl(), { isSilent });
+}
 
 export async function openDevServerInBrowser(): Promise<void> {
   const answer = await desktopIDE.openDevServerUrl();
   if (!answer.ok) showFailure(answer.message);
 }
 
+/** A program of this folder has brought up what answers there. */
+let isOwn = false;
+
 export async function loadDefaultUrl(): Promise<string> {
-  const answer = await desktopIDE.getBuildInfo().catch(() => undefined);
-  if (answer?.ok) defaultUrl.value = answer.info.devServerUrl;
+  const answer = await desktopIDE.findDevServer().catch(() => undefined);
+  if (answer?.ok) ({ url: defaultUrl.value, isOwn } = answer);
   return defaultUrl.peek();
 }
 
@@ -184,8 +194,16 @@ export function goToTyped(): Promise<void> {
   return navigate(typed.peek());
 }
 
+/** Shows the project's server, and goes on following it. */
+async function showServer(url: string, { isSilent = true } = {}): Promise<void> {
+  const shown = navigate(url, { isSilent });
+  isFollowing = true;
+  await shown;
+}
+
 /** Shows an address as it was typed; without one, that on show or the default. */
 export async function navigate(given: string, { isSilent = false } = {}): Promise<void> {
+  isFollowing = false;
   const notice = (text: string) => {
     if (!isSilent) showStatus(text);
   };
@@ -223,6 +241,10 @@ const noWay = (text: string): Way => ({
   notice: text,
 });
 
+/** A server that answers with an error of its own has something to tell. */
+const isThere = (answer: { readonly ok: boolean } & Partial<PreviewProbeResult>): boolean =>
+  answer.ok && !answer.blocked && Boolean(answer.reachable || answer.statusCode);
+
 async function findServer(url: string): Promise<Way> {
   const answer = await desktopIDE.probePreviewUrl({ ...inFolder(), url });
   if (!answer.ok) return noWay(answer.message);
@@ -230,8 +252,7 @@ async function findServer(url: string): Promise<Way> {
     const notice = "Live Preview: enter your project's local dev server URL";
     return { problem: { kind: 'blocked' }, foot: BLOCKED, notice };
   }
-  // A server that answers with an error of its own has something to tell.
-  if (answer.reachable || answer.statusCode) return { shown: answer.url, frame: answer.url };
+  if (isThere(answer)) return { shown: answer.url, frame: answer.url };
   if (isOwnServer(url)) {
     const text = 'The server of this project has ended.';
     return { problem: { kind: 'project', text }, foot: 'Server not reachable', notice: text };
@@ -268,6 +289,42 @@ function fail(why: Problem, foot: string): void {
   isLoading.value = false;
   footText.value = foot;
   order.value = { address: 'about:blank' };
+  void keepTrying();
+}
+
+const AGAIN_MS = 1000;
+
+/** A server may still be starting: while the message shows, it is asked again. */
+async function keepTrying(): Promise<void> {
+  const why = problem.peek();
+  if (!why || !('url' in why)) return;
+  const isWaiting = () => problem.peek() === why && isOpen.peek();
+  while (isWaiting()) {
+    await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+    const url = isFollowing && isWaiting() ? await loadDefaultUrl() : why.url;
+    const answer =
+      isWaiting() && (await desktopIDE.probePreviewUrl({ ...inFolder(), url }).catch(() => undefined));
+    if (!answer || !isThere(answer)) continue;
+    // A page may take the keyboard.
+    return whenNobodyTypes(() => {
+      if (isWaiting()) void (isFollowing ? showServer(url) : navigate(url, { isSilent: true }));
+    });
+  }
+}
+
+/** So often another server gets the time to answer that a program has just named. */
+const MOST_TRIES = 10;
+
+/** A program has named a server: the page on show may be another project's, which only answered where ours was expected. */
+export async function hearOfServer(): Promise<void> {
+  const shown = currentUrl.peek();
+  if (isOwn) return;
+  const isSame = () => isOpen.peek() && isFollowing && !problem.peek() && currentUrl.peek() === shown;
+  for (let tries = 0; tries < MOST_TRIES && isSame(); tries++) {
+    const url = await loadDefaultUrl();
+    if (isOwn) return whenNobodyTypes(() => void (isSame() && showServer(url)));
+    await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+  }
 }
 
 /** Loads the page on show again. */
@@ -275,7 +332,8 @@ export function reloadCurrent({ isSilent = false } = {}): void {
   if (problem.peek()?.kind === 'project') return void openBestPreview();
   if (!isOpen.peek() || !currentUrl.peek()) return;
   // What could not be shown may be there by now.
-  if (problem.peek()) return void navigate(currentUrl.peek(), { isSilent });
+  if (problem.peek())
+    return void (isFollowing ? openDevServer({ isSilent }) : navigate(currentUrl.peek(), { isSilent }));
   order.value = { address: order.peek().address, isAnew: true };
   if (!isSilent) showStatus('Live preview refreshed');
 }
@@ -346,7 +404,7 @@ export const followWidth = (): void =>
 /** Another folder is another project. */
 export function forget(): void {
   lastTurn++;
-  isOpen.value = isLoading.value = isBeingTyped = false;
+  isOpen.value = isLoading.value = isBeingTyped = isFollowing = isOwn = false;
   follow('');
   site = undefined;
   ownServer = '';

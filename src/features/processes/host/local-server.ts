@@ -99,9 +99,9 @@ export async function emptyPort(port: number, folder: string): Promise<void> {
   throw new Refusal(`Port ${port} is in use by another program. Close it, then try again.`);
 }
 
-function isTaken(port: number): Promise<boolean> {
+export function isTaken(port: number, host = '127.0.0.1'): Promise<boolean> {
   return new Promise((resolve) => {
-    const socket = connect({ host: '127.0.0.1', port, timeout: 1_000 });
+    const socket = connect({ host, port, timeout: 1_000 });
     const settle = (taken: boolean) => {
       socket.destroy();
       resolve(taken);
@@ -112,7 +112,8 @@ function isTaken(port: number): Promise<boolean> {
   });
 }
 
-async function listenersAt(port: number, folder: string): Promise<number[]> {
+/** The processes that listen there, as far as the system tells. */
+export async function listenersAt(port: number, folder: string): Promise<number[]> {
   const ask = async (command: Command) => (await runProgram(command, { folder, limitMs: 8_000 })).stdout;
   if (process.platform === 'win32') {
     const lines = (await ask(['netstat', '-ano'])).split('\n').map((line) => line.trim().split(/\s+/));

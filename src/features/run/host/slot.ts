@@ -5,6 +5,7 @@
 import type { PushChannel } from '../../../bridge/channel.ts';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
+import { hearServers } from '../../preview/host/own-servers.ts';
 import { startInTerminal, type TerminalProgram } from '../../processes/host/terminal.ts';
 import type { RunEnd, ScreenSize } from '../channels.ts';
 
@@ -73,7 +74,12 @@ export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) 
     let code: number | null = null;
     let reason = problem;
     if (!problem) {
-      own.program = startInTerminal(command, { folder, owner: life.signal, onOutput: say });
+      const hear = hearServers();
+      const onOutput = (text: string) => {
+        hear(text);
+        return say(text);
+      };
+      own.program = startInTerminal(command, { folder, owner: life.signal, onOutput });
       adjust(own);
       const end = await own.program.ended;
       code = end.code;

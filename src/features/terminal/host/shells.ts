@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
+import { hearServers } from '../../preview/host/own-servers.ts';
 import { startInTerminal, type TerminalProgram } from '../../processes/host/terminal.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { type OfTerminal, type ShellStart, terminalChannels } from '../channels.ts';
@@ -50,10 +51,14 @@ export function registerTerminals({ bridge }: { readonly bridge: Bridge }): void
     if (own.has(sessionId)) return;
     const { platform, env } = process;
     const { shell, args } = getTerminalLaunch(payload.profile ?? '', { platform, env, exists: existsSync });
+    const hear = hearServers();
     const program = startInTerminal([shell, ...args], {
       folder: activeWorkspace() || homedir(),
       owner: window,
-      onOutput: (chunk) => deliver(window, terminalChannels.onTerminalData, { ...from, chunk }),
+      onOutput(chunk) {
+        hear(chunk);
+        return deliver(window, terminalChannels.onTerminalData, { ...from, chunk });
+      },
     });
     const opened = { ...program, run: payload.run };
     own.set(sessionId, opened);

@@ -1,0 +1,41 @@
+/**
+ * Finds the server of the open folder among those that its programs have named. A README names some too, and it may be
+ * another project's that answers there: only one that a program of this workbench has brought up counts.
+ */
+import { listProcesses } from '../../processes/host/list.ts';
+import { isTaken, listenersAt } from '../../processes/host/local-server.ts';
+import { showsPage } from './probe.ts';
+
+/** Nothing is asked of a server before it is known whose it is: an address alone can set something off. */
+export async function findOwnServer(named: readonly string[], folder: string): Promise<string | undefined> {
+  const running = await only(named, (url) => isTaken(portOf(url), 'localhost'));
+  if (!running.length) return undefined;
+  const isOurs = await ourProcesses();
+  const own = await only(running, async (url) => (await listenersAt(portOf(url), folder)).some(isOurs));
+  // An interface may have been named after the page that uses it.
+  return (await only(own, showsPage))[0] ?? own[0];
+}
+
+async function only(urls: readonly string[], is: (url: string) => Promise<boolean>): Promise<string[]> {
+  const answers = await Promise.all(urls.map(is));
+  return urls.filter((_, at) => answers[at]);
+}
+
+const portOf = (url: string): number => {
+  const { port, protocol } = new URL(url);
+  return Number(port) || (protocol === 'https:' ? 443 : 80);
+};
+
+const MOST_STEPS = 100;
+
+/** Tells those that this host has started, itself or through others. */
+async function ourProcesses(): Promise<(pid: number) => boolean> {
+  const parents = new Map((await listProcesses()).map(({ pid, parent }) => [pid, parent]));
+  return (listener) => {
+    let pid = listener;
+    // Numbers are used again, so that some systems show rings.
+    for (let steps = 0; pid && pid !== process.pid && steps < MOST_STEPS; steps++)
+      pid = parents.get(pid) ?? 0;
+    return pid === process.pid;
+  };
+}

@@ -1,0 +1,49 @@
+/** The servers of this machine that the person's programs in the open folder have named in their output. */
+import { stripAnsiSequences } from '../../processes/output.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { serversIn } from '../servers.ts';
+
+/** Characters of a line that is not complete yet. */
+const LONGEST_LINE = 2_000;
+const MOST = 12;
+
+/** This machine has one name in two forms. */
+export const originOf = (url: string): string =>
+  new URL(url).origin.toLowerCase().replace('//localhost', '//127.0.0.1');
+
+/** By folder, then by origin; the newest last. */
+const printed = new Map<string, Map<string, string>>();
+const listeners: (() => void)[] = [];
+/** Runs when a program names a server for the first time. */
+export const onServerNamed = (listener: () => void): void => void listeners.push(listener);
+
+/** Gives what takes the output of a program that the person has started in the open folder. */
+export function hearServers(): (output: string) => void {
+  const folder = activeWorkspace();
+  const heard = new Set<string>();
+  let line = '';
+  return (output) => {
+    const lines = (line + output).split('\n');
+    line = lines.pop()!.slice(-LONGEST_LINE);
+    const named = lines
+      .filter((one) => one.includes('http'))
+      .flatMap((one) => serversIn(stripAnsiSequences(one)))
+      .filter(({ url }) => URL.canParse(url) && !heard.has(originOf(url)));
+    for (const { url } of named) note(folder, url);
+    for (const { url } of named) heard.add(originOf(url));
+    if (named.length) for (const listener of listeners) listener();
+  };
+}
+
+function note(folder: string, url: string): void {
+  const origin = originOf(url);
+  const before = [...(printed.get(folder) ?? [])].filter(([other]) => other !== origin);
+  printed.set(folder, new Map([...before.slice(1 - MOST), [origin, url]]));
+}
+
+/** The newest first. */
+export const namedServers = (folder: string): string[] =>
+  [...(printed.get(folder)?.values() ?? [])].reverse();
+
+export const isNamed = (url: string, folder: string): boolean =>
+  printed.get(folder)?.has(originOf(url)) ?? false;
