@@ -6,7 +6,9 @@ import { type App, startApp } from './app.ts';
 
 let app: App;
 let platform = '';
+const asked: string[] = [];
 const server = createServer(({ url, headers }, response) => {
+  asked.push(url!);
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
   response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada; SameSite=Lax; HttpOnly' });
   response.end(`<title>Shop</title><h1>${headers.cookie ?? 'nobody'}</h1><a href="/platform">on</a>`);
@@ -34,6 +36,32 @@ beforeAll(async () => {
 afterAll(async () => {
   await app?.close();
   for (const each of [server, backend]) each.close();
+});
+
+test('a page there does not take the keyboard from whoever types', async () => {
+  const { page, home } = app;
+  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  home.write(
+    'w/eager.html',
+    `<input autofocus><script>
+      let times = 0;
+      setInterval(() => {
+        document.querySelector('input').focus();
+        if (++times === 5) fetch('${at}/eager');
+      }, 20);
+    </script>`,
+  );
+  await page.getByRole('treeitem', { name: 'eager.html' }).click();
+  await page.locator('#editorArea .view-lines').click();
+  await page.keyboard.press('Control+Shift+V');
+  // The engine takes a look of the test's into the frame for the person's hand.
+  await expect.poll(() => asked).toContain('/eager');
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('for me alone ');
+  await expect.poll(() => page.locator('.view-line').first().textContent()).toMatch(/^for\sme\salone\s</);
+  expect(await page.frameLocator('iframe').locator('input').inputValue()).toBe('');
+  await page.keyboard.press('Control+S');
+  await page.keyboard.press('Control+Shift+V');
 });
 
 test('a page of the folder follows its files, and leaves the workbench its chords', async () => {

@@ -101,6 +101,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       '--disable-sync',
       '--disable-breakpad',
       '--disable-features=Translate,MediaRouter',
+      // Without it the engine does not know what keeps a frame from taking the keyboard (`page/web-view.ts`).
+      '--enable-features=BlockingFocusWithoutUserActivation',
       // The pages keep no passwords: a keychain that asks to be unlocked would ask for nothing.
       '--password-store=basic',
       '--use-mock-keychain',

@@ -11,6 +11,9 @@ export interface WebView {
   close(): void;
 }
 
+/** Without a press of the person's it takes no keyboard: else it would read what is typed beside it. */
+const FEATURES = "fullscreen; clipboard-write; focus-without-user-activation 'none'";
+
 /** All that a page may do but one: it never takes the workbench's own place. */
 const ALLOWED =
   'allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals ' +
@@ -30,7 +33,7 @@ export async function openWebView(
   const view = `web-view-${++lastView}`;
   const frame = document.createElement('iframe');
   // The engine knows a frame by the name with which it came into the page.
-  Object.assign(frame, { name: view, allow: 'fullscreen; clipboard-write' });
+  Object.assign(frame, { name: view, allow: FEATURES });
   // A title would show as a tip over the page.
   frame.setAttribute('aria-label', title);
   frame.setAttribute('sandbox', ALLOWED);
