@@ -151,6 +151,7 @@ test('the folder is a website for its window alone', async () => {
     'w/prod.tfvars': 'key = 1',
     'w/credentials.json': '{}',
     'w/.git/config': 'token',
+    'w/settings.py': 'NAME = "Größe"\nDB_PASSWORD = "x7Kq92mVbn"\n',
   });
   symlinkSync(join(home.folder, 'secret.txt'), join(home.folder, 'w', 'out.txt'));
   symlinkSync(join(home.folder, 'w', '.env'), join(home.folder, 'w', 'env.txt'));
@@ -174,6 +175,7 @@ test('the folder is a website for its window alone', async () => {
   expect(await load('/a%20b')).toBe('302 /a%20b/ false');
   expect(await load('/a%20b/')).toBe('200 text/html; charset=utf-8 below');
   expect(await load('/a%20b/film.mp4', { range: 'bytes=2-4' })).toBe('206 video/mp4 234');
+  expect(await load('/settings.py')).toContain('NAME = "Größe"\nDB_PASSWORD = "[REDACTED]"\n');
   for (const path of [
     '/out.txt',
     '/.env',

@@ -6,7 +6,9 @@ import { statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dirname, join } from 'node:path';
 import { isSecretFile } from '../../secrets/files.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { readBytes } from '../../workspace/host/reading.ts';
 import { isFile, SITE_FOLDERS } from './page-files.ts';
 
 export interface Site {
@@ -41,6 +43,12 @@ export function openSite(root: string): Site {
       for (const path of paths) asked.set(path, stampOf(path));
       const served = servedFile(paths.find(isFile));
       if (!served) return refuse(response);
+      const safe = withoutSecrets(served);
+      if (safe !== undefined) {
+        response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-cache' });
+        response.end(safe, 'latin1');
+        return;
+      }
       const { default: send } = await import('send');
       // Without the first a browser keeps what it has for a while; the second keeps this site's name from others.
       response.setHeader('cache-control', 'no-cache').setHeader('referrer-policy', 'same-origin');
@@ -76,6 +84,23 @@ function servedFile(path: string | undefined): string | undefined {
 /** Files whose name begins with a dot are settings of programs, many with a password. */
 const isForNoPage = (path: string): boolean =>
   isSecretFile(path) || /[\\/]\.git[\\/]|[\\/]\.[^\\/]*$/i.test(path);
+
+/** What pages are made of. The keys in it are for whoever visits them. */
+const OF_PAGES = /\.(?:html?|css|[cm]?js|json)$/i;
+/** What is longer is data, in bytes. */
+const LONG = 4_000_000;
+
+/**
+ * A text with marks in the place of its secrets, a character for each byte; undefined where it holds none. The settings of
+ * a server lie beside its pages, and a page may send on whatever it can load.
+ */
+function withoutSecrets(path: string): string | undefined {
+  const bytes = OF_PAGES.test(path) ? undefined : readBytes(path, LONG);
+  if (!bytes || bytes.length === LONG || bytes.includes(0)) return undefined;
+  const text = bytes.toString('latin1');
+  const scrubbed = scrubText(text);
+  return scrubbed === text ? undefined : scrubbed;
+}
 
 const isPage = ({ headers }: IncomingMessage) =>
   /^(iframe|document)$/.test(String(headers['sec-fetch-dest']));
