@@ -449,7 +449,8 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'folder':
         return existsSync(at(step.folder)) && openFolder(page, step.folder);
       case 'project': {
-        if (!existsSync(at('w'))) return;
+        // On a full disk its texts stay where they are until there is room, and by then its files may tell nothing any more.
+        if (!existsSync(at('w')) || disk.isFull) return;
         await Promise.all(pages.map((each) => each.syncDrafts()));
         const { drafts = {} } = await page.desktopIDE.getUnsavedTexts({ path: at('w'), below: true });
         const isKnown = ([path, { base }]: [string, { base?: string }]) =>
@@ -460,9 +461,9 @@ async function run(steps: readonly Step[]): Promise<void> {
         const before = at('w');
         projects.push(`w${projects.length}`);
         renameSync(before, at('w'));
-        if (step.isOpen) return openFolder(page, 'w');
-        await killAll();
-        return openFolder(await openPage(), 'w');
+        if (!step.isOpen) await killAll();
+        await openFolder(step.isOpen ? page : await openPage(), 'w');
+        return moments(LONG_ENOUGH);
       }
       case 'autoSave':
         page.autoSaveEnabled.value = step.on;
