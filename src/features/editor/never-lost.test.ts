@@ -390,13 +390,15 @@ async function run(steps: readonly Step[]): Promise<void> {
           delete: { type: 'delete_file', path },
         }[step.how];
         const textNow = async () => (await page.textOf(path).catch(() => '')) ?? '';
+        // What others in the agent's name have begun ends first.
+        await Promise.all(pages.map((each) => each.applyActions([], { gate: { mode: 'agent' } })));
         const isNew = (word: string) => Number(word.slice(4)) > prompt.count;
         const typed = wordsIn(await textNow()).filter(isNew);
         const actions = await prompt.given.root([action]);
         const { applied } = await page.applyActions(actions, { gate: { mode: 'agent' } });
         if (applied) prompt.given.follow(actions);
         const left = new Set(wordsIn(await textNow()));
-        overwritten.push(...typed.filter((word) => !left.has(word)));
+        overwritten.push(...typed.filter((word) => words.has(word) && !left.has(word)));
         return;
       }
       case 'undo': {
