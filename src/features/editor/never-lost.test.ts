@@ -381,7 +381,8 @@ async function run(steps: readonly Step[]): Promise<void> {
         const prompt = prompts.get(page);
         const path = documentAt(step.which)?.path ?? '';
         const seen = prompt?.texts.get(path);
-        if (!prompt || !seen || seen.length > 100_000) return;
+        // Where another window has moved the file, its words are there.
+        if (!prompt || !seen || seen.length > 100_000 || !existsSync(path)) return;
         const line = `written by the agent ${++count}`;
         const edits = [{ range: { start_line: 1, end_line: 1 }, new_text: line }];
         const action = {
