@@ -59,7 +59,7 @@ export const readFigure = remembered((cell): Figure | undefined => {
   const isNegative = /[-−–(]/.test(before) || /^\s*-\s*$/.test(after);
   const suffix = after.replace(/^\s*-\s*$|\)/g, '').trim();
   if ((currency && !isCurrency(currency)) || !/^(?:\S{1,12}(?: \p{Sc})?)?$/u.test(suffix)) return undefined;
-  const number = readDigits(written.trim(), suffix === '%');
+  const number = readDigits(written.trim());
   if (!number) return undefined;
   const signed = (value: number) => (isNegative ? 0 - value : value) * Number(`1${exponent}`);
   return {
@@ -78,7 +78,7 @@ const unitOf = (text: string) =>
     .toLowerCase()
     .replace(/(?<=\p{L}\p{L})s$/u, '');
 
-function readDigits(text: string, isPercent: boolean): Omit<Figure, 'unit' | 'isScaled'> | undefined {
+function readDigits(text: string): Omit<Figure, 'unit' | 'isScaled'> | undefined {
   const same = (value: number, proven?: Mark, decimals = 0, whole = text) => ({
     value: { '.': value, ',': value },
     proven,
@@ -100,8 +100,6 @@ function readDigits(text: string, isPercent: boolean): Omit<Figure, 'unit' | 'is
   const asGrouped = Number(text.replace(/\D/g, ''));
   if (!isGrouped) return isDecimal ? same(asDecimal, mark, rest.length, whole) : undefined;
   if (!isDecimal) return same(asGrouped, other(mark));
-  // Nobody writes thousands of percent with three decimals left out.
-  if (isPercent) return same(asDecimal, mark, rest.length, whole);
   const value = mark === '.' ? { '.': asDecimal, ',': asGrouped } : { '.': asGrouped, ',': asDecimal };
   return { value, open: mark, decimals: rest.length, isGrouped: false };
 }

@@ -139,17 +139,10 @@ const areHeadings = (cells: Cells, mayRepeat: boolean) => {
   const isOnce = mayRepeat || new Set(filled).size === filled.length;
   return filled.length > 1 && isOnce && !filled.some(isFigure);
 };
-/** Where headings repeat, the line above them tells them apart. */
-const withGroups = (cells: Cells, above: Cells) =>
-  cells.map((cell, at) => {
-    const isOnce = cells.indexOf(cell) === cells.lastIndexOf(cell);
-    const group = isOnce ? undefined : above.slice(0, at + 1).findLast(Boolean);
-    return group ? `${group} ${cell}` : cell;
-  });
 /** Units below the headings, or what several columns under one heading hold: they stand above figures alone. */
-const isSecondLine = (cells: Cells, row: Cells) =>
+const isSecondLine = (headings: Cells, cells: Cells, row: Cells) =>
   cells.some((cell, at) => cell && isFigure(row[at] ?? '')) &&
-  cells.every((cell, at) => !cell || !row[at] || isFigure(row[at]));
+  cells.every((cell, at) => !cell || !row[at] || !headings[at] || isFigure(row[at]));
 const withSecondLine = (headings: Cells, cells: Cells) =>
   headings.map((heading, at) => {
     const above = heading || (cells[at] && headings.slice(0, at).findLast(Boolean));
@@ -176,14 +169,10 @@ const isRepeated = (cells: Cells, headings: Cells) =>
 
 /** So many lines may stand above a table. */
 const MOST_HELD = 20;
-/** By then a column has shown whether it holds figures. */
-const ENOUGH_ROWS = 50;
 
 function tableFinder(listener: TableListener) {
   let headings: Cells | undefined;
   let rowCount = 0;
-  /** Where rows have held figures. */
-  let figures = new Set<number>();
   let isAfterGap = false;
   /** Titles and headings, perhaps, of another table. */
   let held: Cells[] = [];
@@ -195,30 +184,23 @@ function tableFinder(listener: TableListener) {
 
   function begin(cells: Cells, lines: readonly Cells[], isNameless = false): void {
     titles = lines;
-    const above = !rowCount && headings && !isTitle(headings) ? headings : [];
     headings = cells;
     rowCount = 0;
-    figures = new Set();
     held = [];
     isAfterGap = false;
-    listener.begin(
-      withGroups(cells, above),
-      titles.map((title) => title.find(Boolean)!).join(', '),
-      isNameless,
-    );
+    listener.begin(cells, titles.map((title) => title.find(Boolean)!).join(', '), isNameless);
   }
 
   function add(cells: Cells): void {
     rowCount++;
-    if (rowCount <= ENOUGH_ROWS)
-      for (const [at, cell] of cells.entries()) if (isFigure(cell)) figures.add(at);
     listener.row(cells);
   }
 
   function decideBelow(next: Cells): void {
     const cells = below;
     below = undefined;
-    if (cells && isSecondLine(cells, next)) begin(withSecondLine(headings!, cells), titles);
+    if (cells && isSecondLine(headings!, cells, next)) begin(withSecondLine(headings!, cells), titles);
+    else if (cells && filledIn(cells) > filledIn(headings!)) held.push(cells);
     else if (cells) add(cells);
   }
 
@@ -227,11 +209,7 @@ function tableFinder(listener: TableListener) {
   }
 
   /** Whether a table begins with them, as its first row tells. */
-  function begins(wanted: Cells, row: Cells): boolean {
-    if (!row.some((cell, at) => wanted[at] && isFigure(cell))) return false;
-    const isOther = wanted.some((cell, at) => cell && figures.has(at));
-    return isOther || !figures.size || filledIn(wanted) > filledIn(headings!);
-  }
+  const begins = (wanted: Cells, row: Cells) => row.some((cell, at) => wanted[at] && isFigure(cell));
 
   function take(cells: Cells): void {
     decideBelow(cells);
@@ -256,7 +234,7 @@ function tableFinder(listener: TableListener) {
       }
       const isWider = filled > filledIn(headings);
       const mayBegin = isAfterGap || held.length > 0 || isWider;
-      if (!rowCount && !mayBegin && (filled > 1 || !cells[0]) && !cells.some(isFigure)) {
+      if (!rowCount && !isAfterGap && !held.length && (filled > 1 || !cells[0]) && !cells.some(isFigure)) {
         below = cells;
         return;
       }
