@@ -51,6 +51,29 @@ export function validateAiEndpointUrl(url: string): string {
   return endpoint;
 }
 
+const MOVES = [301, 302, 307, 308];
+export const MOST_MOVES = 5;
+
+interface Move {
+  readonly url: URL;
+  /** What was posted is posted again; else the way leads to a page, as after a lost sign-in. */
+  readonly isSameRequest: boolean;
+  /** It knows nothing of the person, and must not. */
+  readonly isElsewhere: boolean;
+}
+
+/** Where an answer sends whoever has asked; undefined for one that ends there. */
+export function moveIn(from: URL, status: number, location: string | null | undefined): Move | undefined {
+  if (!MOVES.includes(status) || !location || !URL.canParse(location, from.href)) return undefined;
+  const url = new URL(location, from);
+  const pathOf = ({ pathname }: URL) => pathname.replace(/\/+$/, '');
+  const isElsewhere = url.hostname !== from.hostname || ![from.protocol, 'https:'].includes(url.protocol);
+  return { url, isSameRequest: status >= 307 || pathOf(url) === pathOf(from), isElsewhere };
+}
+
+export const describeMove = ({ url }: Move): string =>
+  `Not the service but "${url.host}" answered. It may be where your Wi-Fi asks you to sign in, or the service has another address now.`;
+
 const includesAny = (text: string, markers: readonly string[]): boolean => {
   const lower = text.toLowerCase();
   return markers.some((marker) => lower.includes(marker));
@@ -155,10 +178,10 @@ export function summarizeNonApiBody(body: string, status = 0): string {
     return 'Too many requests right now. QAV will try another model.';
   }
   if (isChallengePage(body)) {
-    return 'Something on the way to the service lets only web browsers through. Try again later or from another network.';
+    return 'Something on the way to the service lets only web browsers through. Try again later or from another place.';
   }
   if (/^\s*<(!doctype|html)/i.test(body)) {
-    return 'A web page came in place of an answer: your network may ask you to sign in, or a firewall stands in the way.';
+    return 'A web page came in place of an answer: a firewall may stand in the way, or your Wi-Fi asks you to sign in.';
   }
   return UNEXPECTED_RESPONSE;
 }

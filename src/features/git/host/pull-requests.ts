@@ -1,6 +1,7 @@
 /** Asks GitHub or Bitbucket Cloud for a pull request of a branch that has been pushed. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { type JsonObject, parseJson, recordOf } from '../../../json.ts';
+import { fetchFollowing } from '../../platform/host/client.ts';
 import { gitChannels } from '../channels.ts';
 import { parseGitHostingRemote } from '../remote-url.ts';
 import { addressOf, existingRemote } from './remotes.ts';
@@ -72,7 +73,7 @@ function reasonOf(answer: JsonObject): string {
 }
 
 async function httpJsonRequest(url: string, headers: Record<string, string>, body: unknown) {
-  const answer = await fetch(url, {
+  const answer = await fetchFollowing(new URL(url), {
     method: 'POST',
     headers: { Accept: 'application/json', 'Content-Type': 'application/json', ...headers },
     body: JSON.stringify(body),

@@ -3,6 +3,7 @@ import { WebSocket } from 'ws';
 import { parseJson, recordOf } from '../../../json.ts';
 import { MAX_FRAME_LENGTH, MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
 import { PLAYBOOKS, type Playbook, wordsOf } from '../../inspection/words.ts';
+import { agentFor } from '../../platform/host/outgoing.ts';
 import type { RoboticsErLiveWatchEvent } from '../channels.ts';
 
 export interface LiveWatchOptions {
@@ -37,7 +38,7 @@ export function openLiveWatch(options: LiveWatchOptions): LiveWatchSession {
   const model = shortName(options.model);
   const url = new URL(options.url);
   url.searchParams.set('key', apiKey);
-  const socket = new WebSocket(url);
+  const socket = new WebSocket(url, { agent: agentFor(url) });
   let isReady = false;
   let isStopping = false;
   /** What the model has said in this turn. */

@@ -1,3 +1,5 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Answer, json, stream } from '../../../../dev/platform/answers.ts';
@@ -123,6 +125,46 @@ test.each<[string, Answer, unknown]>([
 ])('a post fails with %s', async (_, answer, message) => {
   platform.script('sorvik/ai-chat', answer);
   await expect(client.postJson(`${platform.url}/sorvik/ai-chat`)).rejects.toMatchObject({ message });
+});
+
+test('a platform that has moved is followed on its own host; to another one goes nothing of the person', async () => {
+  let target = '';
+  const server = createServer((asked, answer) => {
+    answer.writeHead(301, { location: target + asked.url }).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const old = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const hear = (url: string) =>
+    new Promise<unknown>((resolve) => {
+      const heard: unknown[] = [];
+      const onEvent = (event: unknown) => heard.push(event);
+      client.openEventStream(url, { a: 1 }, { onEvent, onDone: () => resolve(heard), onFailure: resolve });
+    });
+
+  target = platform.url;
+  platform.script('sorvik/ai-chat', json({ reply: 'Hi' }));
+  platform.script(path, stream({ type: 'final' }));
+  expect(await client.postJson(`${old}/sorvik/ai-chat`, { a: 1 })).toEqual({ reply: 'Hi' });
+  expect(await hear(`${old}/${path}`)).toEqual([{ type: 'final' }]);
+  expect(platform.requests().map(({ body }) => body)).toEqual([{ a: 1 }, { a: 1 }]);
+
+  platform.reset();
+  target = platform.url.replace('127.0.0.1', 'localhost');
+  const why = { message: expect.stringMatching(/^Not the service but "localhost:\d+" answered/) };
+  await expect(client.postJson(`${old}/sorvik/ai-chat`)).rejects.toMatchObject(why);
+  await expect(client.getJsonWithHeaders(`${old}/x`, { Authorization: 'Bearer t' })).rejects.toMatchObject(
+    why,
+  );
+  expect(await hear(`${old}/${path}`)).toMatchObject(why);
+  expect(platform.requests()).toEqual([]);
+  platform.script('download/manifest.json', json({ version: '2' }));
+  expect(await client.getJson(`${old}/download/manifest.json`)).toEqual({ version: '2' });
+  expect(platform.requests()[0]!.headers).not.toHaveProperty('x-kuv-ide-user-uuid');
+
+  target = `${old}/again`;
+  await expect(client.postJson(`${old}/x`)).rejects.toMatchObject({ message: UNEXPECTED_RESPONSE });
+  expect(await hear(`${old}/x`)).toMatchObject({ message: UNEXPECTED_RESPONSE });
+  server.close();
 });
 
 test('an empty answer to a post is an empty object', async () => {

@@ -12,13 +12,17 @@ import {
 import {
   BackendRequestError,
   causeText,
+  describeMove,
   describeNetworkError,
   describeStatus,
   firstFieldError,
   isProbablyHtml,
+  MOST_MOVES,
+  moveIn,
   summarizeNonApiBody,
   validateAiEndpointUrl,
 } from '../failures.ts';
+import { fetchOut } from './outgoing.ts';
 import { type EventStream, type EventStreamListener, requestEventStream } from './stream.ts';
 
 /** Whom the requests speak for; empty texts when nobody is signed in. */
@@ -59,9 +63,9 @@ export function createPlatformClient({ config, account }: { config: Config; acco
 
     /** Reads a published document, like the release manifest. */
     async getJson(url: string, timeoutMs = 30_000): Promise<unknown> {
-      const { status, body } = await exchange(url, { headers: jsonHeaders() }, timeoutMs, () => {
-        return `Manifest request timed out after ${timeoutMs}ms`;
-      });
+      const describeTimeout = () => `Manifest request timed out after ${timeoutMs}ms`;
+      const init = { headers: jsonHeaders() };
+      const { status, body } = await exchange(url, init, timeoutMs, describeTimeout, { isPublic: true });
       const refuse = (reason: string) =>
         new BackendRequestError(isProbablyHtml(body) ? summarizeNonApiBody(body) : reason);
       if (status !== 200) throw refuse(`Manifest request failed: HTTP ${status}`);
@@ -163,20 +167,38 @@ async function exchange(
   init: RequestInit,
   timeoutMs?: number,
   describeTimeout = () => '',
+  { isPublic = false } = {},
 ): Promise<JsonAnswer> {
-  const endpoint = validateAiEndpointUrl(url);
+  const endpoint = new URL(validateAiEndpointUrl(url));
+  const limited = { ...init, ...(timeoutMs && { signal: AbortSignal.timeout(timeoutMs) }) };
   try {
-    const response = await fetch(endpoint, {
-      ...init,
-      ...(timeoutMs && { signal: AbortSignal.timeout(timeoutMs) }),
-    });
+    const response = await fetchFollowing(endpoint, limited, isPublic);
     const body = await response.text();
     return { status: response.status, body, json: parseJson(body || '{}') };
   } catch (error) {
-    if (error instanceof Error && error.name === 'TimeoutError')
-      throw new BackendRequestError(describeTimeout());
-    throw new Error(causeText(error), { cause: error });
+    if (error instanceof BackendRequestError) throw error;
+    const { signal } = limited;
+    const why = signal?.aborted ? signal.reason : error;
+    if (why instanceof Error && why.name === 'TimeoutError') throw new BackendRequestError(describeTimeout());
+    throw new Error(causeText(why), { cause: why });
   }
+}
+
+/** What is public may lie anywhere, but nobody else hears who asks for it. */
+export async function fetchFollowing(from: URL, asked: RequestInit, isPublic = false): Promise<Response> {
+  let [url, init] = [from, asked];
+  for (let moves = 0; moves <= MOST_MOVES; moves++) {
+    const response = await fetchOut(url, init);
+    if (response.status < 300 || response.status >= 400) return response;
+    await response.body?.cancel();
+    const move = moveIn(url, response.status, response.headers.get('location'));
+    if (!move) break;
+    if (move.isElsewhere && !isPublic) throw new BackendRequestError(describeMove(move));
+    url = move.url;
+    if (move.isElsewhere) init = { ...init, headers: { Accept: 'application/json' } };
+    if (!move.isSameRequest) init = { ...init, method: 'GET', body: null };
+  }
+  throw new BackendRequestError(UNEXPECTED_RESPONSE);
 }
 
 const shapeNetworkError = (endpoint: string, remote?: string) => (error: unknown) => {

@@ -4,8 +4,7 @@
  * It speaks HTTP by hand because `fetch` ends an answer that stays silent for five minutes, and an agent may
  * well wait longer for its tools.
  */
-import { type IncomingMessage, request as requestHttp } from 'node:http';
-import { request as requestHttps } from 'node:https';
+import type { ClientRequest, IncomingMessage } from 'node:http';
 import { isJsonObject, type JsonObject, parseJson, textOf } from '../../../json.ts';
 import { DEFAULT_TIMEOUT, sanitizeUserFacingMessage, UNEXPECTED_RESPONSE } from '../../messages/messages.ts';
 import { createEventReader } from '../event-stream.ts';
@@ -13,12 +12,16 @@ import {
   BackendRequestError,
   blocksStreams,
   causeText,
+  describeMove,
   describeNetworkError,
   describeStatus,
   firstFieldError,
   isProbablyHtml,
+  MOST_MOVES,
+  moveIn,
   summarizeNonApiBody,
 } from '../failures.ts';
+import { requestOut } from './outgoing.ts';
 
 /** After any number of events comes exactly one of the two ends, and nothing after it. */
 export interface EventStreamListener {
@@ -48,23 +51,37 @@ export function requestEventStream(stream: StreamRequest): EventStream {
     if (isOver) return;
     isOver = true;
     clearTimeout(firstResponse);
-    request.destroy();
+    request?.destroy();
     tell?.();
   };
   const fail = (error: BackendRequestError) => end(() => listener.onFailure(error));
 
-  const open = endpoint.toLowerCase().startsWith('https:') ? requestHttps : requestHttp;
-  const length = String(Buffer.byteLength(body));
-  // A connection of its own: one kept from an earlier request may be dead by now.
-  const request = open(endpoint, {
-    method: 'POST',
-    headers: { ...headers, 'Content-Length': length },
-    agent: false,
-  });
+  let request: ClientRequest | undefined;
   const firstResponse = setTimeout(() => fail(new BackendRequestError(DEFAULT_TIMEOUT)), firstResponseMs);
-  request.setSocketKeepAlive(true, 30_000);
-  request.on('error', (error) => fail(describeNetworkError(error, endpoint)));
-  request.on('response', (response) => {
+  ask(new URL(endpoint), true, 0);
+
+  function ask(url: URL, isPost: boolean, moves: number): void {
+    const length = String(Buffer.byteLength(body));
+    // A connection of its own: one kept from an earlier request may be dead by now.
+    const asked = requestOut(url, {
+      method: isPost ? 'POST' : 'GET',
+      headers: { ...headers, ...(isPost && { 'Content-Length': length }) },
+      agent: false,
+    });
+    request = asked;
+    asked.setSocketKeepAlive(true, 30_000);
+    asked.on('error', (error) => asked === request && fail(describeNetworkError(error, endpoint)));
+    asked.on('response', (response) => {
+      const move = moveIn(url, response.statusCode ?? 0, response.headers.location);
+      if (!move || moves === MOST_MOVES) return hear(response);
+      if (move.isElsewhere) return fail(new BackendRequestError(describeMove(move)));
+      ask(move.url, isPost && move.isSameRequest, moves + 1);
+      asked.destroy();
+    });
+    asked.end(isPost ? body : undefined);
+  }
+
+  function hear(response: IncomingMessage): void {
     clearTimeout(firstResponse);
     response.on('error', (error) => fail(describeBreak(error, endpoint)));
 
@@ -79,8 +96,7 @@ export function requestEventStream(stream: StreamRequest): EventStream {
     const read = createEventReader((event) => isOver || listener.onEvent(event));
     response.on('data', (bytes) => read(decoder.decode(bytes, { stream: true })));
     response.on('end', () => end(() => listener.onDone()));
-  });
-  request.end(body);
+  }
 
   return { destroy: () => end() };
 }
@@ -90,6 +106,7 @@ function reasonToRefuse(response: IncomingMessage): ((body: string) => BackendRe
   const { statusCode: status = 500 } = response;
   const type = response.headers['content-type']?.toLowerCase() ?? '';
   if (status >= 400) return (body) => describeErrorAnswer(body, status);
+  if (status >= 300) return () => new BackendRequestError(UNEXPECTED_RESPONSE);
   if (!type || type.includes('text/event-stream') || type.includes('application/json')) return undefined;
   return (body) =>
     new BackendRequestError(

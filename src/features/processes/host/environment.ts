@@ -13,7 +13,12 @@ export async function personalEnvironment(): Promise<Environment> {
   const own = withoutOurs(process.env);
   // A host that was started from a terminal has all that the shell there had.
   if (process.platform === 'win32' || own.TERM) return enrichShellPathEnv(own);
-  const { PATH, ...rest } = await (fromShell ??= askShell(own));
+  fromShell ??= askShell(own).then((found) => {
+    // What the host itself asks over the network takes the same way.
+    for (const name of PROXIES) if (found[name] && !process.env[name]) process.env[name] = found[name];
+    return found;
+  });
+  const { PATH, ...rest } = await fromShell;
   // A login shell may begin its search path anew.
   const folders = new Set([PATH, own.PATH].flatMap((path) => path?.split(delimiter) ?? []));
   return enrichShellPathEnv({ ...own, ...rest, PATH: [...folders].join(delimiter) });
@@ -45,6 +50,8 @@ function withoutNpmFolders(path: string): string {
     .slice(folders.findLastIndex((folder) => /[\\/]node-gyp-bin$/.test(folder)) + 1)
     .join(delimiter);
 }
+
+const PROXIES = ['https_proxy', 'http_proxy', 'no_proxy'].flatMap((name) => [name, name.toUpperCase()]);
 
 const SHELL_LIMIT_MS = 5_000;
 let fromShell: Promise<Environment> | undefined;

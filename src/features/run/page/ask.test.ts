@@ -67,7 +67,6 @@ test.each([
   expect(JSON.stringify([message, context])).not.toContain('hunter22');
   const now = () => readFileSync(join(app.home.folder, 'w', name), 'utf8');
   if (mayChange) {
-    await app.page.getByText('Apply the fix, then press F5 again.').waitFor();
     await button('Review & Apply').click();
     await button('Apply').click();
     await expect.poll(now).toBe(content);

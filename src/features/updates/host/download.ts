@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { causeText } from '../../platform/failures.ts';
+import { fetchOut } from '../../platform/host/outgoing.ts';
 import type { DownloadProgress } from '../channels.ts';
 
 const MOST_REDIRECTS = 5;
@@ -26,8 +27,7 @@ export async function fetchTrusted(
     if (!mayFetch(url)) throw new Error('Update URL must use HTTPS');
     // A server that takes an archive for a packed page would have it unpacked on the way.
     const headers = { 'accept-encoding': 'identity' };
-    const init = { redirect: 'manual', headers, ...(signal && { signal }) } as const;
-    const response = await fetch(url, init).catch(tellCause);
+    const response = await fetchOut(url, { headers, ...(signal && { signal }) }).catch(tellCause);
     const next = response.headers.get('location');
     if (response.status === 200) return response;
     await response.body?.cancel();
