@@ -220,6 +220,7 @@ test('the demo server is allowed alone, and a file that people write keeps what 
   expect(await call('qav_demo_echo', { text: 'hello' }, 'qav_demo')).toMatchObject({
     content: 'QAV MCP echo: hello',
   });
+  expect(list.demo_server).toContain(host.home.userData);
   const file = join(folderPath, '.qav/mcp.json');
   const { mcpServers } = JSON.parse(readFileSync(file, 'utf8'));
   expect(Object.keys(mcpServers)).toEqual(['other', 'draft', 'qav_demo']);
@@ -238,6 +239,14 @@ test('the demo server is allowed alone, and a file that people write keeps what 
     message: 'Invalid .qav/mcp.json, line 2, column 18: value expected',
   });
   expect(readFileSync(file, 'utf8')).toBe(damaged);
+});
+
+test('a server elsewhere is named as passed over', async () => {
+  const { desktopIDE } = await openFolder({ docs: { type: 'http', url: 'https://docs.example/mcp' } });
+  expect(await desktopIDE.mcpLook()).toMatchObject({
+    servers: [],
+    message: 'Passed over, since only programs on this computer can be used: docs',
+  });
 });
 
 test('the public reference server lists and calls its tools, a picture included', async () => {

@@ -16,7 +16,7 @@ export interface McpConfig {
   readonly servers: Readonly<Record<string, ServerEntry>>;
   /** Relative to the open folder. */
   readonly path: string;
-  /** Why there are none. */
+  /** Why there are none, or fewer than the file names. */
   readonly message: string;
 }
 

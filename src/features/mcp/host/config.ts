@@ -13,14 +13,23 @@ const PATH = '.qav/mcp.json';
 /** Refuses a file that cannot be read, with the place of the error. */
 export function readMcpConfig(folder: string): McpConfig {
   const file = readFile(folder);
-  const servers = Object.entries(recordOf(file?.mcpServers)).flatMap(([name, entry]) => {
+  const entries = Object.entries(recordOf(file?.mcpServers));
+  const servers = entries.flatMap(([name, entry]) => {
     const server = isJsonObject(entry) ? readEntry(entry) : undefined;
     return server?.command && name.trim() ? [[name.trim(), server] as const] : [];
   });
-  const message = file
+  const remote = entries.filter(([, entry]) => isRemote(recordOf(entry))).map(([name]) => name);
+  const none = file
     ? 'No MCP servers configured'
     : 'No .qav/mcp.json yet — add MCP servers in Settings → MCP.';
-  return { servers: Object.fromEntries(servers), path: PATH, message: servers.length ? '' : message };
+  const message = remote.length
+    ? `Passed over, since only programs on this computer can be used: ${remote.join(', ')}`
+    : none;
+  return {
+    servers: Object.fromEntries(servers),
+    path: PATH,
+    message: remote.length || !servers.length ? message : '',
+  };
 }
 
 /** Puts these servers into the place of all. */
@@ -84,5 +93,8 @@ function written(entry: JsonObject, before: unknown): JsonObject {
   const { cwd: _, ...rest } = recordOf(before);
   return { ...server, ...(cwd && { cwd }), ...rest, ...server };
 }
+
+/** It has an address in place of a command. */
+const isRemote = ({ command, url }: JsonObject): boolean => !text(command) && text(url) !== '';
 
 const text = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');

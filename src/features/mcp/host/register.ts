@@ -1,8 +1,9 @@
 /** Answers what the page asks about MCP, and gives the agent its tools. */
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
+import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { mcpChannels } from '../channels.ts';
@@ -35,9 +36,12 @@ export function registerMcp({ bridge, userData }: { bridge: Bridge; userData: Us
   });
   handle(mcpChannels.mcpEnableDemo, async () => {
     const folder = openFolder();
-    addServer(folder, DEMO, { command: process.execPath, args: [DEMO_SERVER] });
+    // An update takes the version away that it comes with.
+    const script = join(userData.folder, 'qav-demo-server.mjs');
+    atomicWriteUtf8FileSync(script, readFileSync(DEMO_SERVER, 'utf8'));
+    addServer(folder, DEMO, { command: process.execPath, args: [script] });
     servers.allow(folder, readMcpConfig(folder).servers[DEMO]!);
-    return { ...(await servers.list(folder, 'start')), demo_server: DEMO_SERVER };
+    return { ...(await servers.list(folder, 'start')), demo_server: script };
   });
   handle(mcpChannels.mcpCallTool, async (request) => {
     const folder = openFolder();

@@ -74,7 +74,7 @@ function statusOf({ servers = [], path, message }: Answer): string {
   const rows = servers.map(
     (row) => `${row.name}: ${row.ok ? `${row.tool_count} tool(s)` : row.message || 'error'}`,
   );
-  const text = rows.join(' · ') || message || 'No MCP servers in .qav/mcp.json';
+  const text = [...rows, message].filter(Boolean).join(' · ') || 'No MCP servers in .qav/mcp.json';
   return path ? `${text} (${path})` : text;
 }
 
