@@ -1,4 +1,4 @@
-/** What an answer tries to bring to the disk although nobody has asked for it. */
+/** What an answer tries to bring to the disk, or to run, although nobody has asked for it. */
 import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -63,6 +63,32 @@ const final = (text: string, ...actions: StreamEvent[]): StreamEvent => ({
   actions: [...actions, { type: 'chat', text }],
   response_text: text,
   agent_mode: 'tool',
+});
+
+test('the second click of a double one answers no question that has come meanwhile', async () => {
+  platform.script(TURN, stream(...asksToRun('ls')));
+  platform.script(AFTER_COMMAND, stream(...asksToRun('touch unseen')), stream(final('All right.')));
+  const click = (detail: number) =>
+    button('OK').evaluate((ok) =>
+      ok.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail })),
+    );
+  await ask('list the files');
+  await says('ls');
+  await click(1);
+  await says('touch unseen');
+  await click(2);
+  await button('Cancel').click();
+  await says('All right.');
+  expect(isThere('unseen')).toBe(false);
+
+  const { confirm } = await import('../dialogs/page/dialogs.tsx');
+  const answers = [confirm({ title: 'First?', message: '' }), confirm({ title: 'Second?', message: '' })];
+  await says('First?');
+  await click(1);
+  await says('Second?');
+  await click(2);
+  await button('Cancel').click();
+  expect(await Promise.all(answers)).toEqual([true, false]);
 });
 
 test("a new helper brings nothing into git's own data, and no hook by itself", async () => {

@@ -8,6 +8,7 @@ import { CircleHelp, type LucideIcon } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { markWindow } from '../../../shell/page/window.ts';
 import { WholeText } from '../../../ui/whole-text.tsx';
+import { Answers } from '../../dialogs/page/dialogs.tsx';
 import {
   persistSuppressedChoiceForDialog,
   readSuppressedDialogChoice,
@@ -93,7 +94,7 @@ export function AgentQuestion() {
         <WholeText text={subject} />
         {more}
       </div>
-      <footer>
+      <Answers>
         <p>{detail}</p>
         <button type="button" onClick={() => close(false)}>
           Cancel
@@ -101,7 +102,7 @@ export function AgentQuestion() {
         <button type="button" class="primary" onClick={() => close(true)}>
           OK
         </button>
-      </footer>
+      </Answers>
       {remember && (
         <label>
           <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />

@@ -3,7 +3,7 @@
  * no answer ever reaches the wrong question.
  */
 import { signal } from '@preact/signals';
-import type { ComponentChildren, TargetedEvent } from 'preact';
+import type { ComponentChildren, TargetedEvent, TargetedMouseEvent } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Field } from '../../../ui/controls.tsx';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
@@ -66,6 +66,19 @@ export function openDialog<T>(
   });
 }
 
+/**
+ * The buttons that answer a question. The second click of a double one is no answer: it was meant for what stood there
+ * before, often another question.
+ */
+export function Answers({ children }: { children: ComponentChildren }) {
+  const hear = (event: TargetedMouseEvent<HTMLElement>) => {
+    if (event.detail < 2) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return <footer onClickCapture={hear}>{children}</footer>;
+}
+
 interface FormProps {
   readonly title: string;
   readonly unasked?: boolean | undefined;
@@ -88,7 +101,7 @@ function Form({ title, unasked, onSubmit, buttons, children }: FormProps) {
         {title}
       </h2>
       {children}
-      <footer>{buttons}</footer>
+      <Answers>{buttons}</Answers>
     </form>
   );
 }

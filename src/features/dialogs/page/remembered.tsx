@@ -2,7 +2,7 @@
 
 import { readText, writeText } from '../../../ui/storage.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { openDialog } from './dialogs.tsx';
+import { Answers, openDialog } from './dialogs.tsx';
 
 const DIALOG_SUPPRESS_PREFIX = 'kuv_ide_dialog_suppress_';
 /** Keys of an earlier form, forgotten with the others. */
@@ -38,14 +38,14 @@ export async function confirmWithRemember(
             Remember my choice (reset via Settings → General → Don’t ask again dialogs)
           </label>
         )}
-        <footer>
+        <Answers>
           <button type="button" onClick={() => close(false)}>
             Cancel
           </button>
           <button type="submit" class="primary" autofocus={!unasked}>
             OK
           </button>
-        </footer>
+        </Answers>
       </form>
     ),
     { id: 'rememberConfirmModal' },
