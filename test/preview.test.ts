@@ -122,6 +122,23 @@ test('a page there opens the workbench neither in its own place nor in a window'
   await page.frameLocator('iframe').getByText(refusal).waitFor();
 });
 
+test('a picture from elsewhere in Markdown is loaded once its server may hear of it', async () => {
+  const { page, home } = app;
+  const host = `localhost:${(server.address() as AddressInfo).port}`;
+  const picture = (name: string) => `![${name}](http://${host}/picture?${name})`;
+  home.write('w/news.md', `# News\n\n[${picture('build')}](http://${host}/ci) ${picture('tests')}\n`);
+  await page.getByRole('treeitem', { name: 'news.md' }).click();
+  await page.locator('#editorArea .view-lines').click();
+  await page.keyboard.press('Control+Shift+M');
+  const button = page.locator('.document-view').getByRole('button', { name: 'build' });
+  await button.waitFor();
+  expect(asked.join()).not.toContain('/picture');
+  await button.click();
+  await expect.poll(() => asked).toEqual(expect.arrayContaining(['/picture?build', '/picture?tests']));
+  expect(asked).not.toContain('/ci');
+  await page.keyboard.press('Control+Shift+M');
+});
+
 test('Markdown is read without changing it, and its links lead on', async () => {
   const { page } = app;
   await page.getByRole('treeitem', { name: 'read.md' }).click();

@@ -4,6 +4,7 @@ import { effect } from '@preact/signals';
 import type { TargetedMouseEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
 import { type OpenDocument, openFileByPath } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
 import { showFailure } from '../../status/page/status.ts';
@@ -17,6 +18,13 @@ const FOLLOWS_AFTER = 120;
 
 /** Where each document was left: how far down, in px, or the heading that a link asked for. */
 const places = new WeakMap<OpenDocument, number | string>();
+
+/**
+ * Whose pictures show. A server hears from whoever loads one, also what a stranger has put into its address: the person
+ * decides once for each.
+ */
+const servers = openStoredList('kuv_ide_picture_servers', isText);
+const MOST_SERVERS = 200;
 
 export function MarkdownPreview() {
   const document = activeMarkdown.value;
@@ -35,7 +43,7 @@ function Article({ document }: { document: OpenDocument }) {
       leadToFiles(template.content, document, site);
       showBlocks(element, [...template.content.children]);
     };
-    show();
+    const stopFollowing = servers.now.subscribe(show);
     void desktopIDE.serveFolder().then((answer) => {
       if (!answer.ok || !element.isConnected) return;
       site = answer.origin;
@@ -57,6 +65,7 @@ function Article({ document }: { document: OpenDocument }) {
     });
     return () => {
       stop();
+      stopFollowing();
       clearTimeout(timer);
       scroller.removeEventListener('scroll', remember);
     };
@@ -80,20 +89,38 @@ function showBlocks(article: HTMLElement, after: readonly Element[]): void {
   for (const come of after.slice(start, after.length - end)) article.insertBefore(come, next);
 }
 
-/** Pictures in the folder come from where the host serves it, once that is known. */
+/** Pictures in the folder come from where the host serves it, once that is known; others once their server may be asked. */
 function leadToFiles(within: ParentNode, { path }: OpenDocument, site: string): void {
   const base = addressIn(folder.peek(), path);
   for (const image of within.querySelectorAll('img')) {
     const address = image.dataset.file ?? image.getAttribute('src') ?? '';
     const target = URL.canParse(address, base) ? new URL(address, base) : undefined;
-    if (target?.host !== FOLDER) continue;
+    if (target?.host !== FOLDER) {
+      if (target && /^https?:$/.test(target.protocol)) holdBack(image, target.host);
+      continue;
+    }
     image.dataset.file = target.pathname;
     if (site) image.src = site + target.pathname;
     else image.removeAttribute('src');
   }
 }
 
+function holdBack(image: HTMLImageElement, server: string): void {
+  if (servers.now.peek().includes(server)) return;
+  const button = document.createElement('button');
+  button.className = 'md-held-back';
+  button.dataset.server = server;
+  button.dataset.tip = `Show pictures from ${server}`;
+  button.textContent = image.alt || server;
+  image.replaceWith(button);
+}
+
 function follow(event: TargetedMouseEvent<HTMLElement>, document: OpenDocument): void {
+  const { server } = (event.target as HTMLElement).dataset;
+  if (server) {
+    event.preventDefault();
+    return pushUniqueHistory(servers, server, MOST_SERVERS);
+  }
   const link = (event.target as Element).closest('a[href]');
   const address = link?.getAttribute('href')?.trim();
   if (!address) return;
