@@ -217,7 +217,7 @@ function tableReader(delimiter: string, mostRows: number, answers: Answers): Pas
       const parseWarning = isOpen ? 'A quoted cell is never closed: rows may be missing' : null;
       const choice = tableChoice(tables, chosen);
       const notes = [
-        choice ? `Only "${nameOf(chosen)}" is read. Import the file again for ${othersOf(choice)}.` : '',
+        choice ? `Only "${nameOf(chosen)}" is read. The file also holds ${othersOf(choice)}.` : '',
         chosen.isNameless ? 'There are no headings in this file: its first line counts as data.' : '',
         survey.longer
           ? `${counted(survey.longer, 'row')} with more cells than there are headings: the last are left out.`
