@@ -56,9 +56,13 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       const root = gone.flatMap(([key]) => foldersAbove(key)).find(isRoot);
       if (!root) continue;
       const left = new Map(gone.filter(([key]) => isWithin(root, key)));
-      const placeOf = (key: string) => movedPath(key, root, folder);
-      const isMoved = [...left].some(([key, all]) => all.some(({ base }) => isProof(base, placeOf(key))));
-      if (!isMoved) continue;
+      // It may have been opened from a folder further down.
+      const names = [root, ...foldersAbove(root).filter((above) => !existsSync(above))];
+      const name = names.find((before) =>
+        [...left].some(([key, all]) => all.some(({ base }) => isProof(base, movedPath(key, before, folder)))),
+      );
+      if (!name) continue;
+      const placeOf = (key: string) => movedPath(key, name, folder);
       const moved = [...left].map(([key, all]) => {
         const place = placeOf(key);
         return [place, [...(file.drafts.get(place) ?? []), ...all.flatMap(from.whole)]] as const;
