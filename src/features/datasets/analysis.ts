@@ -181,14 +181,15 @@ function textReader(mostRows: number, answers: Answers): Pass<Analysis> {
     },
     end() {
       const found = table.end();
-      const isTable = found.columns.length > 1 && found.previewRows.some(hasFigure);
+      // Commas stand in sentences and logs as well.
+      const isTable = /[\t;|]/.test(table.delimiter) && found.previewRows.some(hasFigure);
       return isTable ? found : lines.end();
     },
   };
 }
 
 /** Of several tables the longest counts, unless the person has chosen another. */
-function tableReader(delimiter: string, mostRows: number, answers: Answers): Pass<Analysis> {
+function tableReader(delimiter: string, mostRows: number, answers: Answers) {
   const tables: FoundTable[] = [];
   const listener: TableListener = {
     begin(columns, title, isNameless) {
@@ -202,11 +203,14 @@ function tableReader(delimiter: string, mostRows: number, answers: Answers): Pas
   };
   const reader = recordReader(delimiter, listener);
   return {
+    get delimiter() {
+      return reader.delimiter;
+    },
     get hasRows() {
       return tables[Number(answers.table ?? 0)]?.rows.length === mostRows;
     },
     take: reader.take,
-    end() {
+    end(): Analysis {
       const isOpen = reader.end();
       const chosen =
         tables[Number(answers.table)] ??
