@@ -78,9 +78,11 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   // What the prompt speaks of and changes beside other things may be ruled out in words that nobody foresaw.
   const [parts, fits] = about.length ? [about, names] : [wish.parts, speaksOf];
   const isMeantIn = (part: Part) => (place: string) => fits(part, place, project);
+  const there = left.filter((place) => !isNew(place));
+  const hasRoomForBan = wish.parts.length > 1 && there.length > 1;
   const isClear =
     parts.some((part) => left.every(isMeantIn(part))) ||
-    !parts.some((part) => left.some((place) => !isNew(place) && isMeantIn(part)(place)));
+    !(hasRoomForBan || parts.some((part) => there.some(isMeantIn(part))));
   const isFree = gate.mode === 'agent' && !wish.isInDoubt && isClear && (autoApply || left.every(isNew));
   const isWritten = isFree && decisions.every(({ outcome, why }) => outcome !== 'written' || !why);
   return decisions.map((decision) =>

@@ -70,6 +70,7 @@ function phrases(kind: string, but = '-', start = '(?<= )'): string {
 }
 
 const [ONLY, REST] = [new RegExp(phrases('only')), new RegExp(phrases('rest'))];
+const BACK = new RegExp(phrases('back'));
 const [ORDER, TALK] = [new RegExp(phrases('order')), new RegExp(phrases('talk', '-', '^ '))];
 const [ASKS, GOES_ON] = [new RegExp(phrases('asks', '-', '^ ')), new RegExp(phrases('on', '-', '^ '))];
 const MAY = new RegExp(phrases('may'), 'g');
@@ -97,18 +98,19 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
       (said.length > 0 && said.every((text) => TALK.test(text)))) &&
     !orders.some((text) => ORDER.test(text) && !text.includes(' how '));
 
-  let files: readonly string[] = [];
   const parts = texts.map((text, at): Part => {
-    const [named, before] = [filesNamedIn(text), files];
-    files = named;
-    const isOfRest = !named.length && REST.test(said[at]!);
-    const { no, fault } = named.length || isOfRest ? BESIDE_FILES : ELSEWHERE;
+    let files = filesNamedIn(text);
+    const isOfRest = !files.length && REST.test(said[at]!);
+    const { no, fault } = files.length || isOfRest ? BESIDE_FILES : ELSEWHERE;
     const meant = orders[at]!.replace(fault, '');
     const isBan = no.test(meant);
     const rulesOut = ONLY.test(meant) || (isBan && isOfRest) ? 'else' : isBan ? 'this' : '';
-    // "app.py is fine, don't touch it"
-    if (rulesOut === 'this' && !named.length && text.length < SHORT) files = before;
     const words = new Set(isBan && isOfRest ? [] : wordsIn(said[at]!));
+    // "app.py is fine, don't touch it"
+    if (rulesOut === 'this' && !files.length && at > 0 && BACK.test(meant)) {
+      files = filesNamedIn(texts[at - 1]!);
+      for (const word of wordsIn(said[at - 1]!)) words.add(word);
+    }
     return { text, rulesOut, files, words };
   });
 

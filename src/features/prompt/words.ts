@@ -10,7 +10,8 @@
  *   may     makes a request of a question
  *   order   asks for work beside that
  *   on      goes on with what was said before
- *   talk    begins what is only said to be polite
+ *   back    speaks of what was said just before; with a "no", it rules that out
+ *   talk    begins what is only said to be polite; after "…", anywhere
  */
 export const WORDS = `
 en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, (everything|all) but, stop *ing, hands off
@@ -35,7 +36,7 @@ fr only  seulement, uniquement, juste, ne * que, rien dautre
 fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|demarr|est|sont|peu|voi|trouv|va)* (pas|plus|rien), oublie* pas
 fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, lance*, execute*, compare*, resume*
 fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
-es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, jamas, nunca, nada
+es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, dejal*, dejel*, jamas, nunca, nada
 es no    @ni, @queda*, @tal cual, @evit*, @prohib*
 es only  solo, solamente, unicamente, nada mas
 es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
@@ -80,7 +81,7 @@ ja may   (くれ|もらえ|いただけ|でき)(ます|ません)?か, くださ
 ko no    지 ?(마|말), 말고, 제외, 빼고, 없이, 외에, 그대로
 ko asks  … (왜|뭐|무엇|무슨|어떻게|어디|누가|설명|알려|아직)
 ko may   (줄|주실) , 주세요, 해줘
-ar no    لا ت*, بدون, دون, ما عدا, إلا, باستثناء, ليس, اترك
+ar no    لا ت*, بدون, دون, ما عدا, إلا, باستثناء, ليس, (و|)اترك
 ar fault لا (تفتح|تعمل|تظهر|تنس)*
 ar asks  … (لماذا|ليش|ما|ماذا|كيف|أين|من هو|اشرح*|ناقش*), شغل
 ar may   هل يمكنك, ممكن, من فضلك
@@ -92,7 +93,12 @@ ar may   هل يمكنك, ممكن, من فضلك
 -- order (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
+-- back  (touch*|change|edit|modify|leave|keep) (it|that|them|this|those|these), hands off(?= $), (lass|fass) (es|sie|ihn|das|die) (so|in ruhe|an|wie)*, finger weg(?= $)
+-- back  (ny|y|le|la|les) touche*, laisse (le|la|les) *, dejal*, dejel*, no (lo|la|los|las) (toc|toqu|cambi)*, deixa (ele|ela|isso|assim|quieto)*, lascial*, non toccarl*, laat (het|die|dat) (zo|met)*
+-- back  (zostaw|nie ruszaj) (to|go|ja|jej|tego)(?= ), (оставь|не (трога|меня)*) (его|ее|их|это|так|как), (ona|onu|buna|bunu) *, 别动它, 别改它, (bez zmian|sin cambios|sem alteracoes|senza modifiche|без изменении|sans modification*|ohne anderung*)(?= $)
 -- talk  hi( there| all| again|)(?= $), (hello|hey|hallo|moin|hola|ola|ciao|salut|bonjour|czesc|merhaba|selam|namaste|привет|(good|guten|buenos|buon|bom) *)(?= $)
 -- talk  thank*, thx, ty, cheers, danke*, vielen dank, merci*, gracias, muchas gracias, obrigad*, valeu, grazie, bedankt, dank je, dzieki*, dziekuje*, спасибо, tesekkur*, sagol, shukriya, dhanyavaad
 -- talk  (great|good|nice|well) (job|work|one|done), (that|it) (was|looks|works), (thats|looks|works) (great|good|nice|perfect|fine|cool|quick|awesome), perfect, great, awesome, cool, lol, super, perfekt, genial, 谢谢, 你好, ありがとう, こんにちは, 감사, 고마워, 안녕, شكرا
+-- talk  ((ok|okay|so|well) |)thats (it|all) *, bye*, see you *, tschuss*, bis morgen, gute nacht, bonne nuit, a demain, buenas noches, hasta *, boa noite, ate (amanha|logo), buonanotte, a domani, tot morgen, dobranoc, do jutra, до завтра, iyi geceler, 晚安, 明天见, おやすみ, 잘자, tack*
+-- talk  … (sieht|passt|lauft) (jetzt |)(gut|super|toll|perfekt|prima)*, … cest (parfait|super|genial|top), … quedo (muy |)(bien|perfecto|genial), … ficou (otimo|bom|perfeito|lindo), … (e|va) perfetto, … ziet er (goed|mooi|top) uit, … все работает, … отлично, … (ar|blev|ser) (jatte|)(bra|fint)*
 `;
