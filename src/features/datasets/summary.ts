@@ -93,6 +93,10 @@ const readName = remembered((cell) =>
 );
 const IS_AVERAGE = new RegExp(`^(?:${AVERAGE})`, 'iu');
 
+/** Headings of what is measured, rated or given for one piece: each figure stands for itself. */
+const STANDS_ALONE =
+  /(?<!\p{L})(?:ph|temp(?:erature?|eratur|eratura)?|press(?:ure|ion)|druck|presión|bar|rpm|humidity|(?:luft)?feuchte|speed|velocity|geschwindigkeit|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|average|avg|mean|unit (?:price|cost)|(?:stück|einzel)preis|prix unitaire|precio unitario)(?!\p{L})|°|ø/iu;
+
 const MOST_GROUPINGS = 4;
 
 /** Adds up what the survey has understood; the rows come once more. */
@@ -349,7 +353,11 @@ function openSums({ name, figures, times, units }: ColumnCells, kind: Kind, mark
     },
     end(): ColumnSummary {
       const isKnown = isFigures && count > 0 && kind !== 'mixed';
-      const isSummed = isKnown && kind !== 'percent' && !((isLevel || isUpwards) && steps > 2);
+      const isSummed =
+        isKnown &&
+        kind !== 'percent' &&
+        !((isLevel || isUpwards) && steps > 2) &&
+        !(kind === 'amount' && STANDS_ALONE.test(name));
       return {
         name,
         kind,
