@@ -527,5 +527,12 @@ app.run(port=0, debug=True)`,
   expect(await next('cont')).toMatchObject({ stack: expect.arrayContaining(['greet app.py:5']) });
   await desktopIDE.debugCommand({ action: 'cont' });
   expect(await pages).toEqual(['Hello Ada', 'Hello Bo']);
+  // What is set while it serves holds for its next answer.
+  desktopIDE.debugFollow({ breakpoints: [at('app.py', 6)], watches: [] });
+  await expect.poll(output).toContain('for new threads at once');
+  const late = page('Zoë');
+  expect(await next()).toMatchObject({ stack: expect.arrayContaining(['greet app.py:6']) });
+  await desktopIDE.debugCommand({ action: 'cont' });
+  expect(await late).toBe('Hello Zoë');
   await desktopIDE.debugStop();
 }, 100_000);

@@ -47,6 +47,8 @@ export interface Debugger {
   // Lines for its prompt. The first two are answered behind the marker, `look` with a `Stop` or null.
   readonly setBreakpoints: (breakpoints: readonly Breakpoint[]) => string;
   readonly look: (watches: readonly string[]) => string;
+  /** Sets them without its prompt, for the threads that begin from now on. */
+  readonly setLater?: (breakpoints: readonly Breakpoint[]) => void;
   readonly env?: Readonly<Record<string, string>>;
   /** What it adds to each piece that the program says. */
   readonly filler?: RegExp;

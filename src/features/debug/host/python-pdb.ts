@@ -1,4 +1,8 @@
 /** `pdb`: its prompt takes Python, which can ask the debugger itself. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { type Debugger, MARKER } from './debugger.ts';
 import { scriptNamed } from './scripts.ts';
 
@@ -20,6 +24,17 @@ print('\\n${MARKER}' + json.dumps(answer))`;
 const END =
   /^(?:The program finished and will be restarted|The program exited via sys\.exit\(\)\. Exit status: *(.*)|(Post mortem debugger finished)\.)/m;
 
+let folder: string | undefined;
+/** Where the program's new threads find the breakpoints that were set while it ran. */
+function laterFile(): string {
+  if (!folder) {
+    const made = mkdtempSync(join(tmpdir(), 'kuv-ide-pdb-'));
+    process.once('exit', () => rmSync(made, { recursive: true, force: true }));
+    folder = made;
+  }
+  return join(folder, 'breakpoints.json');
+}
+
 export const pythonPdb: Debugger = {
   launch: (target, args) => ({ command: ['python3', '-u', '-m', 'pdb', target, ...args] }),
   prompt: '(Pdb) ',
@@ -32,8 +47,8 @@ export const pythonPdb: Debugger = {
     const code = /^\d+$/.test(status.trim()) ? Number(status) : status.trim() === 'None' ? 0 : 1;
     return { index: found.index, code: hasFailed ? 1 : code };
   },
-  setBreakpoints: (breakpoints) =>
-    ask(`${scriptNamed('pdb-begin.py')}\n${scriptNamed('pdb-breakpoints.py')}`, breakpoints),
+  setBreakpoints: (places) => ask(scriptNamed('pdb-breakpoints.py'), { places, later: laterFile() }),
+  setLater: (places) => writeJsonFile(laterFile(), places),
   look: (watches) => ask(scriptNamed('pdb-look.py'), watches),
   actions: { cont: 'c', over: 'n', into: 's', out: 'r' },
   quit: 'q',

@@ -214,7 +214,9 @@ export function openSession({
       if (others) said = others + debug.prompt;
       return judge();
     }
-    if (!isBehind) void show('[the debugger takes breakpoints when the program stops next]\n');
+    debug.setLater?.(followed.breakpoints);
+    const where = debug.setLater ? ', and for new threads at once' : '';
+    if (!isBehind) void show(`[the debugger takes breakpoints when the program stops next${where}]\n`);
     isBehind = true;
   }
 

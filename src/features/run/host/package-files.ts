@@ -64,7 +64,7 @@ const LONGEST_PROGRAM = 1_000_000;
 
 /**
  * Files elsewhere in the project that a program's texts name, from the project's top or from their own place: its data, a
- * header. `own` are the program's, like all these relative to the top.
+ * header; and what the project says of itself. `own` are the program's, like all these relative to the top.
  */
 export async function findNamed(top: string, own: readonly string[]): Promise<readonly string[]> {
   const others = new Set<string>();
@@ -82,7 +82,7 @@ export async function findNamed(top: string, own: readonly string[]): Promise<re
     for (const other of others) {
       const isNamed = (path: string): boolean =>
         path !== '.' && ((named.has(path) && !isWithin(path, own[0]!)) || isNamed(dirname(path)));
-      if (!isNamed(other)) continue;
+      if (!isNamed(other) && !/^readme(\.\w+)?$/i.test(other)) continue;
       others.delete(other);
       if (isShown(other) && !(await isSecret(join(top, other)))) all.push(other);
     }

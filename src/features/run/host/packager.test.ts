@@ -57,12 +57,19 @@ print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{
   expect(packageDir).toMatch(/qav-package\/Ann-s-Shop-linux-\d{8}T\d{6}$/);
   expect(packed.filter((name) => name !== 'Ann-s-Shop')).toEqual(
     [
-      ...['README.md', 'Task 2', "Task 2/Ann's Shop.py", 'Task 2/data', 'Task 2/data/books.csv'],
+      ...[
+        'HOW-TO-RUN.md',
+        'README.md',
+        'Task 2',
+        "Task 2/Ann's Shop.py",
+        'Task 2/data',
+        'Task 2/data/books.csv',
+      ],
       ...['Task 2/prices.py', 'notes.txt', 'requirements.txt', 'years', 'years/2026.txt'],
     ].sort(),
   );
   expect(notes).toContain('Included requirements.txt');
-  expect(follow()).toBe('3.5 noted 1.5 2 new\n');
+  expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');
   // The copies are nobody's files to search or to send.
   const { tree } = await desktopIDE.listFolderTree(folder);
   expect(tree!.find(({ name }) => name === 'qav-package')).toMatchObject({ children: [] });
@@ -76,7 +83,6 @@ int main() { std::string s; std::ifstream("a b/data.txt") >> s; std::cout << WOR
     'own.h': '#define WORD "hello "',
     'top/top.c': '#include <stdio.h>\nint main() { puts("top"); }',
     'bad.c': 'int main() { retur 0; }',
-    'readme.MD': 'mine',
   });
   const { artifactPath, packed, message, follow } = await pack('a b/a b.cpp');
   expect(message).toBe('Packaged cpp for linux');

@@ -104,7 +104,7 @@ async function copyProgram(draft: Draft): Promise<string> {
   const named = await findNamed(workspace, own);
   await copyInto(workspace, [...own, ...named], folder);
   if (own.length > 1) notes.push(`Included ${own.length - 1} more file(s) from its folder`);
-  if (named.length) notes.push(`Included ${named.length} file(s) that it names elsewhere in the project`);
+  if (named.length) notes.push(`Included ${named.length} file(s) from elsewhere in the project`);
   draft.isCut = isCut;
   return own[0]!;
 }
