@@ -500,7 +500,25 @@ function total($lines) {
   expect(output()).not.toMatch(/__KUV_VAR__|Script ended|Clearing|added|^1$/m);
 }, 60_000);
 
-test('python: stops in a thread of its own, also where a server would start itself anew', async ({
+test('python: stops in each thread, and ends when all of them have', async () => {
+  const { start, next, at, output } = await open({
+    'a.py': `import threading
+def work(n):
+    x = n * 2
+    print('got', x)
+for n in (1, 2):
+    threading.Thread(target=work, args=(n,)).start()
+print('begun')`,
+  });
+  await start('python', 'a.py', { breakpoints: [at('a.py', 4)], watches: ['x'] });
+  await next();
+  expect(await next('cont')).toMatchObject({ watches: ['x=2'] });
+  expect(await next('cont')).toMatchObject({ watches: ['x=4'] });
+  expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
+  expect(output()).toMatch(/begun\n(.*\n)*got 4/);
+}, 60_000);
+
+test('python: stops in the answers of a server, also of one that would start itself anew', async ({
   skip,
 }) => {
   needs(skip, 'python3', '-c', 'import flask');

@@ -24,6 +24,8 @@ export interface Debugger {
   readonly launch: (target: string, args: readonly string[]) => Launch | Promise<Launch>;
   /** With what its output ends while it takes commands. */
   readonly prompt: string;
+  /** Other threads of the program go on meanwhile, and may speak behind the prompt. */
+  readonly goesOn?: true;
   /** Whether what it has said since the program went on, up to its prompt, tells of a stop. */
   readonly isStop: (output: string) => boolean;
   /** Also with a step over. */

@@ -15,7 +15,7 @@ debug = debug.f_locals['self']
 given = json.loads(${JSON.stringify(JSON.stringify(given))})
 answer = None
 ${source}
-print('\\n${MARKER}' + json.dumps(answer))`;
+sys.stdout.write('\\n${MARKER}' + json.dumps(answer) + '\\n')`;
   // The prompt gives some signs a meaning of their own, even within texts.
   const text = JSON.stringify(program).replace(/[;$%]/g, (sign) => `\\x${sign.charCodeAt(0).toString(16)}`);
   return `!exec(${text}, {'frame': __import__('sys')._getframe()})`;
@@ -38,6 +38,7 @@ function laterFile(): string {
 export const pythonPdb: Debugger = {
   launch: (target, args) => ({ command: ['python3', '-u', '-m', 'pdb', target, ...args] }),
   prompt: '(Pdb) ',
+  goesOn: true,
   // It speaks only while the program stands.
   isStop: () => true,
   findEnd(output) {

@@ -97,6 +97,8 @@ export function openSession({
   });
   process.once('exit', clean);
   const write = (line: string) => program.write(`${line}\n`);
+  const isAsking = (output: string) =>
+    debug.goesOn ? output.includes(debug.prompt) : output.endsWith(debug.prompt);
   /** The prompt is shown where a command follows it. */
   const withoutPrompts = (text: string) =>
     text
@@ -120,13 +122,13 @@ export function openSession({
     const end = debug.findEnd(said)?.index ?? (inner < 0 ? undefined : inner);
     const shown = end === undefined ? text : said.slice(at, Math.max(at, end));
     if (said.length > 2 * MOST_KEPT) said = said.slice(-MOST_KEPT);
-    if (said.endsWith(debug.prompt)) whenAllIsHeard(judge);
+    if (isAsking(said)) whenAllIsHeard(judge);
     return show(shown);
   }
 
   /** Acts on what it has said up to its prompt. */
   function judge(): void {
-    if (question || !['starting', 'running'].includes(state) || !said.endsWith(debug.prompt)) return;
+    if (question || !['starting', 'running'].includes(state) || !isAsking(said)) return;
     const end = debug.findEnd(said);
     if (end) {
       state = 'ending';
@@ -140,7 +142,7 @@ export function openSession({
     if (stream === 'stderr') asked.complaints += text;
     else asked.heard += text;
     const { heard } = asked;
-    if (asked.isAnswered || !heard.endsWith(debug.prompt)) return;
+    if (asked.isAnswered || !isAsking(heard)) return;
     const start = heard.indexOf(MARKER);
     const end = heard.indexOf('\n', start);
     if (start >= 0 && end >= 0) whenAllIsHeard(() => take(asked, start, end));

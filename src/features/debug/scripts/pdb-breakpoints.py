@@ -1,81 +1,98 @@
-import contextlib, importlib.machinery, io, json, linecache, os, pdb, threading
+import contextlib, importlib.machinery, io, json, linecache, os, pdb, threading, time
 
-if not hasattr(debug, 'take'):
+own = os.path.join(os.getcwd(), '')
+
+class Debugger(pdb.Pdb):
     # Stepping stays in the person's own code, and on its lines: at the end of a function a second step out would run away.
-    own = os.path.join(os.getcwd(), '')
-    def is_skipped(name):
+    def is_skipped_module(self, name):
         path = getattr(sys.modules.get(name), '__file__', None) or ''
         return name is not None and (not path.startswith(own) or 'site-packages' in path)
-    def leave(frame, value):
+    def user_call(self, frame, arguments): pass
+    def user_return(self, frame, value):
         caller = frame.f_back
-        while caller and is_skipped(caller.f_globals.get('__name__')): caller = caller.f_back
+        while caller and self.is_skipped_module(caller.f_globals.get('__name__')): caller = caller.f_back
         # Behind the program stands a line of the debugger's own.
         if caller is None or caller.f_code.co_filename == '<string>' and caller.f_back.f_globals.get('__name__') == 'bdb':
-            return debug.set_continue()
-        caller.f_trace = caller.f_trace or debug.trace_dispatch
-        if debug.stopframe is None: debug.set_step()
-        else: debug.set_next(caller)
-    debug.skip, debug.is_skipped_module = [''], is_skipped
-    debug.user_return, debug.user_call = leave, lambda frame, arguments: None
+            return self.set_continue()
+        caller.f_trace = caller.f_trace or self.trace_dispatch
+        if self.stopframe is None: self.set_step()
+        else: self.set_next(caller)
 
     # A line without code hands its breakpoint to the next one that has some.
-    def take(places):
+    def take(self, places):
         with contextlib.redirect_stdout(io.StringIO()):
-            shown, debug.stdout = debug.stdout, io.StringIO()
+            shown, self.stdout = self.stdout, io.StringIO()
             try:
-                debug.clear_all_breaks()
+                self.clear_all_breaks()
                 for place in places:
                     for line in range(place['line'], len(linecache.getlines(place['filePath'])) + 1):
-                        if debug.checkline(place['filePath'], line):
-                            debug.set_break(place['filePath'], line)
+                        if self.checkline(place['filePath'], line):
+                            self.set_break(place['filePath'], line)
                             break
-            finally: debug.stdout = shown
-    debug.take = take
+            finally: self.stdout = shown
 
     # Servers answer in threads of their own. One of them stands at the prompt at a time, and a step stays in its thread.
-    debug.thread, turn = threading.get_ident(), threading.RLock()
-    def stop_here(frame):
-        return debug.thread == threading.get_ident() and pdb.Pdb.stop_here(debug, frame)
-    def interaction(*what):
-        with turn:
-            # The program has ended meanwhile.
-            if debug.quitting and threading.current_thread() is not threading.main_thread(): return
-            debug.thread = threading.get_ident()
-            pdb.Pdb.interaction(debug, *what)
-    debug.stop_here, debug.interaction = stop_here, interaction
+    def stop_here(self, frame):
+        return self.thread == threading.get_ident() and super().stop_here(frame)
+    def interaction(self, *what):
+        self.turn.acquire()
+        # A step of another thread ends first, unless that may be waiting for this one.
+        while self.thread != threading.get_ident() and time.monotonic() < self.steps_until:
+            self.turn.release()
+            time.sleep(0.01)
+            self.turn.acquire()
+        self.thread = threading.get_ident()
+        try: super().interaction(*what)
+        finally:
+            steps = self.stoplineno != -1
+            self.steps_until = time.monotonic() + 1 if steps else 0
+            self.turn.release()
 
-    # What was set while the program ran, a new thread finds in a file.
-    def when_written():
-        try: return os.stat(given['later']).st_mtime_ns
-        except OSError: return None
-    known, looking = when_written(), threading.Lock()
-    def begin(frame, event, argument):
-        global known
-        with looking:
-            if known != when_written():
-                known = when_written()
-                with open(given['later']) as file: take(json.load(file))
-        sys.settrace(debug.trace_dispatch)
-        return debug.trace_dispatch(frame, event, argument)
+    # The program has ended once its threads have: the debugger would begin it anew beside them.
+    @property
+    def quitting(self): return vars(self)['quitting']
+    @quitting.setter
+    def quitting(self, quits):
+        if quits and not self.quitting and sys.exc_info()[0] in (None, SystemExit):
+            for thread in threading.enumerate():
+                if thread is not threading.current_thread() and not thread.daemon: thread.join()
+            self.thread = threading.get_ident()
+        vars(self)['quitting'] = quits
+
+# What was set while the program ran, a new thread finds in a file.
+def when_written():
+    try: return os.stat(given['later']).st_mtime_ns
+    except OSError: return None
+def begin(frame, event, argument):
+    with debug.turn_to_look:
+        if debug.known != when_written():
+            debug.known = when_written()
+            with open(given['later']) as file: debug.take(json.load(file))
+    sys.settrace(debug.trace_dispatch)
+    return debug.trace_dispatch(frame, event, argument)
+
+# To follow changes of their files, some run the program again in a process that no debugger sees.
+in_this_process = {
+    'werkzeug._reloader': lambda serve, *others, **options: serve(),
+    'django.utils.autoreload': lambda serve, *others, **options: serve(*others, **options),
+}
+class Reloaders:
+    @staticmethod
+    def find_spec(name, path=None, target=None):
+        if name not in in_this_process: return None
+        spec = importlib.machinery.PathFinder.find_spec(name, path, target)
+        if spec:
+            load = spec.loader.exec_module
+            def exec_module(module):
+                load(module)
+                module.run_with_reloader = in_this_process[name]
+            spec.loader.exec_module = exec_module
+        return spec
+
+if type(debug) is pdb.Pdb:
+    debug.__class__, debug.skip = Debugger, ['']
+    debug.thread, debug.turn, debug.steps_until = threading.get_ident(), threading.RLock(), 0
+    debug.known, debug.turn_to_look = when_written(), threading.Lock()
     threading.settrace(begin)
-
-    # To follow changes of their files, some run the program again in a process that no debugger sees.
-    in_this_process = {
-        'werkzeug._reloader': lambda serve, *others, **options: serve(),
-        'django.utils.autoreload': lambda serve, *others, **options: serve(*others, **options),
-    }
-    class Reloaders:
-        @staticmethod
-        def find_spec(name, path=None, target=None):
-            if name not in in_this_process: return None
-            spec = importlib.machinery.PathFinder.find_spec(name, path, target)
-            if spec:
-                load = spec.loader.exec_module
-                def exec_module(module):
-                    load(module)
-                    module.run_with_reloader = in_this_process[name]
-                spec.loader.exec_module = exec_module
-            return spec
     sys.meta_path.insert(0, Reloaders)
-
 debug.take(given['places'])
