@@ -38,6 +38,22 @@ const pageForTheWeb: Plugin = {
   },
 };
 
+/** What the first paint needs is one file, and what `rest-of-page.tsx` imports another, whoever else shares parts of them. */
+const halves = [
+  { name: 'first', tags: ['$initial' as const], priority: 1 },
+  { name: 'rest', test: /\/rest-of-page\.tsx$/ },
+];
+
+/** The editor component brings workers of its own, which never start: `getWorker` gives it those of `component.ts`. */
+const oneWorkerEach: Plugin = {
+  name: 'one-worker-each',
+  enforce: 'pre',
+  transform: {
+    filter: { id: /monaco-editor.*workerManager\.js$/ },
+    handler: (code) => code.replace(/new Worker\(new URL\(.*?\), \{.*?\}\)/, 'undefined'),
+  },
+};
+
 export default defineConfig(({ mode }) => ({
   root: 'src',
   base: '/',
@@ -45,6 +61,7 @@ export default defineConfig(({ mode }) => ({
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
   plugins: [
     packProjects,
+    oneWorkerEach,
     pageForTheWeb,
     markWhole(mode === 'development'),
     mode === 'development' && reloadWhenRebuilt,
@@ -61,6 +78,7 @@ export default defineConfig(({ mode }) => ({
     chunkSizeWarningLimit: 8000,
     reportCompressedSize: false,
     sourcemap: mode === 'development',
+    rolldownOptions: { output: { codeSplitting: { groups: halves } } },
   },
   worker: { format: 'es' },
 }));

@@ -1,31 +1,24 @@
 /** How soon the workbench takes keys after its launch, and what it asks of the machine. */
 import { spawn } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { gzipSync } from 'node:zlib';
 import { chromium, type Page } from 'playwright-core';
 import { test } from 'vitest';
 import { BROWSER, startApp, startDisplay } from '../test/app.ts';
 import { eventually } from '../test/eventually.ts';
+import { firstPaint, loadedBeforePaint } from '../test/first-paint.ts';
 import { makeHome } from '../test/home.ts';
 import { atMost, median } from './limit.ts';
 
-/** The moment of the page's first paint: from then on it takes keys. */
-const firstPaint = (page: Page): Promise<number> =>
-  eventually(
-    () =>
-      page.evaluate(() => {
-        const paint = performance.getEntriesByName('first-contentful-paint')[0];
-        return paint && performance.timeOrigin + paint.startTime;
-      }),
-    'the first paint',
-  );
+/** From its first paint on a page takes keys. */
+const readyAt = async (page: Page): Promise<number> =>
+  (await page.evaluate(() => performance.timeOrigin)) + (await firstPaint(page));
 
 async function launchWorkbench(): Promise<number> {
   const start = Date.now();
   const app = await startApp({ window: true });
-  const ready = await firstPaint(app.page);
+  const ready = await readyAt(app.page);
   await app.close();
   return ready - start;
 }
@@ -50,7 +43,7 @@ async function launchEmptyPage(): Promise<number> {
   );
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   const opened = await eventually(() => browser.contexts()[0]?.pages()[0], 'its page');
-  const ready = await firstPaint(opened);
+  const ready = await readyAt(opened);
   await browser.close();
   engine.kill();
   await new Promise((resolve) => engine.once('exit', resolve));
@@ -65,20 +58,15 @@ test('opens quickly', async () => {
     const empty = await launchEmptyPage();
     return (await launchWorkbench()) / empty;
   });
-  atMost('launch to keys, against an empty page', ratio, 2.5);
+  atMost('launch to keys, against an empty page', ratio, 2.1);
 });
 
-test('loads little before the first paint', () => {
-  const folder = join(import.meta.dirname, '..', 'dist', 'page');
-  const page = readFileSync(join(folder, 'index.html'), 'utf8');
-  const first = readdirSync(join(folder, 'assets')).filter(
-    (name) => name.endsWith('.js') && page.includes(name),
-  );
-  const bytes = first.reduce(
-    (sum, name) => sum + gzipSync(readFileSync(join(folder, 'assets', name))).length,
-    0,
-  );
-  atMost('the first script, compressed', bytes / 1000, 300, 'kB');
+test('loads little before the first paint', async () => {
+  const app = await startApp();
+  const { scripts, kilobytes } = await loadedBeforePaint(app.page);
+  await app.close();
+  atMost('scripts before the first paint', scripts, 4);
+  atMost('the same, compressed', kilobytes, 60, 'kB');
 });
 
 test('leaves the machine to others', async () => {

@@ -1,9 +1,68 @@
-import { chmodSync, readFileSync } from 'node:fs';
+import { chmodSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp, startHost } from './app.ts';
+import { loadedBeforePaint, PAGE_FOLDER } from './first-paint.ts';
 import { makeHome } from './home.ts';
+
+test('little loads before the first paint, and nothing is built twice', async () => {
+  const app = await startApp();
+  const { scripts, kilobytes } = await loadedBeforePaint(app.page);
+  expect(scripts).toBeLessThan(5);
+  expect(kilobytes).toBeLessThan(60);
+  await app.close();
+  const workers = readdirSync(join(PAGE_FOLDER, 'assets')).filter((name) => /\.worker.*\.js$/.test(name));
+  const names = workers.map((name) => name.replace(/\.worker.*/, '')).sort();
+  expect(names).toEqual(['css', 'editor', 'html', 'json', 'typescript']);
+});
+
+/** What loads after the first paint. */
+const REST = '**/assets/rest-*.js';
+
+test('what is pressed or clicked too early acts once all is there', async () => {
+  const app = await startApp({ files: { 'shop/a.txt': 'one' } });
+  const { page } = app;
+  let goOn = () => {};
+  const wait = async () => {
+    await page.route(REST, async (route) => {
+      await new Promise<void>((resolve) => {
+        goOn = resolve;
+      });
+      await route.continue();
+    });
+    await page.reload();
+    await page.locator('.welcome').waitFor();
+  };
+  await wait();
+  await page.getByRole('menuitem', { name: 'Demos' }).click();
+  expect(await page.getByRole('menuitem').count(), 'the menu is whole').toBeGreaterThan(8);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+Shift+P');
+  await page.keyboard.type('about');
+  await page.keyboard.press('Backspace');
+  goOn();
+  await expect.poll(() => page.getByRole('dialog').getByRole('combobox').inputValue()).toBe('abou');
+
+  await page.unroute(REST);
+  await wait();
+  await page.getByRole('button', { name: 'Quorvia · Settings' }).click();
+  const folderPath = join(app.home.folder, 'shop');
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  goOn();
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('treeitem', { name: 'a.txt' }).click();
+
+  await page.unroute(REST);
+  await page.route(REST, (route) => route.abort());
+  await page.reload();
+  await page.getByRole('heading', { name: 'Part of this window could not be loaded.' }).waitFor();
+  await page.unroute(REST);
+  await page.getByRole('button', { name: 'Load again' }).click();
+  await page.getByRole('treeitem', { name: 'a.txt' }).waitFor();
+  await app.close();
+});
 
 test('without a window of its own the workbench opens once at the printed address', async () => {
   const app = await startApp();

@@ -21,7 +21,13 @@ export async function openWorkbench(options: HostOptions = {}) {
   const host = await openHost(options);
   // What an earlier one has drawn is gone with its window.
   document.body.replaceChildren();
-  const { desktopIDE, onAsked } = await host.openWindow(() => import('../src/page.tsx'));
+  const { desktopIDE, onAsked } = await host.openWindow(async () => {
+    await import('../src/page.tsx');
+    const { wholePage } = await import('../src/ui/whole-page.ts');
+    await wholePage();
+    return {};
+  });
+  await eventually(() => document.querySelector('.workbench'), 'the workbench');
   return { home: host.home, bridge: host.bridge, page, desktopIDE, onAsked, close: host.kill };
 }
 

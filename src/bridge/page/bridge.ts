@@ -59,15 +59,33 @@ function settle(id: number) {
   return call;
 }
 
+let more: Promise<void> | undefined;
+/** Parts of the page are still on their way: what the host says and asks meanwhile reaches them too. */
+export function awaitMore(promise: Promise<unknown>): void {
+  const loaded = () => {
+    more = undefined;
+  };
+  more = promise.then(loaded, loaded);
+}
+
 async function dispatch(message: ToPage & { kind: 'push' }): Promise<void> {
-  const results = [...(listeners.get(message.channel) ?? [])].map((listener) => {
-    try {
-      return listener(message.payload, message.note ?? {});
-    } catch (error) {
-      reportError(error);
-      return undefined;
-    }
-  });
+  const told = new Set<Listener>();
+  const tell = () =>
+    [...(listeners.get(message.channel) ?? [])].map((listener) => {
+      if (told.has(listener)) return undefined;
+      told.add(listener);
+      try {
+        return listener(message.payload, message.note ?? {});
+      } catch (error) {
+        reportError(error);
+        return undefined;
+      }
+    });
+  const results = tell();
+  if (more) {
+    await more;
+    results.push(...tell());
+  }
   if (message.id === undefined) return;
   await Promise.allSettled(results);
   post({ kind: 'taken', id: message.id });
@@ -76,6 +94,7 @@ async function dispatch(message: ToPage & { kind: 'push' }): Promise<void> {
 async function reply(id: number, about: string, payload: unknown): Promise<void> {
   let answer: unknown;
   try {
+    if (!questions.has(about)) await more;
     answer = await questions.get(about)?.(payload as never);
   } finally {
     post({ kind: 'reply', id, reply: answer });

@@ -4,6 +4,7 @@ import { DISPLAY_NAME } from '../../features/messages/messages.ts';
 import { report } from '../../features/status/page/status.ts';
 import { addCommands } from '../../features/workbench/page/commands.ts';
 import { addOverlay } from '../../features/workbench/page/places.ts';
+import { isWhole, wholePage } from '../../ui/whole-page.ts';
 import { CLIPBOARD, CLOSE_TAB, GOING_ON, LEAVE, OPEN_TAB } from '../questions.ts';
 import { HostGone } from './host-gone.tsx';
 
@@ -28,6 +29,8 @@ export function holdWindow(holder: Holder): () => void {
 }
 
 async function mayLeave(): Promise<boolean> {
+  // Who has a say may still be on the way.
+  await wholePage().catch(() => {});
   for (const holder of holders) if (!(await holder.leave())) return false;
   return true;
 }
@@ -55,7 +58,9 @@ export function installWindow(): void {
     },
   );
   addEventListener('beforeunload', (event) => {
-    const holds = isOwnWindow ? holders.size > 0 : [...holders].some((holder) => holder.isUnsaved());
+    const holds = isOwnWindow
+      ? holders.size > 0 || !isWhole.peek()
+      : [...holders].some((holder) => holder.isUnsaved());
     if (holds) event.preventDefault();
   });
   onQuestion(LEAVE, mayLeave);

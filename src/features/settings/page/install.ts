@@ -1,8 +1,5 @@
-/** Puts the stored preferences in force, and the settings dialog with its own panes into the workbench. */
-import { effect } from '@preact/signals';
+/** Puts the settings dialog with its own panes into the workbench. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
-import { applyTheme } from '../../../ui/theme.ts';
-import { loadSettings, settings } from '../../preferences/page/settings.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addSettingsPane } from '../../workbench/page/places.ts';
 import { AgentPane, ModelsPane } from './agent.tsx';
@@ -13,7 +10,7 @@ import { PreferencesCard, RememberedCard, TelemetryCard, UpdatesCard } from './g
 import { KeyboardPane } from './keyboard.tsx';
 import { LanguagesPane } from './languages.tsx';
 
-export async function installSettings(): Promise<void> {
+export function installSettings(): void {
   const argument = (given: unknown, name: string) => (given as Record<string, unknown> | undefined)?.[name];
   addCommands(
     { id: 'open-settings', label: 'Open Settings', run: () => void openSettings() },
@@ -71,7 +68,4 @@ export async function installSettings(): Promise<void> {
     order: 10,
     view: LanguagesPane,
   });
-
-  await loadSettings();
-  effect(() => applyTheme(settings.value.editorPreferences.theme));
 }

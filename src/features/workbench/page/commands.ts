@@ -4,6 +4,7 @@
  */
 import { signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { isWhole, whenWhole } from '../../../ui/whole-page.ts';
 import { formatShortcutHint } from '../../preferences/chords.ts';
 import { showFailure } from '../../status/page/status.ts';
 import { chordOf } from './keymap.ts';
@@ -28,7 +29,9 @@ export function addCommands(...more: Command[]): void {
   added.value = new Map([...added.peek(), ...usable.map((command) => [command.id, command] as const)]);
 }
 
-export const findCommand = (id: string): Command | undefined => added.value.get(id);
+/** While the page still loads any command is taken to be there: menus and buttons are whole from the first. */
+export const findCommand = (id: string): Command | undefined =>
+  added.value.get(id) ?? (isWhole.value ? undefined : { id, label: '', run() {} });
 
 export const isEnabled = (command: Command): boolean => command.enabled?.() ?? true;
 
@@ -39,9 +42,13 @@ export function canRun(id: string): boolean {
   return command !== undefined && isEnabled(command);
 }
 
-/** Runs a command by id, the one way to do so, and tells whether it went well; one that cannot run does nothing. */
+/**
+ * Runs a command by id, the one way to do so, and tells whether it went well; one that cannot run does nothing, and one
+ * that still loads runs once it is there.
+ */
 export async function runCommand(id: string, argument?: unknown): Promise<boolean> {
-  return canRun(id) && attempt(() => findCommand(id)!.run(argument));
+  const run = () => canRun(id) && attempt(() => findCommand(id)!.run(argument));
+  return added.peek().has(id) ? run() : whenWhole(run);
 }
 
 /** Does what a person has asked for. Whatever it fails with is told and reported here. */

@@ -3,16 +3,23 @@
  * browser, which would save the page, reload it or open windows.
  */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { isWhole, whenWhole } from '../../../ui/whole-page.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { canRun, runCommand } from './commands.ts';
 import { rowsFor } from './keymap.ts';
 
-/** Runs the command that the key belongs to; tells whether there was one. */
+/** Runs the command that the key belongs to, once it is there; tells whether there was one. */
 function runChord(event: KeyboardEvent, isFirst: boolean): boolean {
   // AltGr types characters; some systems report it as Ctrl and Alt.
   if (event.getModifierState('AltGraph')) return false;
-  const row = rowsFor(event, isFirst).find(({ command }) => canRun(command));
+  const rows = rowsFor(event, isFirst);
+  if (rows.length > 0 && !isWhole.peek() && !canRun(rows[0]!.command)) {
+    event.preventDefault();
+    void whenWhole(() => runChord(event, isFirst));
+    return true;
+  }
+  const row = rows.find(({ command }) => canRun(command));
   if (!row || isQuestionOpen()) return false;
   event.preventDefault();
   void runCommand(row.command);

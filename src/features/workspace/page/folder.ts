@@ -4,6 +4,7 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { oneByOne } from '../../../in-turn.ts';
+import { wholePage } from '../../../ui/whole-page.ts';
 
 const current = signal('');
 
@@ -26,13 +27,14 @@ const inTurn = oneByOne();
 export const beforeFolderChange = (run: Leaving): void => void leaving.push(run);
 
 /**
- * Makes a folder the open one on this page, whichever way it was chosen. The host has it open already. One
- * change follows another; a page that already shows the folder changes nothing.
+ * Makes a folder the open one on this page, whichever way it was chosen, once all that works in it is there. The host has
+ * it open already. One change follows another; a page that already shows the folder changes nothing.
  */
 export function adoptFolder(path: string, { isNewProject = false } = {}): Promise<void> {
   return inTurn(async () => {
     const change = { from: current.peek(), to: path, isNewProject };
     if (change.from === path) return;
+    await wholePage();
     for (const run of leaving)
       await Promise.resolve(change)
         .then(run)
@@ -40,3 +42,6 @@ export function adoptFolder(path: string, { isNewProject = false } = {}): Promis
     current.value = path;
   });
 }
+
+/** Resolves once the folder is open that the page was told so far. */
+export const folderSettled = (): Promise<void> => inTurn(() => {});

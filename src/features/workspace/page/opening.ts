@@ -6,7 +6,7 @@ import { report, showStatus } from '../../status/page/status.ts';
 import { MAY_LEAVE } from '../channels.ts';
 import { basename, dirname, isWithin } from '../paths.ts';
 import { adoptFolderOf } from './adopt.ts';
-import { adoptFolder, folder } from './folder.ts';
+import { adoptFolder, folder, folderSettled } from './folder.ts';
 
 /** Folders opened last, newest first; undefined until the host has told them. */
 export const recentFolders = signal<readonly string[] | undefined>(undefined);
@@ -73,13 +73,12 @@ onQuestion<readonly string[]>(MAY_LEAVE, (goingOn) =>
 
 const KEPT = 'kuv_ide_open_folder';
 
-/** Takes up the folder again that this window showed before its page was reloaded. */
+/** Takes up the folder that this window showed before its page was reloaded, or that the host has told it already. */
 export async function takeUpFolder(): Promise<void> {
-  void loadRecentWorkspaces();
-
+  // The host answers after it has told a new window its folder.
+  await loadRecentWorkspaces().catch(() => {});
   const before = sessionStorage.getItem(KEPT);
+  if (before && (await desktopIDE.getActiveWorkspace()).workspace === before) await adoptFolder(before);
+  await folderSettled();
   folder.subscribe((path) => sessionStorage.setItem(KEPT, path));
-  if (!before) return;
-  const { workspace } = await desktopIDE.getActiveWorkspace();
-  if (workspace === before) await adoptFolder(before);
 }
