@@ -24,6 +24,7 @@ import { Workbench } from './features/workbench/page/workbench.tsx';
 import { installShellDialogs } from './shell/page/dialogs.tsx';
 import { installWindow } from './shell/page/window.ts';
 import { stopBrowserHabits } from './ui/browser-habits.ts';
+import { restCaret } from './ui/caret.ts';
 import { afterFirstPaint } from './ui/first-paint.ts';
 import { installTips } from './ui/tips.ts';
 import { watchTyping } from './ui/typing.ts';
@@ -44,6 +45,7 @@ watchPageFailures({ showStatus, showFailure, report: desktopIDE.reportRendererEr
 const features: readonly (() => unknown)[] = [
   stopBrowserHabits,
   watchTyping,
+  restCaret,
   installPreferences,
   installDevLogKey,
   installTips,

@@ -4,6 +4,7 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
+import { caretIsStill } from '../../../ui/caret.ts';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -126,6 +127,10 @@ function makeEditors(monaco: typeof Monaco): Editors {
   const both = { monaco, primary: make('primary'), secondary: make('secondary') };
   effect(() => {
     for (const editor of [both.primary, both.secondary]) editor.updateOptions(preferenceOptions.value);
+  });
+  effect(() => {
+    const cursorBlinking = caretIsStill.value ? 'solid' : 'blink';
+    for (const editor of [both.primary, both.secondary]) editor.updateOptions({ cursorBlinking });
   });
   const { KeyMod, KeyCode } = monaco;
   monaco.editor.addKeybindingRules([
