@@ -114,9 +114,10 @@ const NOTHING_CHOSEN = 'textInputFocus && suggestWidgetVisible && !suggestWidget
 function makeEditors(monaco: typeof Monaco): Editors {
   effect(() => applyEditorTheme(monaco));
   const make = (pane: Pane) => {
-    const options = { ...OPTIONS, ...preferenceOptions.peek(), automaticLayout: false };
+    // Any size will do until it shows, and then it keeps its own: in one of no height the text would scroll away.
+    const dimension = { width: innerWidth, height: innerHeight };
+    const options = { ...OPTIONS, ...preferenceOptions.peek(), dimension, automaticLayout: false };
     const editor = monaco.editor.create(containers[pane], options);
-    // While it does not show it keeps its size: in one of no height the text would scroll away.
     const observer = new ResizeObserver(([entry]) => {
       const { width, height } = entry!.contentRect;
       if (width && height) editor.layout({ width, height });
