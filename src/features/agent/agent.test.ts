@@ -1,5 +1,5 @@
 /** What can become of a turn, from the prompt to the files, as a person sees it. */
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { asksToRun, json, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
@@ -190,18 +190,6 @@ describe('a turn', { retry: 1 }, () => {
       message: expect.stringMatching(/^the count is off\n\nReturn structured file actions only\./),
       context: { composer_mode: 'agent' },
     });
-  });
-
-  test('asks what to build only where nothing tells', async () => {
-    await ask('build an app');
-    await says('This is the local platform');
-    app.home.write('empty/.keep', '');
-    rmSync(join(app.home.folder, 'empty/.keep'));
-    await app.desktopIDE.openWorkspace({ folderPath: join(app.home.folder, 'empty') });
-    await app.page.getByText('empty').first().waitFor();
-    await ask('build an app');
-    await says('What should we build?');
-    expect(platform.requests(TURN)).toHaveLength(1);
   });
 
   test('asks nobody about a command that must not run, and says why', async () => {

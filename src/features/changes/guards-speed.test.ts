@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { isQuick, repeated } from '../../../test/quick.ts';
 import { kindOfCommand } from '../chat/facts.ts';
 import * as mentions from '../prompt/mentions.ts';
-import * as needs from '../prompt/needs.ts';
 import { readWish } from '../prompt/wish.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import * as markup from './reply-markup.ts';
@@ -63,10 +62,9 @@ const PROMPTS: Record<string, string> = {
 
 const RULES: Record<string, (prompt: string) => unknown> = {
   readWish: (prompt) => readWish(prompt),
-  isVagueBuild: needs.isVagueBuild,
-  promptWantsWebSearch: needs.promptWantsWebSearch,
+  promptWantsWebSearch: mentions.promptWantsWebSearch,
   promptHasFileAtMention: mentions.promptHasFileAtMention,
-  looksLikeExplicitMcpPrompt: mentions.looksLikeExplicitMcpPrompt,
+  asksForDemoTool: mentions.asksForDemoTool,
   extractAiCreateFileActionsFromResponse,
   humanizeProtocolChatText: (text) => markup.humanizeProtocolChatText(text),
   extractJsonPlan: markup.extractJsonPlan,

@@ -18,8 +18,7 @@ test.each<[string, string[], string | undefined, string, string[]]>([
   ['fix the checkout page', ['about.html', 'checkout.html'], undefined, 'checkout.html', []],
   ['show the buyer', SHOP, undefined, 'public/js/buyer.js', ['public/buyer.html']],
   ['change the color', ['a.js', 'theme.css', 'node_modules/theme.css', '.env'], undefined, 'theme.css', []],
-  ['hello there', [], 'a.js', '', ['a.js']],
-  ['add a test', [], 'a.js', 'a.js', []],
+  ['hello there', [], 'a.js', 'a.js', []],
   ['hello there', [], undefined, '', []],
   [
     'new component',
@@ -37,7 +36,7 @@ test.each<[string, string[], string | undefined, string, string[]]>([
 test('the points add up, and the summary tells them', () => {
   const { summary } = infer('add a coupon field to the checkout page', ['about.html', 'checkout.html']);
   expect(summary).toBe(
-    'QAV inferred likely targets from plain English: checkout.html (score 159), about.html (score 6)',
+    'QAV inferred likely targets from plain English: checkout.html (score 68), about.html (score 6)',
   );
 });
 

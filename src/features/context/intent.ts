@@ -2,7 +2,7 @@
  * Which files a prompt is likely to be about when it names none: each file gets points for what its path has in common
  * with the prompt's words.
  */
-import { oneOf, phrase } from '../prompt/phrases.ts';
+import { anyOf } from '../prompt/phrases.ts';
 import { isBlockedPath } from '../secrets/files.ts';
 
 export interface ProjectFile {
@@ -29,8 +29,11 @@ const MOST_RELATED = 8;
 /** Enough: fewer are sent. */
 const MOST_GATHERED = 32;
 
+/** What a file has to be worth to be more likely than the one that the person looks at. */
+const CLEAR = 6;
+
 type Rule = readonly [prompt: RegExp, path: RegExp, points: number];
-const rule = (words: string, path: RegExp, points: number): Rule => [phrase(oneOf(words)), path, points];
+const rule = (words: string, path: RegExp, points: number): Rule => [anyOf(words), path, points];
 
 const PAGE = /\.(?:html?|jsx?|tsx?|vue|svelte|blade\.php)$/i;
 
@@ -62,31 +65,12 @@ const RULES: readonly Rule[] = [
   rule('notification, toast, alert', /notification|toast|alert|layout|app/i, 18),
   rule('form, input, field, validation', /form|create|edit|new|login|register|settings/i, 16),
   rule('table, grid, list, pagination', /table|grid|list|index|dashboard/i, 16),
-];
-
-/** These come after what the prompt's phrases say. */
-const LATE_RULES: readonly Rule[] = [
   rule('button, bar, form, screen, ui, modal, dialog, input, field', PAGE, 6),
   rule('component, ui, button, modal, page, screen, view', /\/(?:components?|pages?|views?|app)\//i, 9),
   rule('route, endpoint, api, controller', /\/(?:routes?|controllers?|api)\//i, 12),
   rule('state, store, redux, pinia, zustand', /\/(?:stores?|state|redux)\//i, 12),
   rule('test, spec, coverage', /\.(?:test|spec)\.[jt]sx?$|\/tests?\//i, 18),
 ];
-
-const NAMED_THING =
-  '([a-z][\\w\\s-]{1,50}?)\\s+(?:page|screen|view|component|form|modal|dialog|dashboard|section)\\b';
-const TARGET_PHRASES = [
-  new RegExp(`\\b(?:on|to|for|in)\\s+(?:the\\s+)?${NAMED_THING}`, 'gi'),
-  new RegExp(
-    `\\b(?:add|update|change|fix|build|create|implement)\\s+(?:(?:an?|the)\\s+)?${NAMED_THING}`,
-    'gi',
-  ),
-];
-
-const EDIT = phrase(
-  oneOf('add, implement, build, create, update, change, fix, remove, delete, insert, wire, connect'),
-);
-const FIX = phrase(oneOf("fix, error, failed, bug, broken, not working, doesn't work, doesnt work, issue"));
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[a-z0-9]{3,}/g) ?? [];
 /** The last piece of a path with forward slashes. */
@@ -106,26 +90,19 @@ export function inferPromptWorkspaceIntent(
   const ranking = () => [...points].sort(([, a], [, b]) => b - a);
 
   scoreWords(prompt, open, add);
-  const apply = (rules: readonly Rule[]) => {
-    for (const [words, path, worth] of rules) {
-      if (words.test(prompt)) for (const file of open) if (path.test(file.place)) add(file, worth);
-    }
-  };
-  apply(RULES);
-  scorePhrases(prompt, open, add);
-  apply(LATE_RULES);
+  for (const [words, path, worth] of RULES) {
+    if (words.test(prompt)) for (const file of open) if (path.test(file.place)) add(file, worth);
+  }
 
   const [first, best = 0] = ranking()[0] ?? [];
   const top = open.find(({ path }) => path === first);
   if (top && PAGE.test(top.place)) {
     for (const file of companionsOf(top, open)) add(file, Math.max(12, Math.round(0.75 * best)));
   }
-  const isEdit = EDIT.test(prompt);
-  if (active && (!isEdit || (points.get(active.path) ?? 0) >= 0.6 * best)) add(active, 6);
+  if (active) add(active, CLEAR);
 
   const ranked = ranking();
-  const isClear = (ranked[0]?.[1] ?? 0) >= (isEdit || FIX.test(prompt) ? 6 : 12);
-  const primary = (isClear && ranked[0]?.[0]) || (isEdit && active?.path) || '';
+  const primary = ((ranked[0]?.[1] ?? 0) > CLEAR && ranked[0]?.[0]) || active?.path || '';
   const placeOf = new Map([...open, ...(active ? [active] : [])].map(({ path, place }) => [path, place]));
   const named = ranked.slice(0, 3).map(([path, score]) => `${placeOf.get(path)} (score ${score})`);
   return {
@@ -158,18 +135,6 @@ function scoreWords(prompt: string, files: readonly ProjectFile[], add: Add): vo
       points += times * (2 + (nameOf(path).includes(word) ? 4 : 0) + (whole.test(path) ? 5 : 0));
     }
     if (points) add(file, points);
-  }
-}
-
-/** "On the order history page" is about a file that has all of these words, less so one that has some. */
-function scorePhrases(prompt: string, files: readonly ProjectFile[], add: Add): void {
-  for (const [, thing = ''] of TARGET_PHRASES.flatMap((pattern) => [...prompt.matchAll(pattern)])) {
-    const words = wordsIn(thing);
-    if (!words.length) continue;
-    for (const file of files) {
-      const held = words.filter((word) => file.lower.includes(word)).length;
-      if (held) add(file, held === words.length ? 34 : 18);
-    }
   }
 }
 

@@ -21,7 +21,6 @@ test.each([
   ['change the title in file index.html to Foo', '/w/src/a/index.html'],
   ["add a test to 'src/new one.js'", '/w/src/new one.js'],
   ['tidy up APP.JS', '/w/src/app.js'],
-  ['improve the shopping cart', '/w/shop/buyer.html'],
 ])('"%s" is about %s', (prompt, path) => expect(resolvePromptTargetFilePath(prompt, known)).toBe(path));
 
 test.each(['a-', '/', '.', '"/', 'in file ', '@a '])('a long prompt of %j takes no time', (piece) => {

@@ -15,13 +15,6 @@ export interface KnownFiles {
   readonly current: string;
 }
 
-/** Pages that a prompt may mean without naming their file. */
-const PAGES: readonly [words: RegExp, file: RegExp][] = [
-  [/\bbuyer\b|storefront|product search|shopping cart/i, /buyer\.html$/i],
-  [/\bseller\b/i, /seller\.html$/i],
-  [/\blogin\b|sign[ -]?in page/i, /login\.html$/i],
-];
-
 /** Absolute path of a file, which need not exist when the prompt names it; empty when nothing tells. */
 export function resolvePromptTargetFilePath(prompt: string, known: KnownFiles): string {
   const named = pathsNamedIn(prompt);
@@ -34,8 +27,7 @@ export function resolvePromptTargetFilePath(prompt: string, known: KnownFiles): 
     const isWhole = !known.folder || /^(?:[a-z]:)?[\\/]/i.test(first);
     return isWhole ? first : joinWorkspacePath(known.folder, first);
   }
-  const pages = PAGES.filter(([words]) => words.test(prompt));
-  return pages.flatMap(([, page]) => known.files.find((file) => page.test(file)) ?? [])[0] ?? known.current;
+  return known.current;
 }
 
 /** What may be a path, the most telling first: a mention, a label, a quoted path, a file's name. */

@@ -15,7 +15,14 @@ const RESERVED_MENTIONS: readonly string[] = [
 ];
 
 /** Whether the prompt asks for the web by "@web"; "mail@web" and "@website" do not. */
-export const promptHasWebMention = (prompt: string): boolean => /(?<![^\s([{'"])@web(?!\w)/i.test(prompt);
+const promptHasWebMention = (prompt: string): boolean => /(?<![^\s([{'"])@web(?!\w)/i.test(prompt);
+
+const MAY_BE_ON_THE_WEB =
+  /\b(?:latest|newest|current)\b.{0,40}\b(?:version|released?|changelog)\b|\b(?:package|dependency|npm)\b.{0,40}\b(?:wrong|outdated|missing|conflicts?|err(?:or)?)\b/i;
+
+/** Tells the platform that a search may help; whether there is one, the person says. */
+export const promptWantsWebSearch = (prompt: string): boolean =>
+  promptHasWebMention(prompt) || MAY_BE_ON_THE_WEB.test(prompt);
 
 /** Whether the word behind an "@" asks for a kind of context instead of naming a file or folder. */
 export function isReservedAtMentionToken(token: string): boolean {
@@ -27,8 +34,6 @@ export function isReservedAtMentionToken(token: string): boolean {
 export const promptHasFileAtMention = (prompt: string): boolean =>
   Array.from(prompt.matchAll(/@([\w./\\-]+)/g)).some(([, token]) => !isReservedAtMentionToken(token!));
 
-/** Whether the prompt asks to call a tool of an MCP server. */
-export const looksLikeExplicitMcpPrompt = (prompt: string): boolean =>
-  /\b(?:call|use|run|invoke)\s+qav_demo_\w/i.test(prompt) ||
-  /\bcall_mcp_tool\b/i.test(prompt) ||
-  (/\bmcp\b/i.test(prompt) && /\b(?:call|use|run|invoke)\s+\w/i.test(prompt));
+/** Whether the prompt asks to call a tool of the demo server. Who only speaks of MCP asks the agent. */
+export const asksForDemoTool = (prompt: string): boolean =>
+  /\b(?:(?:call|use|run|invoke)\s+qav_demo_\w|call_mcp_tool\b)/i.test(prompt);

@@ -8,7 +8,6 @@ import { replacementOnDisk } from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { extractJsonPlan, humanizeProtocolChatText } from '../../changes/reply-markup.ts';
 import { targetOf } from '../../context/page/targets.ts';
-import { isVagueBuild } from '../../prompt/needs.ts';
 import { isAboutOutput } from '../../prompt/subject.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type Asking, askForActions, listed } from './ask-again.ts';
@@ -103,10 +102,8 @@ export async function findChanges(run: Run, reply: string): Promise<Finding> {
 
 /** Words alone are enough for a doubt, and where no file was named; a reply that ends with a question waits for the person. */
 function isSureOfMore({ run, reply, found, lack }: Search): boolean {
-  const { followUp, canChangeFiles, wish, order, subject } = run;
-  if (followUp || !canChangeFiles || wish.isInDoubt || isAboutOutput(subject) || isVagueBuild(order)) {
-    return false;
-  }
+  const { followUp, canChangeFiles, wish, subject } = run;
+  if (followUp || !canChangeFiles || wish.isInDoubt || isAboutOutput(subject)) return false;
   const isNamed = wish.parts.some(({ files }) => files.length > 0);
   const isSilent = !humanizeProtocolChatText(reply);
   return found.length > 0 || lack.files.length > 0 || isSilent || (isNamed && !/\?\W*$/.test(reply));

@@ -15,7 +15,7 @@ import {
   sayKeptBack,
 } from '../../context/redact.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
-import { promptWantsWebSearch } from '../../prompt/needs.ts';
+import { promptWantsWebSearch } from '../../prompt/mentions.ts';
 import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { refreshTree } from '../../workspace/page/tree.ts';

@@ -16,12 +16,9 @@ import {
 import type { AiContextPayload } from '../../context/page/context.ts';
 import type { Free } from '../../editor/page/hands.ts';
 import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
-import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
-import { isVagueBuild } from '../../prompt/needs.ts';
+import { asksForDemoTool } from '../../prompt/mentions.ts';
 import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { folder } from '../../workspace/page/folder.ts';
-import { latestTree } from '../../workspace/page/tree.ts';
 import { hold, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
@@ -89,13 +86,10 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   await earlierTurnsAreDone();
   const request = run.isActive && (await buildRequest(run));
   if (!request || !run.isActive) return;
-  if (run.mode === 'agent' && !images.length && isVagueBuild(run.order) && isFolderEmpty()) {
-    return answerHere(run, WHAT_TO_BUILD, 'Waiting for project details');
-  }
   const { mcp_tools: tools = [] }: Partial<AiContextPayload> = request.context;
   const call = matchExplicitMcpToolRequest(run.order, tools);
   if (call) return runExplicitMcpToolRequest(run, call);
-  if (looksLikeExplicitMcpPrompt(run.order) && !tools.length) return sayToolsAreMissing(run);
+  if (asksForDemoTool(run.order) && !tools.length) return sayToolsAreMissing(run);
   run.request = request;
   startStream(run);
 }
@@ -148,12 +142,6 @@ async function explainVirtualDevice(run: Run): Promise<void> {
     answerHere(run, analysis, 'Analyzed QAV Virtual Device locally (no cloud budget used).');
   }
 }
-
-/** Elsewhere the files tell what "the app" is. */
-const isFolderEmpty = (): boolean => !folder.peek() || !latestTree.peek().length;
-
-const WHAT_TO_BUILD =
-  'What should we build? Name the product (and stack if you care) — then I’ll start creating the files.';
 
 function answerHere(run: Run, answer: string, status = ''): void {
   run.closeLog('success');

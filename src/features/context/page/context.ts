@@ -1,7 +1,7 @@
 /** What the agent is shown of the workspace beside a prompt. */
 
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
-import { promptNeedsAgentBuildWebResearch, promptWantsWebSearch } from '../../prompt/needs.ts';
+import { promptWantsWebSearch } from '../../prompt/mentions.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -45,7 +45,6 @@ export async function buildContext(prompt: string, run: ContextRun): Promise<AiC
   await draft.ask('tools');
   // Whether it is searched, the person says, unless they have asked for it with "@web".
   if (promptWantsWebSearch(prompt)) context.web_search_requested = true;
-  if (run.mode === 'agent' && promptNeedsAgentBuildWebResearch(prompt)) context.agent_mature_build = true;
 
   if (isTask) {
     context.task_type = determineAiTaskType(prompt, run.mode, run.images.length > 0);

@@ -3,7 +3,7 @@ import { Plug } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askPerson } from '../../chat/page/question.tsx';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
-import { looksLikeExplicitMcpPrompt } from '../../prompt/mentions.ts';
+import { asksForDemoTool } from '../../prompt/mentions.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { matchExplicitMcpToolRequest, mayNameTool, namesTool } from '../explicit-call.ts';
@@ -92,5 +92,5 @@ export async function listTools(): ReturnType<typeof desktopIDE.mcpList> {
 function mayCallTool(prompt: string): boolean {
   const names = readForFolder(KNOWN);
   const isNamed = Array.isArray(names) ? names.some((name) => namesTool(prompt, name)) : mayNameTool(prompt);
-  return isNamed || looksLikeExplicitMcpPrompt(prompt);
+  return isNamed || asksForDemoTool(prompt);
 }
