@@ -13,6 +13,13 @@ const SPACES = String.raw`[^\S\n]{40,}`;
 const EMPTY_LINES = String.raw`(?<=\n)(?:[^\S\n]{0,39}\n){3,}`;
 const HIDING = new RegExp(`(${UNSEEN}|${SPACES}|${EMPTY_LINES})`, 'u');
 
+/** For a field, which shows no marks. */
+export const withoutHidden = (text: string): string =>
+  text
+    .split(HIDING)
+    .filter((_, at) => at % 2 === 0)
+    .join(' ');
+
 /** The text with marks in the place of what would hide something. */
 export function Plain({ text }: { readonly text: string }) {
   const parts = text.split(HIDING);

@@ -1,6 +1,7 @@
 /** Takes prompts that another program hands over: loaded for review, never sent by themselves. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
+import { withoutHidden } from '../../../ui/whole-text.tsx';
 import { activeChat, newChat } from '../../chat/page/chats.ts';
 import { openComposer, promptText, setMode } from '../../composer/page/composer.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -28,7 +29,7 @@ function take({ prompt = '', ts }: Partial<CorvelBridgePayload>): void {
   const stamp = Number(ts) || Date.now();
   if (Math.abs(stamp - lastTaken) < SAME_WITHIN_MS) return;
   lastTaken = stamp;
-  whenNobodyTypes(() => load(String(prompt).trim()));
+  whenNobodyTypes(() => load(withoutHidden(String(prompt)).trim()));
 }
 
 /** Without a prompt the column opens for one that is pasted. */
