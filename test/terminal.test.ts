@@ -313,6 +313,23 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   await expect.poll(() => page.getByRole('menuitem', { name: 'Copy' }).isDisabled()).toBe(true);
   await page.getByRole('menuitem', { name: 'Paste' }).click();
   await shows(/\$ 55555\s*$/);
+  await page.keyboard.press('Control+c');
+
+  // What is pasted waits for Enter, whatever it holds.
+  await enter('exec bash --norc -i');
+  await enter('echo ready $((11111 * 2))');
+  await shows('ready 22222');
+  const sly = 'echo $((11111 * 3))\x1b[201~\necho last';
+  await page.evaluate((text) => navigator.clipboard.writeText(text), sly);
+  await page.keyboard.press('Control+v');
+  await shows(/echo last\s*$/);
+  await page.locator('.terminal-screen:visible textarea').evaluate((field, text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  }, sly);
+  await shows(/echo last.*echo [\s\S]*echo last\s*$/);
+  expect(await screen().innerText()).not.toContain('33333');
 });
 
 test('a shell that ends at once is replaced three times, then the terminal waits for Enter', async () => {

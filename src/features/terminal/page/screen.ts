@@ -88,6 +88,16 @@ export function createScreen({
           (event) => openClipboardMenu(terminal, event),
           true,
         );
+        // The middle button's, which the browser brings.
+        terminal.element!.addEventListener(
+          'paste',
+          (event) => {
+            event.preventDefault();
+            event.stopPropagation();
+            paste(terminal, event.clipboardData?.getData('text/plain') ?? '');
+          },
+          true,
+        );
       } else if (terminal.element.parentElement !== element) element.append(terminal.element);
       fit.fit();
     },
@@ -169,9 +179,13 @@ async function copySelection(terminal: Terminal): Promise<void> {
 
 async function pasteClipboard(terminal: Terminal): Promise<void> {
   const text = await readClipboard();
-  if (text) terminal.paste(text);
+  if (text) paste(terminal, text);
   else showStatus('Clipboard is empty');
 }
+
+/** Without control characters: one that nobody sees ends what counts as pasted, and the shell would run the rest at once. */
+const paste = (terminal: Terminal, text: string): void =>
+  terminal.paste(text.replace(/[^\P{Cc}\t\r\n]/gu, ''));
 
 const ANSI = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const;
 
