@@ -6,14 +6,23 @@ import { listProcesses } from '../../processes/host/list.ts';
 import { isTaken, listenersAt } from '../../processes/host/local-server.ts';
 import { showsPage } from './probe.ts';
 
-/** Nothing is asked of a server before it is known whose it is: an address alone can set something off. */
-export async function findOwnServer(named: readonly string[], folder: string): Promise<string | undefined> {
+/**
+ * It may have ended for a moment: its place is kept as long as nobody else takes it, else another project's would show.
+ *
+ * Nothing is asked of a server before it is known whose it is: an address alone can set something off.
+ */
+export async function findOwnServer(
+  named: readonly string[],
+  folder: string,
+  last?: string,
+): Promise<string | undefined> {
   const running = await only(named, (url) => isTaken(portOf(url), 'localhost'));
-  if (!running.length) return undefined;
+  const rest = last && !(await isTaken(portOf(last), 'localhost')) ? last : undefined;
+  if (!running.length) return rest;
   const isOurs = await ourProcesses();
   const own = await only(running, async (url) => (await listenersAt(portOf(url), folder)).some(isOurs));
   // An interface may have been named after the page that uses it.
-  return (await only(own, showsPage))[0] ?? own[0];
+  return (await only(own, showsPage))[0] ?? own[0] ?? rest;
 }
 
 async function only(urls: readonly string[], is: (url: string) => Promise<boolean>): Promise<string[]> {

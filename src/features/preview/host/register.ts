@@ -82,11 +82,14 @@ export function registerPreview({ bridge, shell, server, policy, devServerUrl }:
     'Could not open preview in browser.',
   );
 
+  /** Where each folder's server was found last. */
+  const last = new Map<string, string>();
   const findDevServer = async () => {
     const { findOwnServer } = await import('./find-server.ts');
     const folder = activeWorkspace();
     const named = namedServers(folder).filter((url) => !policy.shouldBlockLivePreviewUrl(url));
-    const own = await findOwnServer(named, folder);
+    const own = await findOwnServer(named, folder, last.get(folder));
+    if (own) last.set(folder, own);
     return { url: own ?? devServerUrl, isOwn: own !== undefined };
   };
   handle(previewChannels.findDevServer, findDevServer);

@@ -89,6 +89,8 @@ test('the server of this folder shows as soon as it answers, also in place of an
       .toBe(`http://localhost:${port()}/`);
     expect(preview.problem.value).toBeUndefined();
     await desktopIDE.taskStop();
+    // Its place is kept.
+    await expect.poll(async () => (await desktopIDE.findDevServer()).url).toBe(`http://localhost:${port()}/`);
   }
 }, 60_000);
 
