@@ -66,28 +66,41 @@ const LONGEST_PROGRAM = 1_000_000;
  * Files elsewhere in the project that a program's texts name, from the project's top or from their own place: its data, a
  * header; and what the project says of itself. `own` are the program's, like all these relative to the top.
  */
-export async function findNamed(top: string, own: readonly string[]): Promise<readonly string[]> {
+export async function findNamed(top: string, own: readonly string[]): Promise<Found> {
   const others = new Set<string>();
   for await (const file of filesBelow(top)) if (others.size < MOST_NAMES) others.add(file);
   for (const file of own) others.delete(file);
+  const folders = new Set<string>();
+  for (const file of others) {
+    for (let at = dirname(file); at !== '.' && !folders.has(at); at = dirname(at)) folders.add(at);
+  }
   const all = [...own];
+  let bytes = 0;
+  let isCut = false;
+  const take = async (file: string) => {
+    if (isCut || !others.delete(file) || !isShown(file) || (await isSecret(join(top, file)))) return;
+    bytes += (await stat(join(top, file))).size;
+    isCut = all.length >= own.length + MOST_FILES || bytes > MOST_BYTES;
+    if (!isCut) all.push(file);
+  };
+  for (const file of others) if (/^readme(\.\w+)?$/i.test(file)) await take(file);
   for (const file of all) {
-    if (!runtimeOf(file, '') || !others.size) continue;
-    const text = await readFile(join(top, file), 'utf8');
-    if (text.length > LONGEST_PROGRAM) continue;
-    const names = Array.from(text.matchAll(/(["'`])((?:(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) => name!)
-      // Of "data/{year}.csv" the folder.
-      .map((name) => name.replace(/[^/]*[{%*$].*/, ''));
-    const named = new Set(names.flatMap((name) => ['', dirname(file)].map((at) => join(at, name, '.'))));
-    for (const other of others) {
-      const isNamed = (path: string): boolean =>
-        path !== '.' && ((named.has(path) && !isWithin(path, own[0]!)) || isNamed(dirname(path)));
-      if (!isNamed(other) && !/^readme(\.\w+)?$/i.test(other)) continue;
-      others.delete(other);
-      if (isShown(other) && !(await isSecret(join(top, other)))) all.push(other);
+    for (const path of await pathsNamedIn(top, file)) {
+      await take(path);
+      // One around the program holds other programs too.
+      if (!folders.delete(path) || isWithin(path, own[0]!)) continue;
+      for (const other of others) if (isWithin(path, other)) await take(other);
     }
   }
-  return all.slice(own.length);
+  return { files: all.slice(own.length), isCut };
+}
+
+async function pathsNamedIn(top: string, file: string): Promise<readonly string[]> {
+  if (!runtimeOf(file, '') || (await stat(join(top, file))).size > LONGEST_PROGRAM) return [];
+  const text = await readFile(join(top, file), 'utf8');
+  return Array.from(text.matchAll(/(["'`])((?:(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) => name!)
+    .map((name) => name.replace(/[^/]*[{%*$].*/, '')) // Of "data/{year}.csv" the folder.
+    .flatMap((name) => ['', dirname(file)].map((at) => join(at, name, '.')));
 }
 
 /** What never leaves the machine, and private keys under any name. */

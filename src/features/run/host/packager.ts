@@ -102,10 +102,10 @@ async function copyProgram(draft: Draft): Promise<string> {
   const { files, isCut } = await collectFiles(dirname(target), basename(target), false);
   const own = files.map((file) => join(at, file));
   const named = await findNamed(workspace, own);
-  await copyInto(workspace, [...own, ...named], folder);
+  await copyInto(workspace, [...own, ...named.files], folder);
   if (own.length > 1) notes.push(`Included ${own.length - 1} more file(s) from its folder`);
-  if (named.length) notes.push(`Included ${named.length} file(s) from elsewhere in the project`);
-  draft.isCut = isCut;
+  if (named.files.length) notes.push(`Included ${named.files.length} file(s) from elsewhere in the project`);
+  draft.isCut = isCut || named.isCut;
   return own[0]!;
 }
 

@@ -255,6 +255,7 @@ test("python: the project's own Python runs its programs, and nothing else start
   chmodSync(python, 0o755);
   const targetPath = join(folder, 'app/main.py');
   expect(await desktopIDE.runValidate({ runtime: 'python', targetPath })).toMatchObject({ valid: true });
+  expect(await desktopIDE.packageProject({ runtime: 'python', targetPath })).toMatchObject({ ok: true });
   expect(existsSync(`${python}.started`)).toBe(false);
   await run('app/main.py', 'python');
   await expect.poll(() => ends).toEqual([{ code: 0 }]);
