@@ -1,3 +1,4 @@
+# Teaches the debugger, when it first asks, what a person expects of it; then sets the breakpoints.
 import contextlib, importlib.machinery, io, json, linecache, os, pdb, threading, time
 
 own = os.path.join(os.getcwd(), '')

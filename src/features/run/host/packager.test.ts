@@ -96,7 +96,9 @@ int main() { std::string s; std::ifstream("a b/data.txt") >> s; std::cout << WOR
 }, 60_000);
 
 test("the project's own README stays as it is", async () => {
-  const { pack } = await open({ 'a.py': 'print(1)', 'readme.MD': 'mine' });
+  const { pack, folder, desktopIDE } = await open({ 'a.py': 'print(1)', 'readme.MD': 'mine' });
+  symlinkSync(folder, `${folder}-link`);
+  await desktopIDE.openWorkspace({ folderPath: `${folder}-link` });
   const { text, follow } = await pack('a.py');
   expect(text('readme.MD')).toBe('mine');
   expect(follow('HOW-TO-RUN.md')).toBe('1\n');

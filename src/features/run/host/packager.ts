@@ -1,10 +1,13 @@
 /** Puts a small program or website into a folder of its own that others can run, and an archive of it. */
+
+import { realpathSync } from 'node:fs';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { release, tmpdir, type } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
+import { isWithin } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
@@ -45,7 +48,11 @@ const isWindows = process.platform === 'win32';
 const platformLabel = isWindows ? 'windows' : process.platform === 'darwin' ? 'macos' : 'linux';
 
 export async function packageProject(request: PackageRequest): Promise<PackageResult> {
-  const { workspace, targetPath: target } = request;
+  // A path may also name the project by where its links lead.
+  const isWritten = isWithin(request.workspace, request.targetPath);
+  const [workspace, target] = [request.workspace, request.targetPath].map((path) =>
+    isWritten ? path : realpathSync.native(path),
+  ) as [string, string];
   const kind = detectPackageKindFromPath(target, request.runtime);
   const site = kind === 'web' ? await findSite(workspace, target) : undefined;
   if (!kind || (kind === 'web' && !site)) {
