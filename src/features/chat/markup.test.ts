@@ -89,7 +89,7 @@ describe('the markup of a reply', () => {
               isRule: false,
               cells: [
                 [bar('| '), 'a '],
-                [bar('| '), code('b|c'), ' ', bar('|')],
+                [bar('| '), code('b|c'), bar(' |')],
               ],
             },
             { isRule: true, cells: [[bar('|---')], [bar('|--:|')]] },

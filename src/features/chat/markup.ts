@@ -436,9 +436,10 @@ const drawn = (text: string): Inline => ({ kind: 'line', text });
 function readCell(cell: string, marks: Marks): Inline[] {
   const bar = /^\|?[^\S\n]*/.exec(cell)![0];
   const said = cell.slice(bar.length);
-  const isLast = /(?<!\\)\|$/.test(said);
-  const words = readInline(isLast ? said.slice(0, -1) : said, marks);
-  return [drawn(bar), ...words, ...(isLast ? [drawn('|')] : [])];
+  if (!/(?<!\\)\|$/.test(said)) return [drawn(bar), ...readInline(said, marks)];
+  // A blank before the last bar would let that bar begin a line of its own.
+  const words = said.slice(0, -1).trimEnd();
+  return [drawn(bar), ...readInline(words, marks), drawn(said.slice(words.length))];
 }
 
 function alignOf(rule: string): Align {

@@ -28,7 +28,7 @@ en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
 de fault (geht|funktioniert|klappt|ladt|offnet|startet|lauft) nicht, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
-de fault ~(*t|kann|sind|sich|wird) nichts?, ~nichts? (mehr|richtig|auf|*t), ~ohne *en
+de fault ~(*t|kann|sind|sich|wird) (nichts?|kein*), ~nichts? (mehr|richtig|auf|*t), ~ohne *en
 de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden|laufen lassen), beschreib*, zeig mir, sag mir, fuhr*, starte, vergleich*
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
 fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
