@@ -110,11 +110,12 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('lefthook-local.yml', 'pre-commit: { jobs: [{ run: touch started }] }\n'),
         create('.pre-commit-config.yaml', 'repos: []\n'),
         create('.lintstagedrc', '{"*": "touch started"}\n'),
+        create('.lfsconfig', '[lfs]\n\turl = https://example.org/\n'),
       ),
     ),
   );
   await ask('add a small helper');
-  await says('5 files to review');
+  await says('6 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   expect(isThere('helper.js')).toBe(true);
   expect(read('.git/config')).toBe(before);
@@ -129,6 +130,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     '.husky',
     'tools',
     'lefthook-local.yml',
+    '.lfsconfig',
   ]) {
     expect(isThere(path), path).toBe(false);
   }

@@ -50,9 +50,12 @@ function filesOf(path: string): string[] {
   }
 }
 
-/** Hooks, and the files in which programs that keep them look for what to run. */
+/**
+ * Hooks, and the files in which programs that keep them look for what to run. `.lfsconfig` says where a push sends large
+ * files.
+ */
 const HOOK =
-  /[\\/]\.(?:husky|lefthook)(?:[\\/]|$)|[\\/]\.?(?:lefthook(?:-local)?|pre-commit-config|lint-?staged(?:rc|\.config)|overcommit)(?:\.\w+)?$/i;
+  /[\\/]\.(?:husky|lefthook)(?:[\\/]|$)|[\\/]\.lfsconfig$|[\\/]\.?(?:lefthook(?:-local)?|pre-commit-config|lint-?staged(?:rc|\.config)|overcommit)(?:\.\w+)?$/i;
 
 function repositoryAbove(path: string): string | undefined {
   const folder = dirname(path);
