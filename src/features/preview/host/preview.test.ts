@@ -151,6 +151,8 @@ test('the folder is a website for its window alone', async () => {
     'w/prod.tfvars': 'key = 1',
     'w/credentials.json': '{}',
     'w/.git/config': 'token',
+    'w/.vscode/sftp.json': '{ "password": "x7Kq92mVbn" }',
+    'w/.well-known/a.txt': 'known',
     'w/settings.py': 'NAME = "Größe"\nDB_PASSWORD = "x7Kq92mVbn"\n',
   });
   symlinkSync(join(home.folder, 'secret.txt'), join(home.folder, 'w', 'out.txt'));
@@ -175,6 +177,7 @@ test('the folder is a website for its window alone', async () => {
   expect(await load('/a%20b')).toBe('302 /a%20b/ false');
   expect(await load('/a%20b/')).toBe('200 text/html; charset=utf-8 below');
   expect(await load('/a%20b/film.mp4', { range: 'bytes=2-4' })).toBe('206 video/mp4 234');
+  expect(await load('/.well-known/a.txt')).toMatch(/ known$/);
   expect(await load('/settings.py')).toContain('NAME = "Größe"\nDB_PASSWORD = "[REDACTED]"\n');
   for (const path of [
     '/out.txt',
@@ -184,6 +187,7 @@ test('the folder is a website for its window alone', async () => {
     '/credentials.json',
     '/env.txt',
     '/.git/config',
+    '/.vscode/sftp.json',
     '/../secret.txt',
     '/%2e%2e%2fsecret.txt',
     '/%00',

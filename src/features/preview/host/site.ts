@@ -27,7 +27,7 @@ export function openSite(root: string): Site {
     async answer(request, response) {
       const [address = ''] = (request.url ?? '').split('?');
       const name = decode(address);
-      if (name === undefined) return refuse(response);
+      if (name === undefined || OF_PROGRAMS.test(name)) return refuse(response);
       if (isOpenedByWorkbench(request)) {
         const [, first = ''] = name.split('/');
         base = SITE_FOLDERS.includes(first) ? join(root, first) : root;
@@ -81,7 +81,10 @@ function servedFile(path: string | undefined): string | undefined {
   }
 }
 
-/** Files whose name begins with a dot are settings of programs, many with a password. */
+/** What begins with a dot are settings of programs, many with a password. */
+const OF_PROGRAMS = /[\\/]\.(?!well-known[\\/])/i;
+
+/** Links may lead there, too. The open folder itself may lie in one with a dot. */
 const isForNoPage = (path: string): boolean =>
   isSecretFile(path) || /[\\/]\.git[\\/]|[\\/]\.[^\\/]*$/i.test(path);
 
