@@ -10,7 +10,7 @@ import { loadConfig, takeCredentials } from './features/config/host/config.ts';
 import { findKuvIdeDeepLinkInArgv, readLink } from './features/links/links.ts';
 import { DISPLAY_NAME } from './features/messages/messages.ts';
 import { endPrograms } from './features/processes/host/life.ts';
-import { watchProcessFailures } from './features/reports/host/reports.ts';
+import { watchProcessFailures } from './features/telemetry/host/reports.ts';
 import { activeWorkspace, openWorkspace } from './features/workspace/host/active.ts';
 import { openHost } from './host-features.ts';
 import { userDataFolder } from './shell/folders.ts';

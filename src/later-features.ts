@@ -19,11 +19,11 @@ import { registerMis } from './features/mis/host/register.ts';
 import { registerPlans } from './features/plans/host/register.ts';
 import { registerImport } from './features/preferences/host/import.ts';
 import { registerChecks } from './features/problems/host/checks.ts';
-import { registerReports } from './features/reports/host/register.ts';
 import { registerRun } from './features/run/host/register.ts';
 import { registerSearch } from './features/search/host/register.ts';
 import { registerSerial } from './features/serial/host/register.ts';
 import { registerSolutions } from './features/solutions/host/register.ts';
+import { registerReports } from './features/telemetry/host/register.ts';
 import { registerTerminals } from './features/terminal/host/shells.ts';
 import { registerUpdates } from './features/updates/host/register.ts';
 

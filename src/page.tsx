@@ -11,10 +11,10 @@ import { installAccount } from './features/account/page/install.ts';
 import { confirm, Dialogs } from './features/dialogs/page/dialogs.tsx';
 import { installHealth } from './features/health/page/health-footer.tsx';
 import { installPreferences } from './features/preferences/page/install.ts';
-import { watchPageFailures } from './features/reports/page/failures.ts';
 import { DevLog, installDevLogKey } from './features/status/page/dev-log.tsx';
 import { showFailure, showStatus } from './features/status/page/status.ts';
-import { installWorkspace } from './features/welcome/page/install.tsx';
+import { watchPageFailures } from './features/telemetry/page/failures.ts';
+import { installWelcome } from './features/welcome/page/install.tsx';
 import { WelcomeScreen } from './features/welcome/page/welcome.tsx';
 import { installLayout } from './features/workbench/page/install.ts';
 import { installKeys } from './features/workbench/page/keys.ts';
@@ -53,7 +53,7 @@ const features: readonly (() => unknown)[] = [
   installAccount,
   installHealth,
   installKeys,
-  installWorkspace,
+  installWelcome,
 ];
 
 /** A feature that takes longer than this, in ms, comes in when it is ready. */

@@ -26,7 +26,7 @@ import { installRobotics } from './features/robotics/page/install.tsx';
 import { installRun } from './features/run/page/install.tsx';
 import { installSearch } from './features/search/page/install.ts';
 import { installSecrets } from './features/secrets/page/install.ts';
-import { installSerial } from './features/serial-help/page/install.tsx';
+import { installSerialHelp } from './features/serial-help/page/install.tsx';
 import { installSettings } from './features/settings/page/install.ts';
 import { installSolutions } from './features/solutions/page/install.tsx';
 import { installSuggestions } from './features/suggestions/page/install.tsx';
@@ -62,7 +62,7 @@ export const features: readonly (() => void)[] = [
   onDesktop(installPreview),
   onDesktop(installRobotics),
   onDesktop(installRun),
-  onDesktop(installSerial),
+  onDesktop(installSerialHelp),
   onDesktop(installDebug),
   installInlineEdit,
   onDesktop(installTerminalHelp),

@@ -148,7 +148,7 @@ test('a window that is loaded again goes on with its line, which ends with the w
   before.kill();
   const other = await host.openWindow(load, 'second');
   const again = await host.openWindow(load, 'first');
-  for (const page of [other, again]) page.installSerial();
+  for (const page of [other, again]) page.installSerialHelp();
   await expect.poll(() => again.connectionState.value).toBe(`iot ${VIRTUAL_DEVICE}`);
   expect(other.connectionState.value).toBe('');
   expect(await again.desktopIDE.iotWrite({ text: 'AT\r\n' })).toMatchObject({ ok: true });

@@ -4,7 +4,7 @@ import type { Shell } from '../../../shell/shell.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { SettingsFile } from '../../preferences/host/settings-file.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { accountChannels, UNASKED_ACCOUNT } from '../channels.ts';
 import type { AccountState } from './account.ts';
 import { createSignIn, type Outcome, wordsFor } from './sign-in.ts';

@@ -10,7 +10,7 @@ import type { Config } from '../../config/host/config.ts';
 import { DISPLAY_NAME, sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { BackendRequestError } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { type Account, NOBODY } from '../account.ts';
 import type { SignInPage, SignInResult } from '../channels.ts';
 import type { AccountState } from './account.ts';

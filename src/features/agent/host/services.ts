@@ -3,9 +3,9 @@ import type { Bridge } from '../../../bridge/host/bridge.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
-import type { Reports } from '../../reports/host/reports.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { Serial } from '../../serial/host/connection.ts';
+import type { Reports } from '../../telemetry/host/reports.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 
 export interface AgentServices {
   readonly bridge: Bridge;

@@ -6,7 +6,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
 import { runCommand } from '../../agent/host/command.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';

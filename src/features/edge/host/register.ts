@@ -8,7 +8,7 @@ import { wordsOf } from '../../inspection/words.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
 import { allowPack, isAllowedPack, isPack } from '../../inspection-projects/host/allowed.ts';
 import { runProgram } from '../../processes/host/program.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import {

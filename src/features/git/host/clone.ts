@@ -2,7 +2,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
 import { goingOnBeside } from '../../workspace/host/leaving.ts';
 import { gitChannels } from '../channels.ts';

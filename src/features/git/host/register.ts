@@ -1,8 +1,8 @@
 /** Answers what the page asks about the repository of the open folder. */
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import type { Config } from '../../config/host/config.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { registerBranches } from './branches.ts';
 import { registerClone } from './clone.ts';

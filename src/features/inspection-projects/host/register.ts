@@ -7,7 +7,7 @@ import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
 import { MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
 import { wordsOf } from '../../inspection/words.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { leaveWorkspace } from '../../workspace/host/leaving.ts';

@@ -2,8 +2,8 @@
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import type { Config } from '../../config/host/config.ts';
 import { cutPlantName, wordsOf } from '../../inspection/words.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { NO_SESSION, watchChannels } from '../channels.ts';
 import type { LiveWatchSession } from './session.ts';
 

@@ -4,7 +4,7 @@ import { isAbsolute, sep } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { type RunTarget, runChannels } from '../channels.ts';

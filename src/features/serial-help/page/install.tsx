@@ -11,7 +11,7 @@ import { addCommands } from '../../workbench/page/commands.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
 
-export function installSerial(): void {
+export function installSerialHelp(): void {
   addPanelTab({
     id: 'iot',
     label: 'IoT Monitor',

@@ -5,7 +5,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { Switch } from '../../../ui/controls.tsx';
 import { clearRememberedChoices } from '../../dialogs/page/remembered.tsx';
 import type { PanelId } from '../../preferences/panels.ts';
-import type { ReportTest, ReportTestResult } from '../../reports/channels.ts';
+import type { ReportTest, ReportTestResult } from '../../telemetry/channels.ts';
 import { findCommand } from '../../workbench/page/commands.ts';
 import { Card, Row } from './card.tsx';
 import { draft, editDraft, runImportVsCodeSettingsFlow } from './edit.ts';

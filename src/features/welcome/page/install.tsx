@@ -14,7 +14,7 @@ import {
 } from '../../workspace/page/opening.ts';
 import { basename } from '../../workspace/paths.ts';
 
-export async function installWorkspace(): Promise<void> {
+export async function installWelcome(): Promise<void> {
   const hasFolder = () => folder.value !== '';
   addCommands(
     { id: 'open-workspace', label: 'Open Folder...', needsDesktop: true, run: openProject },

@@ -4,7 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import type { OpenDialog, Shell } from '../../../shell/shell.ts';
-import type { Telemetry } from '../../reports/host/telemetry.ts';
+import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { workspaceChannels } from '../channels.ts';
 import { activeWorkspace, onWorkspaceChange, openWorkspace } from './active.ts';
