@@ -31,6 +31,20 @@ test('the window is called by the product, whatever the page wants', async () =>
   expect(asked).toEqual(['granted', 'granted', 'denied']);
 });
 
+test("a company's proxy hears nothing of the workbench's own pages", async () => {
+  const asked: string[] = [];
+  const proxy = createServer(({ url }, response) => {
+    asked.push(url!);
+    response.writeHead(502).end();
+  });
+  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
+  const http_proxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  app = await startApp({ window: true, env: { http_proxy, KUV_IDE_APP_URL: 'http://company.test' } });
+  await expect.poll(() => asked.join()).toContain('http://company.test/');
+  expect(asked.filter((url) => /window=|\/assets\//.test(url))).toEqual([]);
+  proxy.close();
+});
+
 test('a window that was made too small grows back', async () => {
   app = await startApp({ window: true });
   const engine = await app.page.context().newCDPSession(app.page);

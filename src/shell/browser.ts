@@ -13,6 +13,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { SPLASH_HOST } from '../bridge/host/server.ts';
 import { isJsonObject, type JsonObject, parseJson, recordOf } from '../json.ts';
 import { findProgram, isProgram } from '../search-path.ts';
 import { openPipe, type Pipe } from './pipe.ts';
@@ -112,7 +113,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       // Ctrl+C in a terminal is for the host, which then ends the engine in good order.
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      env: { ...process.env, ...windowTheme(profile) },
+      env: { ...process.env, ...pastProxies(process.env), ...windowTheme(profile) },
     },
   );
   let complaint = '';
@@ -225,4 +226,10 @@ function windowTheme(profile: string): Record<string, string> {
   }
   const others = process.env.XDG_DATA_DIRS || '/usr/local/share:/usr/share';
   return { GTK_THEME: 'Quorvia', XDG_DATA_DIRS: `${folder}:${others}` };
+}
+
+/** A proxy that the environment names would be asked for the splash, whose name does not look like this machine's. */
+function pastProxies(env: Readonly<Record<string, string | undefined>>): Record<string, string> {
+  const isSet = Object.entries(env).some(([name, value]) => value && /^(?:https?|all)_proxy$/i.test(name));
+  return isSet ? { no_proxy: [env.no_proxy || env.NO_PROXY, SPLASH_HOST].filter(Boolean).join(',') } : {};
 }

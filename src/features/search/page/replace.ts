@@ -2,6 +2,7 @@
 import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
+import { counted } from '../../../text.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import {
@@ -68,7 +69,7 @@ export async function previewReplace(): Promise<void> {
     replaceWith,
     note: `No matches found for replace preview. ${EXACTLY}`,
     ...(files.length && {
-      summary: `Preview: ${totalMatches} replacements across ${totalFiles} files. ${EXACTLY}`,
+      summary: `Preview: ${counted(totalMatches, 'replacement')} across ${counted(totalFiles, 'file')}. ${EXACTLY}`,
     }),
     files: files.map(({ filePath, matches, snippets }) => ({
       path: filePath,
