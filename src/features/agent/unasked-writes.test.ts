@@ -136,6 +136,22 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
   }
 });
 
+test('a harmless git command of the agent starts nothing that nobody has allowed', async () => {
+  git('config', '--unset', 'core.hooksPath');
+  git('config', 'core.fsmonitor', 'touch started; false');
+  const tries = ['Not now', 'Allow'];
+  platform.script(TURN, ...tries.map(() => stream(...asksToRun('git status'))));
+  platform.script(AFTER_COMMAND, ...tries.map((name) => stream(final(`So much for ${name}.`))));
+  for (const name of tries) {
+    await ask('what has changed?');
+    await button('OK').click();
+    await says('core.fsmonitor = touch started; false');
+    await button(name).click();
+    await says(`So much for ${name}.`);
+    expect(isThere('started')).toBe(name === 'Allow');
+  }
+});
+
 test('the host refuses the same to a page that asks for it itself', async () => {
   git('init', '-q', 'vendor/lib');
   const before = read('vendor/lib/.git/config');

@@ -77,7 +77,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   const before = await changesBefore(run, run.pending);
   if (!run.isActive) return;
 
-  const isAllowed = await askPerson({
+  const isWanted = await askPerson({
     title: 'Agent shell command',
     icon: SquareTerminal,
     lead: 'The coding agent wants to run this in your open workspace:',
@@ -88,6 +88,8 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     more: h(ChangedFirst, before),
     signal: run.ended,
   });
+  const startsGit = isWanted && /\bgit\b/i.test(command);
+  const isAllowed = startsGit ? await (await import('../../git/page/allow.tsx')).letGitStart() : isWanted;
   if (!run.isActive) return;
   if (!isAllowed) {
     before.decline();

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
 import { sharedFolder } from '../../workspace/host/repository.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
 import { linksIn } from './nearby.ts';
@@ -29,6 +30,10 @@ export function registerConsent(bridge: Bridge, userData: UserData): void {
       throw new Refusal('The repository names other programs by now. Try again to see them.');
     }
     writeJsonFile(fileOf(place.folder), { isAllowed: true } satisfies Answer);
+    return {};
+  });
+  bridge.handle(gitChannels.gitMayStart, async () => {
+    await requireConsent(activeWorkspace());
     return {};
   });
 }

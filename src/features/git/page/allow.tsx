@@ -7,6 +7,12 @@ import { report } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { GitProgram, MayAsk } from '../channels.ts';
 
+/** Before a command of the agent's runs git: it says "git status", and starts as much as a step does. */
+export async function letGitStart(): Promise<boolean> {
+  const answer: MayAsk = await desktopIDE.gitMayStart();
+  return !answer.asks || askToAllow(answer.asks);
+}
+
 export async function askToAllow({ folder, id, programs }: NonNullable<MayAsk['asks']>): Promise<boolean> {
   const isAllowed = await confirm({
     title: 'Let Git use what this folder brings along?',
