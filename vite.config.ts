@@ -41,7 +41,7 @@ const pageForTheWeb: Plugin = {
 /** What the first paint needs is one file, and what `rest-of-page.tsx` imports another, whoever else shares parts of them. */
 const halves = [
   { name: 'first', tags: ['$initial' as const], priority: 1 },
-  { name: 'rest', test: /\/rest-of-page\.tsx$/ },
+  { name: 'rest', test: /rest-of-page\.tsx$/ },
 ];
 
 /** The editor component brings workers of its own, which never start: `getWorker` gives it those of `component.ts`. */

@@ -101,6 +101,7 @@ async function loadRest(): Promise<void> {
       title: 'Part of this window could not be loaded.',
       message: 'What you have typed is kept.',
       confirmLabel: 'Load again',
+      unasked: true,
     });
     if (again) location.reload();
   }

@@ -1,7 +1,7 @@
 /** Opens a terminal on another machine. */
+import { wholePage } from '../../../ui/whole-page.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
-import { openTerminal } from '../../terminal/page/terminals.ts';
 import { readSshCommand } from '../ssh.ts';
 
 export async function connectViaSsh(): Promise<void> {
@@ -16,6 +16,8 @@ export async function connectViaSsh(): Promise<void> {
   });
   const { command } = readSshCommand(answer ?? '');
   if (!command) return;
+  await wholePage();
+  const { openTerminal } = await import('../../terminal/page/terminals.ts');
   // A terminal of its own: in the one on show, some program may be waiting for input.
   openTerminal().type(`${command}\r`);
   showStatus(`Connecting via SSH: ${answer!.trim()}`);

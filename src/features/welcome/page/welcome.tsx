@@ -8,12 +8,12 @@ import {
   type LucideIcon,
   SquareTerminal,
 } from 'lucide-preact';
-import { whenWhole } from '../../../ui/whole-page.ts';
 import { WelcomeUserBadge } from '../../account/page/badge.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
+import { connectViaSsh } from '../../ssh/page/connect.ts';
 import { BrandLogo } from '../../workbench/page/brand.tsx';
-import { attempt, findCommand, runCommand } from '../../workbench/page/commands.ts';
+import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import { Places } from '../../workbench/page/part.tsx';
 import { welcomeNotes } from '../../workbench/page/places.ts';
 import { createProject, openProject } from '../../workspace/page/opening.ts';
@@ -45,12 +45,7 @@ export function WelcomeScreen() {
           detail="From an address"
           run={() => runCommand('clone-repository')}
         />
-        <Action
-          icon={SquareTerminal}
-          label="Connect via SSH"
-          detail="Another machine"
-          run={() => attempt(connectViaSsh)}
-        />
+        <Action icon={SquareTerminal} label="Connect via SSH" detail="Another machine" run={connectViaSsh} />
         {findCommand('open-business-solutions') && (
           <Action
             id="welcomeBusinessSolutionsBtn"
@@ -89,9 +84,6 @@ function Action({ id, icon: Icon, label, detail, run }: ActionProps) {
     </button>
   );
 }
-
-const connectViaSsh = () =>
-  whenWhole(async () => (await import('../../ssh/page/connect.ts')).connectViaSsh());
 
 async function newProject(): Promise<void> {
   const name = await askText({
