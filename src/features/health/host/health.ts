@@ -8,6 +8,7 @@ import { isJsonObject, textOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
 import { DEFAULT_SERVER, DISPLAY_NAME, sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
+import { agentFor } from '../../platform/host/outgoing.ts';
 import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -69,6 +70,8 @@ async function checkSystem({
 }
 
 async function checkInternet(): Promise<Check> {
+  // Names of others are the proxy's to look up.
+  if (agentFor(new URL('https://example.com'))) return { ok: true, message: 'through a proxy' };
   try {
     await lookup('example.com');
     return { ok: true };

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, request, type ServerResponse } from
 import { createServer as createSecureServer } from 'node:https';
 import { type AddressInfo, connect } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { WebSocket, WebSocketServer } from 'ws';
 import { json, stream } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import { loadConfig } from '../../config/host/config.ts';
@@ -47,6 +48,7 @@ beforeAll(async () => {
     { key: pem('PRIVATE KEY', KEY), cert: pem('CERTIFICATE', CERTIFICATE) },
     (from, to) => void from.pipe(forward(from, to)),
   );
+  new WebSocketServer({ server: secure }).on('connection', (socket) => socket.send('ready'));
   const proxy = createServer((from, to) => {
     asked.push(`${from.url} ${from.headers['proxy-authorization'] === DIGEST}`);
     from.pipe(forward(from, to));
@@ -110,6 +112,19 @@ test.each(['https', 'http'])('over %s, prompts and other requests go through the
   platform.script('sorvik/ai-chat', json({ reply: 'Near' }));
   expect(await client.postJson(`${platform.url}/sorvik/ai-chat`)).toEqual({ reply: 'Near' });
   expect(asked).toHaveLength(2);
+});
+
+test('a socket to a live service goes through it as well', async () => {
+  vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
+  vi.stubEnv('https_proxy', `http://ada:p%40ss@${proxyAddress}`);
+  const url = new URL('wss://company.test/live');
+  const socket = new WebSocket(url, { agent: agentFor(url) });
+  const heard = await new Promise((resolve, reject) => {
+    socket.on('message', (data) => resolve(String(data)));
+    socket.on('error', reject);
+  });
+  socket.close();
+  expect([heard, asked]).toEqual(['ready', ['company.test:443 true']]);
 });
 
 test('a proxy that wants a password is named', async () => {

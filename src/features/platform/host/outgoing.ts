@@ -2,13 +2,8 @@
  * What the host asks over the network. Companies let it out through a proxy alone, which the environment names as for other
  * programs: `HTTPS_PROXY`, `HTTP_PROXY` and `NO_PROXY`. This machine's own addresses are reached without one.
  */
-import {
-  type ClientRequest,
-  type IncomingMessage,
-  type RequestOptions,
-  request as requestHttp,
-} from 'node:http';
-import { Agent, request as requestHttps } from 'node:https';
+import { type ClientRequest, type IncomingMessage, request as requestHttp } from 'node:http';
+import { Agent, type RequestOptions, request as requestHttps } from 'node:https';
 import { BlockList, isIP } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { Readable } from 'node:stream';
@@ -66,6 +61,9 @@ const ask = (proxy: URL, options: RequestOptions): ClientRequest =>
     port: proxy.port || (proxy.protocol === 'https:' ? 443 : 80),
   });
 
+/** So long, in ms, a proxy may take to open a line. */
+const PATIENCE_MS = 30_000;
+
 /** Has the proxy open a line on which it hears nothing. */
 class Tunnel extends Agent {
   constructor(readonly proxy: URL) {
@@ -77,7 +75,9 @@ class Tunnel extends Agent {
     const place = `${isIP(host) === 6 ? `[${host}]` : host}:${options.port}`;
     const headers = { Host: place, ...authorization(this.proxy) };
     const asked = ask(this.proxy, { method: 'CONNECT', path: place, headers, agent: false });
+    asked.setTimeout(PATIENCE_MS, () => asked.destroy(new Error('The proxy on the way timed out.')));
     asked.on('connect', ({ statusCode = 0 }, socket) => {
+      socket.setTimeout(0);
       if (statusCode === 200) return done(null, connectSecurely({ ...options, host, socket } as object));
       socket.destroy();
       done(new Error(WORDS[statusCode] ?? `The proxy on the way did not let this through (${statusCode}).`));

@@ -1,6 +1,5 @@
 /** Asks a development server whether it is there, before a preview shows it. */
-import { request as requestOverHttp } from 'node:http';
-import { request as requestOverHttps } from 'node:https';
+import { requestOut } from '../../platform/host/outgoing.ts';
 import type { PreviewProbeResult } from '../channels.ts';
 
 /** How long, in ms, a server may say nothing. */
@@ -96,17 +95,8 @@ async function askAt(url: URL, hostname: string): Promise<Reply> {
 
 function send(method: 'HEAD' | 'GET', url: URL, hostname: string): Promise<Reply> {
   return new Promise((resolve) => {
-    const request = url.protocol === 'https:' ? requestOverHttps : requestOverHttp;
     const headers = { host: url.host, accept: 'text/html,*/*' };
-    const { port, pathname, search } = url;
-    const asked = request({
-      method,
-      hostname,
-      port,
-      path: pathname + search,
-      headers,
-      servername: url.hostname,
-    });
+    const asked = requestOut(url, { method, hostname, headers, servername: url.hostname });
     asked.setTimeout(PATIENCE, () => asked.destroy(new Error('Connection timed out.')));
     asked.on('error', (error: NodeJS.ErrnoException) =>
       resolve({ status: 0, problem: error.code || error.message || 'Connection refused' }),

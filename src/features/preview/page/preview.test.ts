@@ -76,11 +76,12 @@ server.listen(0, 'localhost', () => {
 
 test('the server of this folder shows as soon as it answers, also in place of another one', async () => {
   const files = { 'w/server.js': SERVER };
-  for (const usual of [await serve(), 'http://localhost:9']) {
+  for (const usual of [await serve(), 'http://localhost:9', '']) {
     const { preview, folder, desktopIDE } = await open(files, { KUV_IDE_DEV_SERVER_URL: usual });
     desktopIDE.onServerNamed(preview.hearOfServer);
-    await preview.toggle();
-    expect(preview.order.value.address).toBe(usual.endsWith(':9') ? 'about:blank' : usual);
+    if (usual) await preview.toggle();
+    else await preview.openServer('localhost:8000');
+    expect(preview.order.value.address).toBe(usual.endsWith('/') ? usual : 'about:blank');
     await desktopIDE.taskStart({ command: 'node server.js port' });
     const port = () => readFileSync(join(folder, 'port'), 'utf8').split(' ')[1];
     await expect.poll(() => existsSync(join(folder, 'port')), { timeout: 20_000 }).toBe(true);

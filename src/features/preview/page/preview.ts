@@ -315,11 +315,16 @@ async function keepTrying(): Promise<void> {
 /** So often another server gets the time to answer that a program has just named. */
 const MOST_TRIES = 10;
 
-/** A program has named a server: the page on show may be another project's, which only answered where ours was expected. */
+/**
+ * A program has named a server. The page on show may be another project's, which only answered where ours was expected; and
+ * an address that was refused may be the project's own after all.
+ */
 export async function hearOfServer(): Promise<void> {
-  const shown = currentUrl.peek();
-  if (isOwn) return;
-  const isSame = () => isOpen.peek() && isFollowing && !problem.peek() && currentUrl.peek() === shown;
+  const [shown, why] = [currentUrl.peek(), problem.peek()];
+  const isRefused = why?.kind === 'blocked';
+  const isStrange = !why && isFollowing && !isOwn;
+  if (!isRefused && !isStrange) return;
+  const isSame = () => isOpen.peek() && problem.peek() === why && currentUrl.peek() === shown;
   for (let tries = 0; tries < MOST_TRIES && isSame(); tries++) {
     const url = await loadDefaultUrl();
     if (isOwn) return whenNobodyTypes(() => void (isSame() && showServer(url)));
