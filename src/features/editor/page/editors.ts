@@ -109,7 +109,29 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   padding: { top: 10, bottom: 10 },
 };
 
+/** What the component's types leave out. */
+interface Readable extends Monaco.editor.ITextModel {
+  readonly tokenization: { tokenizeIfCheap(line: number): void };
+}
+
+/**
+ * Indents a line only where those before it have been read. The component reads them when the page is idle, and who types
+ * fast does not wait for that.
+ */
+function readLines(
+  model: Monaco.editor.ITextModel,
+  changes: readonly Monaco.editor.IModelContentChange[],
+): void {
+  const { tokenization } = model as Readable;
+  for (const { range } of changes.toReversed()) {
+    const last = Math.min(range.startLineNumber + 1, model.getLineCount());
+    for (let line = range.startLineNumber; line <= last; line++) tokenization.tokenizeIfCheap(line);
+  }
+}
+
 const NOTHING_CHOSEN = 'textInputFocus && suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion';
+
+const BOX_HAS_CLOSED = 'inQuickInput && editorTextFocus';
 
 function makeEditors(monaco: typeof Monaco): Editors {
   effect(() => applyEditorTheme(monaco));
@@ -123,6 +145,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
       if (width && height) editor.layout({ width, height });
     });
     observer.observe(containers[pane]);
+    editor.onDidChangeModelContent(({ changes }) => readLines(editor.getModel()!, changes));
     return editor;
   };
   const both = { monaco, primary: make('primary'), secondary: make('secondary') };
@@ -149,6 +172,10 @@ function makeEditors(monaco: typeof Monaco): Editors {
       command: 'editor.action.inlineSuggest.commit',
       when: `${NOTHING_CHOSEN} && inlineSuggestionVisible`,
     },
+    // The box of "Go to Line" is known to be closed a moment late: the first key after it would go nowhere.
+    { keybinding: KeyCode.Enter, command: '', when: BOX_HAS_CLOSED },
+    { keybinding: KeyCode.UpArrow, command: 'cursorUp', when: BOX_HAS_CLOSED },
+    { keybinding: KeyCode.DownArrow, command: 'cursorDown', when: BOX_HAS_CLOSED },
     // No key comes after Ctrl+K: that edits at the cursor.
     {
       keybinding: KeyMod.chord(KeyMod.CtrlCmd | KeyCode.KeyK, KeyMod.CtrlCmd | KeyCode.KeyF),
