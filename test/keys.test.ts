@@ -78,6 +78,32 @@ describe.skipIf(!program)('in the real window', () => {
     await expect.poll(async () => (await inEditor().textContent())?.length).toBe('betabetay'.length);
   });
 
+  test('lines are indented and none is lost, however fast one types', async () => {
+    await open('other.js');
+    for (let round = 0; round < 5; round++) {
+      press('ctrl+a', 'Delete');
+      act('type', '--delay', '5', 'function f() {\nreturn 2;\n}');
+      press('ctrl+g');
+      act('type', '--delay', '5', '2\n');
+      press('End', 'Return');
+      act('type', '--delay', '5', 'end();');
+      const lines = () => app.page.locator('#editorArea .view-line').allTextContents();
+      const top = async () => (await lines()).map((line) => line.replaceAll('\u00a0', ' ')).sort();
+      await expect.poll(top).toEqual(['  end();', '  return 2;', 'function f() {', '}', '}']);
+    }
+    press('ctrl+s');
+  });
+
+  test('Ctrl+Tab shows the next file, and one types there', async () => {
+    await open('other.js');
+    press('ctrl+Tab');
+    const chosen = () => app.page.locator('.editor-tab[aria-selected="true"]').textContent();
+    await expect.poll(chosen).toContain('a.txt');
+    press('ctrl+shift+Tab');
+    await expect.poll(chosen).toContain('other.js');
+    await app.page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
+  });
+
   test('a renamed name that other files use is named there, until one types on', async () => {
     await open('price.js');
     const rename = async (from: string, to: string) => {

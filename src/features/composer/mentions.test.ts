@@ -154,4 +154,6 @@ it("lists the project's own file before those of that name from deep within", ()
   expect(found.map(({ fullPath }) => fullPath.slice(ROOT.length))).toEqual([
     ...['/index.js', '/lib/index.js', '/lib/deep/index.js', '/reindex.js'],
   ]);
+  const shop = flattenFileTree(treeOf('price.test.js', 'src/lib/price.js', 'src/prices.js'));
+  expect(getQuickOpenCandidates(shop, { root: ROOT, query: 'price' })[0]?.name).toBe('price.js');
 });

@@ -123,6 +123,8 @@ export const MENUS: readonly MenuTable[] = [
     key: 'v',
     rows: [
       { id: 'toggle-primary-sidebar', label: 'Toggle Primary Side Bar' },
+      { id: 'next-editor' },
+      { id: 'previous-editor' },
       { id: 'toggle-split', label: 'Toggle Split Editor' },
       { id: 'toggle-markdown-preview', label: 'Toggle Markdown Preview' },
       { id: 'toggle-live-preview', label: 'Toggle Live Preview' },

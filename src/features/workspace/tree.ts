@@ -55,8 +55,10 @@ export function getQuickOpenCandidates(
   const { paths, nearest } = lookupOf(files);
   const found = new Set<WorkspaceTreeNode>();
   const take = (index: number) => found.size < MAX_CANDIDATES && found.add(files[index]!);
-  // Whoever types "index" or "read" mostly means the project's own, not one from deep within.
-  for (const index of nearest) if (files[index]!.name.toLowerCase().startsWith(wanted) && !take(index)) break;
+  // Whoever types "index" or "read" mostly means the project's own, not one from deep within, and with "price" no test of it.
+  const begun = nearest.filter((index) => files[index]!.name.toLowerCase().startsWith(wanted));
+  const isWhole = (index: number) => files[index]!.name.replace(/\.[^.]*$/, '').length === wanted.length;
+  for (const index of [...begun.filter(isWhole), ...begun]) if (!take(index)) break;
   for (let index = 0; index < paths.length; index++) {
     if (paths[index]!.includes(wanted, start) && !take(index)) break;
   }

@@ -10,8 +10,10 @@ import {
   activeDocument,
   createUntitledFileTab,
   currentDocument,
+  documents,
   focusedPane,
   isSplit,
+  openTabInPane,
   setSplitMode,
 } from './documents.ts';
 import {
@@ -47,6 +49,8 @@ export function installEditorCommands(): void {
     },
     { id: 'revert-file', label: 'Revert File', needsDesktop: true, run: revertCurrentFileToSaved },
     { id: 'close-editor', label: 'Close Editor', run: closeEditor },
+    { id: 'next-editor', label: 'Next Editor', run: () => showTabBeside(1) },
+    { id: 'previous-editor', label: 'Previous Editor', run: () => showTabBeside(-1) },
     { id: 'toggle-split', label: 'Toggle Split Editor', run: toggleSplit },
     { id: 'editor-find', label: 'Find', run: () => act('actions.find') },
     { id: 'go-to-definition', label: 'Go to Definition', run: goToDefinition },
@@ -59,6 +63,17 @@ function newTextFile(): void {
   createUntitledFileTab();
   showTexts();
   focusEditor('primary');
+}
+
+/** The tab to the right or left; behind the last comes the first. */
+function showTabBeside(step: number): void {
+  const all = documents.peek();
+  const at = all.indexOf(currentDocument.peek()!);
+  const document = all.at((at + step) % all.length);
+  if (!document) return showStatus('No open editor');
+  const pane = focusedPane();
+  openTabInPane(document, pane);
+  focusEditor(pane);
 }
 
 /** One goes on in the new half, at the same place of the file. */

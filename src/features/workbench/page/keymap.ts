@@ -96,6 +96,10 @@ const KEYMAP: readonly KeyRow[] = [
     where: (event) => !isPicking() && !isInTerminal(event),
   },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true, where: () => !isPicking() },
+  { command: 'next-editor', chord: 'Ctrl+Tab', ...ALSO_AT_PROMPT },
+  { command: 'next-editor', chord: 'Ctrl+PageDown', ...ALSO_AT_PROMPT },
+  { command: 'previous-editor', chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
+  { command: 'previous-editor', chord: 'Ctrl+PageUp', ...ALSO_AT_PROMPT },
 
   // Before the editor, which would list suggestions. In a terminal it is the tabulator.
   {
@@ -164,7 +168,7 @@ const chordOfRow = ({ binding, chord = '' }: KeyRow): string =>
   binding ? settings.value.keybindings[binding].trim() || DEFAULT_KEYBINDINGS[binding] : chord;
 
 /** These a browser keeps to itself: no page in a tab hears of them. */
-const OF_THE_BROWSER = /^Ctrl\+(Shift\+)?[NTW]$/;
+const OF_THE_BROWSER = /^Ctrl\+(Shift\+)?([NTW]|Tab)$/;
 
 /** The chord in force for a command; empty when it has none. */
 export function chordOf(command: string): string {
