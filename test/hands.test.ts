@@ -113,6 +113,23 @@ test('the work of the agent comes to the front only where nobody has touched the
   await expect.poll(() => read('z.txt')).toBe('minez\n');
 });
 
+test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and back after a word', async () => {
+  await openFile('other.txt');
+  await editor().click();
+  await ask('change other.txt and create one', 0, create('other.txt', 'changed\n'), create('one.txt', '1\n'));
+  await editor().click();
+  await button('Dismiss').click();
+  await app.page.locator('#aiPromptInput:focus').waitFor();
+  await press('Control+l');
+  await type('a question');
+  await expect.poll(() => prompt().inputValue()).toBe('a question');
+  await press('Control+l');
+  await type('typed ');
+  await expect.poll(() => editor().innerText()).toMatch(/typed/);
+  await press('Control+s');
+  await prompt().fill('');
+});
+
 const changedBy = (change: (line: string) => string) => LINES.map(change).join('\n');
 const whole = (path: string, content: string) => ({ type: 'write_full_file', path, content });
 

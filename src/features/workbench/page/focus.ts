@@ -23,6 +23,8 @@ let last: Place | undefined;
 /** The part that it was in. */
 let lastPart: Element | null = null;
 let isGoingBack = false;
+/** Where the keyboard went by itself, because what it stood on has gone: the person may not know. */
+let unnoticed: Element | null = null;
 
 function remember({ target }: Event): void {
   const element = target as HTMLElement;
@@ -31,12 +33,14 @@ function remember({ target }: Event): void {
   const isFrame = !part || element.closest('.activity-bar') !== null;
   if (element.closest(ABOVE) || (isFrame && element.matches('button'))) return;
   if (part && last && lastPart !== part && !isGoingBack) origins.set(part, last);
+  unnoticed = null;
   last = { element, around: part ?? element.closest('.monaco-editor') };
   lastPart = part;
 }
 
 export function followFocus(): void {
   document.addEventListener('focusin', remember);
+  document.addEventListener('input', () => (unnoticed = null));
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     // By then whoever took it away has given the focus to something else, or has not.
     if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
@@ -54,10 +58,13 @@ function comeBack(lost: HTMLElement): void {
 const later = new MutationObserver(() => settle() && later.disconnect());
 
 /** Where the keyboard stands nowhere, takes it back; tells whether it stands somewhere then. */
-export const settle = (): boolean =>
-  document.activeElement !== document.body ||
-  document.querySelector(':modal') !== null ||
-  goTo(lastPart && !lastPart.checkVisibility() ? origins.get(lastPart) : last);
+export function settle(): boolean {
+  if (document.activeElement !== document.body || document.querySelector(':modal')) return true;
+  const from = last?.element;
+  const isSettled = goTo(lastPart && !lastPart.checkVisibility() ? origins.get(lastPart) : last);
+  if (document.activeElement !== from) unnoticed = document.activeElement;
+  return isSettled;
+}
 
 const canHaveFocus = (element: Element) => element.checkVisibility() && !element.matches(':disabled');
 
@@ -74,11 +81,15 @@ function goTo(place: Place | undefined): boolean {
   return to !== undefined;
 }
 
-/** Takes the keyboard to a control, given by its selector, or back from there; tells whether it went there. */
+/**
+ * Takes the keyboard to a control, given by its selector, or back from there; tells whether it went there. Where it got
+ * there by itself the person means to go there: what they type next would land in the text.
+ */
 export function goThereOrBack(control: string, go: () => void): boolean {
   const focused = document.activeElement!;
   const part = focused.closest(PARTS);
-  const isThere = part !== null && focused.matches(control);
+  const isThere = part !== null && focused.matches(control) && focused !== unnoticed;
+  unnoticed = null;
   if (isThere) goTo(origins.get(part));
   else go();
   return !isThere;
