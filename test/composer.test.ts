@@ -99,6 +99,9 @@ test('its chords lead there from the editor too, and change nothing in the file'
   await page.keyboard.press('Control+Shift+K');
   await expect.poll(() => prompt().inputValue()).toContain('feature for cart.ts');
   expect(await text.textContent()).toContain('total');
+  // Who meant to delete a line there goes back, and finds no order in the next prompt that they have not written.
+  await page.locator('#editorArea').click();
+  await expect.poll(() => prompt().inputValue()).toBe('');
 
   // In other editors this selects a word wherever it stands, and the prompt would take its place.
   await page.locator('#editorArea').click();

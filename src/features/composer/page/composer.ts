@@ -35,18 +35,18 @@ let promptBox: HTMLTextAreaElement | undefined;
 /** The prompt box says that it is there. */
 export const holdPromptBox = (box: HTMLTextAreaElement): void => void (promptBox = box);
 
-/** Puts the caret behind the prompt's text, once the page has drawn what was just changed. */
-export function focusPrompt(): void {
+/** Puts the caret behind the prompt's text, or selects it, once the page has drawn what was just changed. */
+export function focusPrompt({ isSelected = false } = {}): void {
   requestAnimationFrame(() => {
     promptBox?.focus();
-    promptBox?.setSelectionRange(promptBox.value.length, promptBox.value.length);
+    promptBox?.setSelectionRange(isSelected ? 0 : promptBox.value.length, promptBox.value.length);
   });
 }
 
 /** Opens the AI column with the caret in its prompt. */
-export function openComposer(): void {
+export function openComposer(options: Parameters<typeof focusPrompt>[0] = {}): void {
   setAssistantPanelOpen(true);
-  focusPrompt();
+  focusPrompt(options);
 }
 
 // ---- sending

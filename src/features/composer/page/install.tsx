@@ -36,10 +36,21 @@ function focusComposer(): void {
 function startFeature(): void {
   const file = currentDocument.peek()?.name ?? 'current file';
   setMode('agent');
-  if (!promptText.peek().trim()) {
-    promptText.value = `Generate a production-ready feature for ${file} with implementation, validation, and tests.`;
-  }
-  openComposer();
+  if (promptText.peek().trim()) return openComposer();
+  const ready = `Generate a production-ready feature for ${file} with implementation, validation, and tests.`;
+  promptText.value = ready;
+  openComposer({ isSelected: true });
+  takeBackUnused(ready);
+}
+
+/** Elsewhere the chord deletes a line: who meant that goes back to the text, and the next prompt begins with their own words. */
+function takeBackUnused(ready: string): void {
+  const look = ({ target }: Event) => {
+    if (!(target as Element).closest('.monaco-editor')) return;
+    document.removeEventListener('focusin', look);
+    if (promptText.peek() === ready) promptText.value = '';
+  };
+  document.addEventListener('focusin', look);
 }
 
 function WaitingPrompt() {
