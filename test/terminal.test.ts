@@ -176,6 +176,16 @@ describe('terminals', () => {
     await shows('again first');
   });
 
+  test('bear the name of the program that runs in them', async () => {
+    await openPanel();
+    await enter('sleep 1000');
+    await page.keyboard.press('Control+Shift+`');
+    await expect.poll(() => rows().first().innerText()).toBe('sleep 1000');
+    await rows().first().click();
+    await page.keyboard.press('Control+c');
+    await expect.poll(() => rows().first().innerText()).not.toContain('sleep');
+  });
+
   test('the last one is replaced', async () => {
     await openPanel();
     const pid = await shellPid();

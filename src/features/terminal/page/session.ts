@@ -11,7 +11,8 @@ export interface Terminal {
   /** "t-1", "t-2" … */
   readonly id: string;
   readonly profile: string;
-  readonly label: string;
+  /** The program that runs in it, else the kind of shell. */
+  readonly label: ReadonlySignal<string>;
   readonly isRunning: ReadonlySignal<boolean>;
   /** Types a text as the person would; "\r" is Enter. */
   type(text: string): void;
@@ -79,7 +80,7 @@ export function createSession(sessionId: string, profile: string): Session {
   let startedIn: string | undefined;
   let startedAt = 0;
   let isTypedInto = false;
-  let isBusy = false;
+  const programs = signal<readonly string[]>([]);
   let look: ReturnType<typeof setTimeout> | undefined;
   /** Typed before the shell reads: it would show twice. */
   const unsent: { data: string; isBinary: boolean }[] = [];
@@ -107,10 +108,13 @@ export function createSession(sessionId: string, profile: string): Session {
   function send(data: string, isBinary: boolean): void {
     if (!isReading) return void unsent.push({ data, isBinary });
     desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
-    if (!data.includes('\r')) return;
+    if (data.includes('\r')) lookSoon();
+  }
+
+  function lookSoon(): void {
     clearTimeout(look);
     look = setTimeout(async () => {
-      isBusy = (await runningPrograms(sessionId)).length > 0;
+      programs.value = await runningPrograms(sessionId);
       look = undefined;
     }, UNTIL_IT_RUNS);
   }
@@ -137,7 +141,7 @@ export function createSession(sessionId: string, profile: string): Session {
   const session: Session = {
     id: sessionId,
     profile,
-    label: labelForProfile(profile),
+    label: computed(() => programs.value[0] ?? labelForProfile(profile)),
     isRunning,
     run: () => run,
     type(text) {
@@ -158,7 +162,7 @@ export function createSession(sessionId: string, profile: string): Session {
     },
     isOf: (folder) => (startedIn ?? folder) === folder,
     isUsed: () => isRunning.peek() && isTypedInto,
-    isBusy: () => isBusy || look !== undefined,
+    isBusy: () => programs.peek().length > 0 || look !== undefined,
     fitInto(element) {
       screen ??= create.peek()!({ onInput, onSize });
       screen.fitInto(element);
@@ -169,11 +173,13 @@ export function createSession(sessionId: string, profile: string): Session {
     },
     show(output) {
       if (!isReading) read();
+      // A prompt ends no line: what ran before it may be over.
+      if (programs.peek().length && !output.endsWith('\n')) lookSoon();
       return screen?.write(output);
     },
     onShellEnd() {
       isRunning.value = false;
-      isBusy = false;
+      programs.value = [];
       clearTimeout(look);
       look = undefined;
       return { isFailure: !isTypedInto && Date.now() - startedAt < AT_ONCE };

@@ -55,7 +55,7 @@ function TerminalList() {
               onClick={() => selectTerminal(terminal)}
             >
               <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
-              <span>{terminal.label}</span>
+              <span>{terminal.label.value}</span>
             </button>
             <IconButton
               icon={Trash2}
