@@ -15,6 +15,7 @@ it.each([
     '`password: string;` or password = "hunter22"',
     '`password: string;` or password = "hunter22"',
   ],
+  ['a program without its colours', '`\x1b[32m✔ adds up\x1b[39m`', '`✔ adds up`'],
   ['nothing for nothing', '  ', ''],
 ])('shows of a reply %s', (_name, raw, shown) => {
   expect(shapeReply(raw)).toBe(shown);

@@ -70,7 +70,7 @@ export function ChatTabs() {
         icon={Plus}
         id="aiNewChatHeaderBtn"
         label="New chat"
-        chord={chordOf('new-chat')}
+        chord={chordOf('new-ai-chat')}
         onClick={() => runCommand('new-chat')}
       />
     </>
