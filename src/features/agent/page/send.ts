@@ -4,6 +4,7 @@
  */
 
 import { account } from '../../account/page/account.ts';
+import { changesAreDone } from '../../changes/page/apply.ts';
 import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import type { AttachedImage } from '../../composer/images.ts';
@@ -84,6 +85,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
 
   if (!isForAgent) return explainVirtualDevice(run);
   await earlierTurnsAreDone();
+  await changesAreDone();
   const request = run.isActive && (await buildRequest(run));
   if (!request || !run.isActive) return;
   const { mcp_tools: tools = [] }: Partial<AiContextPayload> = request.context;

@@ -45,6 +45,8 @@ import {
 
 /** Batches and undos follow one another, so each finds the files as the one before left them. */
 const inTurn = oneByOne();
+/** Resolves once what is written or taken back now also stands in the editors. */
+export const changesAreDone = (): Promise<void> => inTurn(() => {});
 
 /** The batches of the open folder that can be taken back, the newest last. */
 const undoable = signal<readonly UndoableBatch[]>([]);
