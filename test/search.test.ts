@@ -52,12 +52,15 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
 
 test('a word is replaced once it was looked at, and comes back as it was', async () => {
   await app.page.getByLabel('Search in project').fill('price');
-  await app.page.getByLabel('Replace with...').fill('amount');
+  await app.page.keyboard.press('Tab');
+  await app.page.keyboard.type('amount');
   await press('Preview Replace');
   await app.page.getByText('Preview: 2 replacements across 2 files').waitFor();
   await press('Apply Replace');
   await confirm();
   await app.page.getByText('Replaced 2 matches in 2 files').first().waitFor();
+  // Who presses Enter once more takes nothing back.
+  await expect.poll(() => app.page.evaluate(() => document.activeElement?.id)).toBe('projectSearchInput');
   expect(read('cart.js')).toBe(CART.replace('price', 'amount'));
   await expect.poll(() => app.page.locator('.view-lines').first().innerText()).toContain('amount');
 

@@ -97,19 +97,19 @@ function Fields() {
           </span>
         )}
       </Field>
-      <Field icon={Bookmark}>
-        <input
-          {...named('Restore point label (optional)')}
-          value={restoreLabel.value}
-          onInput={(event) => (restoreLabel.value = event.currentTarget.value)}
-        />
-      </Field>
       <Field icon={Replace}>
         <input
           {...named('Replace with...')}
           value={replaceText.value}
           onInput={(event) => (replaceText.value = event.currentTarget.value)}
           onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && void previewReplace()}
+        />
+      </Field>
+      <Field icon={Bookmark}>
+        <input
+          {...named('Restore point label (optional)')}
+          value={restoreLabel.value}
+          onInput={(event) => (restoreLabel.value = event.currentTarget.value)}
         />
       </Field>
       <div class="search-buttons">
@@ -122,18 +122,18 @@ function Fields() {
   );
 }
 
-/** Does what was looked at, and then takes it back: one button, so that the keyboard stays on it. */
+/** Does what was looked at, and then takes it back: two buttons, so that one more Enter takes nothing back. */
 function NextStep() {
   if (canApply.value) {
     return (
-      <button type="button" id="projectApplyReplaceBtn" class="primary" onClick={applyReplace}>
+      <button key="apply" type="button" id="projectApplyReplaceBtn" class="primary" onClick={applyReplace}>
         Apply Replace
       </button>
     );
   }
   if (!canUndoReplace.value) return null;
   return (
-    <button type="button" id="projectUndoReplaceBtn" class="" onClick={undoReplace}>
+    <button key="undo" type="button" id="projectUndoReplaceBtn" onClick={undoReplace}>
       Undo Replace
     </button>
   );
