@@ -58,7 +58,7 @@ test('the agent mends what it has broken, within what the person allows', async 
   await ask("other.js is Ann's, don't touch it");
   await says('All right.');
   await ask('create a script that says hello');
-  await says('Linter found 1 error(s) — agent self-correcting (1/2)…');
+  await says('1 error in what the agent wrote: it corrects that (1 of 2)…');
   await says(/^Changed 1 file · 1 file to review/);
   await says("you wrote “don't touch it”");
   expect(read('main.js')).toBe(SOUND);
@@ -138,7 +138,7 @@ test('a prompt of the person comes first, and Stop ends what would follow', asyn
 
   platform.script(TURN, final('Another.', { ...create, path: 'more.js' }), stream({ end: 'silent' }));
   await ask('create more.js');
-  await says('Linter found 1 error(s) — agent self-correcting (1/2)…');
+  await says('1 error in what the agent wrote: it corrects that (1 of 2)…');
   await expect.poll(() => platform.requests(TURN)).toHaveLength(4);
   await button('Stop agent').click();
   await aWhile();

@@ -62,7 +62,7 @@ export async function followUp(run: Run): Promise<void> {
   const count = (fixes.get(errand) ?? 0) + 1;
   if (errors.length && hasWritten() && count <= MOST_FIXES) {
     fixes.set(errand, count);
-    const title = `Linter found ${errors.length} error(s) — agent self-correcting (${count}/${MOST_FIXES})…`;
+    const title = `${counted(errors.length, 'error')} in what the agent wrote: it corrects that (${count} of ${MOST_FIXES})…`;
     const prompt = fixPrompt(errors, wantsCheck ? commands : null);
     await begin(run, { kind: 'fix', errand }, prompt, `${title}\n\n${preview(errors)}`, faults);
   } else if (errors.length) {
