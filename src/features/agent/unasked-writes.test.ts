@@ -68,9 +68,9 @@ const final = (text: string, ...actions: StreamEvent[]): StreamEvent => ({
 test('the second click of a double one answers no question that has come meanwhile', async () => {
   platform.script(TURN, stream(...asksToRun('ls')));
   platform.script(AFTER_COMMAND, stream(...asksToRun('touch unseen')), stream(final('All right.')));
-  const click = (detail: number) =>
-    button('OK').evaluate((ok) =>
-      ok.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail })),
+  const click = (detail: number, name = 'OK') =>
+    button(name).evaluate((element) =>
+      element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail })),
     );
   await ask('list the files');
   await says('ls');
@@ -80,6 +80,13 @@ test('the second click of a double one answers no question that has come meanwhi
   await button('Cancel').click();
   await says('All right.');
   expect(isThere('unseen')).toBe(false);
+
+  platform.script(TURN, stream(final('Like this.', create('why.js', 'export {};\n'))));
+  await ask('why does it fail?');
+  await click(1, 'Review & Apply');
+  await click(2, 'Apply');
+  await button('Cancel').click();
+  expect(isThere('why.js')).toBe(false);
 
   const { confirm } = await import('../dialogs/page/dialogs.tsx');
   const answers = [confirm({ title: 'First?', message: '' }), confirm({ title: 'Second?', message: '' })];

@@ -4,7 +4,7 @@ import { TriangleAlert } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useRef, useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
-import { openDialog } from '../../dialogs/page/dialogs.tsx';
+import { Answers, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { DiffView } from './diff-view.tsx';
@@ -130,7 +130,7 @@ export function Review(props: ReviewProps) {
           ))}
         </div>
       </div>
-      <footer>
+      <Answers>
         <button id={ids.leave} type="button" disabled={isBusy} onClick={() => onLeave()}>
           {words.leave}
         </button>
@@ -155,7 +155,7 @@ export function Review(props: ReviewProps) {
             {isPartial ? 'Apply Selected' : words.apply}
           </button>
         )}
-      </footer>
+      </Answers>
     </div>
   );
 }
