@@ -48,6 +48,8 @@ class Debugger(pdb.Pdb):
             steps = self.stoplineno != -1
             self.steps_until = time.monotonic() + 1 if steps else 0
             self.turn.release()
+        # Only some versions say so when one has looked at what failed.
+        if what[0] is None: print('Post mortem debugger finished.')
 
     # The program has ended once its threads have: the debugger would begin it anew beside them.
     @property
