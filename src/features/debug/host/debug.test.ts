@@ -501,21 +501,25 @@ function total($lines) {
 }, 60_000);
 
 test('python: stops in each thread, and ends when all of them have', async () => {
-  const { start, next, at, output } = await open({
+  const { start, next, at, output, desktopIDE } = await open({
     'a.py': `import threading
 def work(n):
     x = n * 2
     print('got', x)
 for n in (1, 2):
     threading.Thread(target=work, args=(n,)).start()
-print('begun')`,
+print('begun ' + input('Go? '))`,
   });
   await start('python', 'a.py', { breakpoints: [at('a.py', 4)], watches: ['x'] });
   await next();
   expect(await next('cont')).toMatchObject({ watches: ['x=2'] });
+  // Meanwhile the program waits for an answer, and gets nothing but that.
+  await expect.poll(output).toContain('Go? ');
   expect(await next('cont')).toMatchObject({ watches: ['x=4'] });
-  expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
-  expect(output()).toMatch(/begun\n(.*\n)*got 4/);
+  await desktopIDE.debugCommand({ action: 'cont' });
+  desktopIDE.debugInput({ line: 'yes' });
+  expect(await next()).toEqual({ type: 'exit', code: 0 });
+  expect(output()).toContain('begun yes');
 }, 60_000);
 
 test('python: stops in the answers of a server, also of one that would start itself anew', async ({

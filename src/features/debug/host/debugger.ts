@@ -26,6 +26,8 @@ export interface Debugger {
   readonly prompt: string;
   /** Other threads of the program go on meanwhile, and may speak behind the prompt. */
   readonly goesOn?: true;
+  /** From its first question on this begins each line for the debugger: all others are the program's. */
+  readonly mark?: string;
   /** Whether what it has said since the program went on, up to its prompt, tells of a stop. */
   readonly isStop: (output: string) => boolean;
   /** Also with a step over. */

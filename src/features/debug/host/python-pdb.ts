@@ -24,6 +24,8 @@ sys.stdout.write('\\n${MARKER}' + json.dumps(answer) + '\\n')`;
 const END =
   /^(?:The program finished and will be restarted|The program exited via sys\.exit\(\)\. Exit status: *(.*)|(Post mortem debugger finished)\.)/m;
 
+const MARK = '\x01';
+
 let folder: string | undefined;
 /** Where the program's new threads find the breakpoints that were set while it ran. */
 function laterFile(): string {
@@ -39,6 +41,7 @@ export const pythonPdb: Debugger = {
   launch: (target, args) => ({ command: ['python3', '-u', '-m', 'pdb', target, ...args] }),
   prompt: '(Pdb) ',
   goesOn: true,
+  mark: MARK,
   // It speaks only while the program stands.
   isStop: () => true,
   findEnd(output) {
@@ -48,7 +51,8 @@ export const pythonPdb: Debugger = {
     const code = /^\d+$/.test(status.trim()) ? Number(status) : status.trim() === 'None' ? 0 : 1;
     return { index: found.index, code: hasFailed ? 1 : code };
   },
-  setBreakpoints: (places) => ask(scriptNamed('pdb-breakpoints.py'), { places, later: laterFile() }),
+  setBreakpoints: (places) =>
+    ask(scriptNamed('pdb-breakpoints.py'), { places, later: laterFile(), mark: MARK }),
   setLater: (places) => writeJsonFile(laterFile(), places),
   look: (watches) => ask(scriptNamed('pdb-look.py'), watches),
   actions: { cont: 'c', over: 'n', into: 's', out: 'r' },

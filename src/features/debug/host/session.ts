@@ -97,6 +97,8 @@ export function openSession({
   });
   process.once('exit', clean);
   const write = (line: string) => program.write(`${line}\n`);
+  let mark = '';
+  const tellDebugger = (line: string) => write(mark + line);
   const isAsking = (output: string) =>
     debug.goesOn ? output.includes(debug.prompt) : output.endsWith(debug.prompt);
   /** The prompt is shown where a command follows it. */
@@ -133,7 +135,7 @@ export function openSession({
     if (end) {
       state = 'ending';
       exitCode = end.code;
-      write(debug.quit);
+      tellDebugger(debug.quit);
     } else if (last && debug.isAtReturn?.(said)) resume(last === 'into' ? 'into' : 'over');
     else if (hasTyped || debug.isStop(said)) looking = stopHere();
   }
@@ -173,7 +175,8 @@ export function openSession({
       () =>
         new Promise<Answer>((answer) => {
           question = { heard: '', complaints: '', answer };
-          write(line);
+          tellDebugger(line);
+          mark = debug.mark ?? '';
         }),
     );
 
@@ -186,7 +189,7 @@ export function openSession({
       if (firstStops > 0) {
         state = 'running';
         said = '';
-        write(begin!);
+        tellDebugger(begin!);
         return;
       }
     } else if (isBehind) await ask(debug.setBreakpoints(followed.breakpoints));
@@ -261,7 +264,7 @@ export function openSession({
     last = action === 'cont' ? undefined : action;
     state = 'running';
     said = '';
-    write(debug.actions[action]!);
+    tellDebugger(debug.actions[action]!);
   }
 
   void program.ended.then(({ code, failure }) => {
@@ -286,7 +289,7 @@ export function openSession({
       if (!line || state !== (action === 'pause' ? 'running' : 'paused')) return false;
       if (action === 'pause') {
         last = action;
-        write(line);
+        tellDebugger(line);
       } else {
         void tell({ type: 'output', chunk: `${debug.prompt}${line}\n` });
         resume(action);
@@ -307,7 +310,7 @@ export function openSession({
         hasTyped = true;
         last = undefined;
         void tell({ type: 'running' });
-        write(command);
+        tellDebugger(command);
       } else if (handOn === null) void show('[the debugger hands no input on to the program]\n');
       else {
         const command = handOn ? handOn(line) : line;

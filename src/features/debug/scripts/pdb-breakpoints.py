@@ -1,5 +1,5 @@
 # Teaches the debugger, when it first asks, what a person expects of it; then sets the breakpoints.
-import contextlib, importlib.machinery, io, json, linecache, os, pdb, threading, time
+import _thread, importlib.machinery, json, linecache, os, pdb, queue, threading, time
 
 own = os.path.join(os.getcwd(), '')
 
@@ -21,16 +21,16 @@ class Debugger(pdb.Pdb):
 
     # A line without code hands its breakpoint to the next one that has some.
     def take(self, places):
-        with contextlib.redirect_stdout(io.StringIO()):
-            shown, self.stdout = self.stdout, io.StringIO()
-            try:
-                self.clear_all_breaks()
-                for place in places:
-                    for line in range(place['line'], len(linecache.getlines(place['filePath'])) + 1):
-                        if self.checkline(place['filePath'], line):
-                            self.set_break(place['filePath'], line)
-                            break
-            finally: self.stdout = shown
+        self.taking = threading.get_ident()
+        self.clear_all_breaks()
+        for place in places:
+            for line in range(place['line'], len(linecache.getlines(place['filePath'])) + 1):
+                if self.checkline(place['filePath'], line):
+                    self.set_break(place['filePath'], line)
+                    break
+        self.taking = None
+    def error(self, message):
+        if self.taking != threading.get_ident(): super().error(message)
 
     # Servers answer in threads of their own. One of them stands at the prompt at a time, and a step stays in its thread.
     def stop_here(self, frame):
@@ -74,6 +74,24 @@ def begin(frame, event, argument):
     sys.settrace(debug.trace_dispatch)
     return debug.trace_dispatch(frame, event, argument)
 
+# The program may be reading while one of its threads stands at the prompt: each gets its own lines.
+class Commands:
+    def __init__(self):
+        self.lines, (program, self.program) = queue.Queue(), os.pipe()
+        self.all = open(os.dup(0), 'rb', buffering=0)
+        os.dup2(program, 0)
+        _thread.start_new_thread(self.sort, ())
+    def sort(self):
+        for line in self.all:
+            if line.startswith(given['mark'].encode()): self.lines.put(line.decode()[len(given['mark']):])
+            else: os.write(self.program, line)
+        os.close(self.program)
+        self.lines.put('')
+    # The debugger puts this in the place of the program's own input while it answers.
+    def readline(self, *size):
+        return self.lines.get() if debug.thread == threading.get_ident() else sys.__stdin__.readline(*size)
+    def __getattr__(self, name): return getattr(sys.__stdin__, name)
+
 # To follow changes of their files, some run the program again in a process that no debugger sees.
 in_this_process = {
     'werkzeug._reloader': lambda serve, *others, **options: serve(),
@@ -94,6 +112,7 @@ class Reloaders:
 
 if type(debug) is pdb.Pdb:
     debug.__class__, debug.skip = Debugger, ['']
+    debug.use_rawinput, debug.stdin = False, Commands()
     debug.thread, debug.turn, debug.steps_until = threading.get_ident(), threading.RLock(), 0
     debug.known, debug.turn_to_look = when_written(), threading.Lock()
     threading.settrace(begin)
