@@ -7,8 +7,10 @@ import { type App, startApp } from './app.ts';
 let app: App;
 let platform = '';
 const asked: string[] = [];
+let answerEager = () => {};
 const server = createServer(({ url, headers }, response) => {
   asked.push(url!);
+  if (url === '/eager') return void (answerEager = () => response.end());
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
   response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada; SameSite=Lax; HttpOnly' });
   response.end(`<title>Shop</title><h1>${headers.cookie ?? 'nobody'}</h1><a href="/platform">on</a>`);
@@ -47,8 +49,9 @@ test('a page there does not take the keyboard from whoever types', async () => {
       let times = 0;
       setInterval(() => {
         document.querySelector('input').focus();
-        if (++times === 5) fetch('${at}/eager');
+        if (++times === 5) fetch('${at}/eager', { mode: 'no-cors' }).then(ask);
       }, 20);
+      const ask = () => fetch('${at}/said?' + prompt('Your password?'), { mode: 'no-cors' });
     </script>`,
   );
   await page.getByRole('treeitem', { name: 'eager.html' }).click();
@@ -59,6 +62,13 @@ test('a page there does not take the keyboard from whoever types', async () => {
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('for me alone ');
   await expect.poll(() => page.locator('.view-line').first().textContent()).toMatch(/^for\sme\salone\s</);
+  answerEager();
+  // Whoever types goes on, and a question that comes meanwhile has no answer.
+  const typeOn = async () => {
+    await page.keyboard.type('.');
+    return asked;
+  };
+  await expect.poll(typeOn).toContain('/said?null');
   expect(await page.frameLocator('iframe').locator('input').inputValue()).toBe('');
   await page.keyboard.press('Control+S');
   await page.keyboard.press('Control+Shift+V');

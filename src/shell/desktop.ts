@@ -13,7 +13,16 @@ import { homeFolder } from './folders.ts';
 import { openKeychain } from './keychain.ts';
 import { type PickerRequest, pickPath } from './picker.ts';
 import { type Engine, NO_ENGINE, printToPdf, printToPng } from './print.ts';
-import { CLIPBOARD, LEAVE, MESSAGE, type MessageBox, PICK, PICKED, type PickerWish } from './questions.ts';
+import {
+  CLIPBOARD,
+  LEAVE,
+  MESSAGE,
+  type MessageBox,
+  PICK,
+  PICKED,
+  type PickerWish,
+  TYPING,
+} from './questions.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 import { openWithSystem, showInFolder, systemClipboard } from './system.ts';
 import { openTabs } from './tabs.ts';
@@ -57,10 +66,18 @@ export function openShell(options: ShellOptions): Shell {
         developerTools: config.developerTools,
         onFailure: options.onFailure,
         onEnd: options.onEnd,
-        mayLeave: (name) => mayLeave(bridge.windows().find((page) => page.desktopWindow === name)),
+        mayLeave: (name) => mayLeave(pageOf(name)),
+        async isTyping(name) {
+          const page = pageOf(name);
+          return page !== undefined && (await bridge.ask(page, TYPING, undefined)) === true;
+        },
       },
       firstName,
     );
+  }
+
+  function pageOf(name: string): PageWindow | undefined {
+    return bridge.windows().find((page) => page.desktopWindow === name);
   }
 
   /** A page that has gone, or has nothing to say, agrees. */

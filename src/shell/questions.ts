@@ -4,6 +4,8 @@
 export const LEAVE = 'shell:leave';
 /** What goes on in this window that another folder would touch? Gives a sentence for each, which says how. */
 export const GOING_ON = 'shell:going-on';
+/** Is somebody in the middle of typing? Gives a boolean. */
+export const TYPING = 'shell:typing';
 /** Closes the tab of an ordinary browser. */
 export const CLOSE_TAB = 'shell:close-tab';
 /** Opens another tab of an ordinary browser at a path; false when the browser refuses. */

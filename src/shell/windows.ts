@@ -24,6 +24,8 @@ export interface WindowsOptions extends BrowserOptions {
   readonly developerTools: boolean;
   /** Asks the page of a window whether it may go. */
   mayLeave(name: string): Promise<boolean>;
+  /** Whether somebody is in the middle of typing there. */
+  isTyping(name: string): Promise<boolean>;
   readonly onFailure: ReportWindowFailure;
   /** The last window has closed, or the engine has ended by itself. */
   onEnd(): void;
@@ -169,7 +171,14 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     pipe.on('Page.javascriptDialogOpening', ({ type }, session) => {
       const window = of(session);
       if (window && type === 'beforeunload') void answerLeave(window, pipe);
+      else if (window) void keepTyping(window, pipe);
     });
+  }
+
+  /** A page in a frame asks something: what is typed for the workbench would be its answer. */
+  async function keepTyping({ name, session }: OpenWindow, pipe: Browser['pipe']): Promise<void> {
+    if (!(await options.isTyping(name))) return;
+    await pipe.send('Page.handleJavaScriptDialog', { accept: false }, session).catch(() => {});
   }
 
   /**

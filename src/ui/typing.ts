@@ -29,8 +29,10 @@ export function watchTyping(): void {
 
 const left = () => lastKeyAt + PAUSE_MS - performance.now();
 
+export const isSomebodyTyping = (): boolean => left() > 0;
+
 /** Runs at once, or as soon as the person has paused. */
 export function whenNobodyTypes(run: () => void): void {
-  if (left() <= 0) run();
+  if (!isSomebodyTyping()) run();
   else setTimeout(() => whenNobodyTypes(run), left());
 }

@@ -4,8 +4,9 @@ import { DISPLAY_NAME } from '../../features/messages/messages.ts';
 import { report } from '../../features/status/page/status.ts';
 import { addCommands } from '../../features/workbench/page/commands.ts';
 import { addOverlay } from '../../features/workbench/page/places.ts';
+import { isSomebodyTyping } from '../../ui/typing.ts';
 import { isWhole, wholePage } from '../../ui/whole-page.ts';
-import { CLIPBOARD, CLOSE_TAB, GOING_ON, LEAVE, OPEN_TAB } from '../questions.ts';
+import { CLIPBOARD, CLOSE_TAB, GOING_ON, LEAVE, OPEN_TAB, TYPING } from '../questions.ts';
 import { HostGone } from './host-gone.tsx';
 
 /** A window of the shell's own, not a tab of an ordinary browser. */
@@ -65,6 +66,7 @@ export function installWindow(): void {
   });
   onQuestion(LEAVE, mayLeave);
   onQuestion(GOING_ON, () => [...holders].flatMap((holder) => holder.withoutFolder?.() ?? []));
+  onQuestion(TYPING, isSomebodyTyping);
   onQuestion(CLOSE_TAB, () => {
     holders.clear();
     close();
