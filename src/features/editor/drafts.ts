@@ -38,10 +38,13 @@ export type DraftSnapshot = Readonly<Record<string, EditorDraftEntry>>;
 export type DraftSync = Readonly<
   Record<
     string,
-    { readonly value: string; readonly language?: string; readonly savedMs?: number } & Pick<
-      EditorDraftEntry,
-      'base' | 'encoding' | 'eol' | 'window' | 'name'
-    >
+    {
+      readonly value: string;
+      readonly language?: string;
+      readonly savedMs?: number;
+      /** Of a text that a page has rescued which ended without its host: the folder that was open there. */
+      readonly folder?: string;
+    } & Pick<EditorDraftEntry, 'base' | 'encoding' | 'eol' | 'window' | 'name'>
   >
 >;
 

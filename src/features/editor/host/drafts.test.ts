@@ -87,7 +87,7 @@ test('two windows can type into one file: the latest text stays with it, the oth
 });
 
 test('an untitled text that an earlier page has rescued goes to the page that hands it over', async () => {
-  const rescued = { 'untitled://earlier/1': { value: 'typed', window: 'earlier' } };
+  const rescued = { 'untitled://earlier/1': { value: 'typed', window: 'earlier', folder: '' } };
   await page.desktopIDE.monacoDraftsSync(rescued);
   expect(await page.takeUntitled()).toEqual(['typed']);
   expect(await page.takeUntitled()).toEqual([]);

@@ -87,6 +87,15 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     return { key, file: found?.file, isLinkedOut: found !== undefined && !isWithin(found.folder, key) };
   }
 
+  /** The folder of a rescued text may have got another name, or nobody has opened it since. */
+  function openAgain(path: string, folder: string): void {
+    if (placeOf(path).file) return;
+    const [written, known] = [entryPath(path), folder && destinationOf(folder)];
+    const root = isWithin(known, written) ? known : dirname(written);
+    const file = fileIn(userData.workspaceFolder(root));
+    opened.set(file, { folder: root, file: openDraftsFile(file) });
+  }
+
   /** The page behind each name under which drafts are held. */
   const pages = new Map<string, PageWindow>();
   const pageOf = ({ window = '' }: Draft) => pages.get(window);
@@ -94,15 +103,20 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
 
   bridge.handle(editorChannels.monacoDraftsSync, (sync: DraftSync, from) => {
     const sent = Object.entries(isJsonObject(sync) ? sync : {});
-    if (!activeWorkspace() && !sent.some(([path]) => isUntitledPath(path))) {
+    const needsFolder = ([path, draft]: (typeof sent)[number]) =>
+      !isUntitledPath(path) && draft?.folder === undefined;
+    if (!activeWorkspace() && sent.every(needsFolder)) {
       throw new Refusal('No workspace loaded');
     }
     const changed = new Map<DraftsFile, Map<string, readonly Draft[]>>();
     for (const [path, draft] of sent) {
+      if (typeof draft?.value !== 'string') continue;
+      const { window = '', folder } = draft;
+      const isRescued = folder !== undefined;
+      if (isRescued) openAgain(path, folder);
       const { key, file, isLinkedOut } = placeOf(path);
-      if (!file || typeof draft?.value !== 'string') continue;
-      const { window = '' } = draft;
-      if (!pages.get(window)?.isOpen) pages.set(window, from);
+      if (!file) continue;
+      if (!isRescued && !pages.get(window)?.isOpen) pages.set(window, from);
       const all = changed.get(file) ?? new Map(file.drafts);
       const others = (all.get(key) ?? []).filter((other) => (other.window ?? '') !== window);
       const isDropped = !draft.value.trim() && draft.base === undefined;
@@ -146,13 +160,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
   });
 
   bridge.handle(editorChannels.takeUntitledDrafts, ({ window }, from) => ({
-    // what a page hands over that an earlier one has rescued is held by nobody
-    drafts: take(
-      untitled,
-      window,
-      from,
-      (draft) => !isHeld(draft) || (pageOf(draft) === from && draft.window !== window),
-    ),
+    drafts: take(untitled, window, from, (draft) => !isHeld(draft)),
   }));
 
   /**
@@ -182,7 +190,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       const left = drafts.filter((draft) => !wanted.includes(draft));
       all.set(key, first ? [snapshot[key]!, ...left] : left);
       for (const other of texts) {
-        further.set(`untitled://${crypto.randomUUID()}`, [{ ...other, name: basename(key) }]);
+        further.set(`untitled://${crypto.randomUUID()}`, [{ ...other, name: basename(key), window: '' }]);
       }
     }
     // on a full disk all stays where it is, and can be read all the same

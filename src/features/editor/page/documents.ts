@@ -126,9 +126,12 @@ export async function openBehind(
   if (!path) return undefined;
   const there = documentAt(path);
   if (there && !written) return there;
+  const from = shownFolder;
+  const isLeft = () => !isShown(from) && !isWithin(shownFolder, path);
   const file = written ?? (await readFromDisk(path));
   await drafts.areThere();
-  const draft = written ? undefined : await drafts.take(path);
+  const draft = written || isLeft() ? undefined : await drafts.take(path);
+  if (isLeft()) return undefined;
   if (!('hash' in file) && !draft) {
     showFailure(file.message, 'Read failed');
     return undefined;
@@ -138,9 +141,14 @@ export async function openBehind(
   return document;
 }
 
-/** Brings an unsaved text back as a tab behind the others. */
-export async function openDraft(path: string, draft: EditorDraftEntry): Promise<OpenDocument> {
-  return documentAt(path) ?? addDocument(path, await readFromDisk(path), draft);
+/** Brings an unsaved text back as a tab behind the others; it stays a draft where its folder is left meanwhile. */
+export async function openDraft(
+  path: string,
+  draft: EditorDraftEntry,
+  opened: string,
+): Promise<OpenDocument | undefined> {
+  const file = await readFromDisk(path);
+  return isShown(opened) ? (documentAt(path) ?? addDocument(path, file, draft)) : undefined;
 }
 
 interface NoFile {
@@ -260,8 +268,14 @@ export function drop(...gone: OpenDocument[]): void {
   for (const document of gone) document.dispose();
 }
 
+/** While the page still leaves a folder, it is the next one already. */
+let shownFolder = '';
+/** Whether files of this folder may come as tabs: what is typed into one of a folder that was left is not looked for. */
+export const isShown = (folderPath: string): boolean => shownFolder === folderPath;
+
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
 export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = {}): void {
+  shownFolder = folderPath;
   const stays = (document: OpenDocument) =>
     document.isUntitled || isWithin(folderPath, document.path) || (keepUnsaved && document.isDirty);
   drop(...tabs.peek().filter((document) => !stays(document)));

@@ -212,6 +212,46 @@ test.each([
   expect(existsSync(at('w'))).toBe(false);
 });
 
+test('what is typed on without a host is offered again where the folder was renamed before the next one starts', async () => {
+  const typed = [
+    ['a.txt', 'one\ntyped\n'],
+    ['sub/b.txt', 'b and more'],
+  ] as const;
+  for (const [name] of typed) await page.openFileByPath(at(`w/${name}`));
+  host.kill();
+  for (const [name, text] of typed) page.documentAt(at(`w/${name}`))!.replace(text);
+  await page.syncDrafts();
+  renameSync(at('w'), at('new'));
+  writeFileSync(at('new/sub/b.txt'), 'another b');
+  host = await openHost({ home: host.home });
+  page = await host.openWindow(load);
+  await openFolder('other');
+  await openFolder('new');
+  for (const [name, text] of typed) expect((await tabOf(`new/${name}`)).read()).toBe(text);
+});
+
+test('no tab comes back into a folder that was opened in place of its own', async () => {
+  await type('w/a.txt', 'typed');
+  page.kill();
+  page = await host.openWindow(load);
+  let reading = 0;
+  const isRead = new Promise<void>((resolve) => {
+    page.onAsked((channel) => {
+      if (channel !== 'ide:read-file' || reading++) return;
+      // the person goes on to another folder while the file is read
+      return openFolder('other')
+        .then(() => page.folderSettled())
+        .then(resolve);
+    });
+  });
+  await openFolder('w');
+  await isRead;
+  await page.openFileByPath(at('other/c.txt'));
+  expect(page.documents.value.map(({ path }) => path)).toEqual([at('other/c.txt')]);
+  await openFolder('w');
+  expect((await tabOf('w/a.txt')).read()).toBe('typed');
+});
+
 test('another folder does not get it for an empty file of the same name, nor while the first one is there', async () => {
   writeFileSync(at('w/sub/b.txt'), '');
   await type('w/sub/b.txt', 'typed');

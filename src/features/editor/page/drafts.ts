@@ -8,7 +8,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { dirname, isWithin, movedPath } from '../../workspace/paths.ts';
+import { dirname, movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
@@ -17,6 +17,7 @@ import {
   closeFilesOutside,
   documents,
   documentsUnder,
+  isShown,
   openDraft,
   openTabInPane,
   takeDraftsWith,
@@ -83,11 +84,13 @@ export function installDrafts(): void {
       if (isThere && document.isDirty) void sendAgain(document).catch(() => {});
     }
   });
-  handedOver = takeUntitled().catch(() => {});
+  handedOver = handOver()
+    .then(takeUntitled)
+    .catch(() => {});
   effect(() => {
     const opened = folder.value;
     if (!opened) return;
-    handedOver = handedOver.then(() => handOver((path) => isWithin(opened, path))).catch(() => {});
+    handedOver = handedOver.then(handOver).catch(() => {});
     void handedOver.then(() => takeUp(opened)).catch(() => {});
   });
 }
@@ -213,7 +216,6 @@ const taken = new Set<string>();
 
 /** Untitled texts that pages left behind which ended without closing. */
 async function takeUntitled(): Promise<void> {
-  await handOver(isUntitledPath);
   const answer = await desktopIDE.takeUntitledDrafts({ window: pageName });
   const drafts = Object.entries(answer.ok ? answer.drafts : {});
   for (const [path, { value, name }] of drafts) {
@@ -240,10 +242,12 @@ let handedOver: Promise<void> = Promise.resolve();
 
 /** Brings back as tabs what was typed into files of the folder, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
+  if (!isShown(opened)) return;
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
-    if (folder.peek() !== opened) return;
-    bringBack(await openDraft(draft.path ?? path, draft));
+    const document = await openDraft(draft.path ?? path, draft, opened);
+    if (!document) return;
+    bringBack(document);
   }
   // where several windows have typed into one file, the others' texts come without it
   await takeUntitled();
@@ -290,23 +294,24 @@ function rescue(): void {
   try {
     const unsaved = draftsOf(documents.peek().filter((document) => document.isDirty));
     const savedMs = Date.now();
-    const dated = Object.entries(unsaved).map(([path, draft]) => [path, { ...draft, savedMs }]);
-    localStorage.setItem(ownKey, JSON.stringify(Object.fromEntries(dated)));
+    const more = { savedMs, folder: folder.peek() };
+    const rescued = Object.entries(unsaved).map(([path, draft]) => [path, { ...draft, ...more }]);
+    localStorage.setItem(ownKey, JSON.stringify(Object.fromEntries(rescued)));
     problem.value = '';
   } catch {
     problem.value = 'This browser has no room for it.';
   }
 }
 
-/** Gives the host what earlier pages have rescued and nobody has taken back yet. */
-async function handOver(isWanted: (path: string) => boolean): Promise<void> {
+/** Gives the host what earlier pages have rescued, whichever folder is open now: theirs may have another name. */
+async function handOver(): Promise<void> {
   const keys = Object.keys(localStorage).filter((key) => key.startsWith(RESCUED) && key !== ownKey);
   for (const key of keys) {
+    const stored = localStorage.getItem(key);
     const drafts = Object.entries((readStored(key) ?? {}) as DraftSync);
-    const wanted = drafts.filter(([path]) => isWanted(path));
-    if (!wanted.length || !(await desktopIDE.monacoDraftsSync(Object.fromEntries(wanted))).ok) continue;
-    const left = drafts.filter(([path]) => !isWanted(path));
-    if (left.length) localStorage.setItem(key, JSON.stringify(Object.fromEntries(left)));
-    else localStorage.removeItem(key);
+    const rescued = drafts.map(([path, draft]) => [path, { folder: '', ...draft }]);
+    const { ok } = await desktopIDE.monacoDraftsSync(Object.fromEntries(rescued));
+    // in a browser its page may still go on
+    if (ok && localStorage.getItem(key) === stored) localStorage.removeItem(key);
   }
 }
