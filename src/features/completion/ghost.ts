@@ -55,6 +55,8 @@ const OUT_OF_PLACE: readonly RegExp[] = [
   /project tree|├──|└──/i,
   /^#\s*project/im,
   /^\s*create (?:an? |the )?(?:new )?project/i,
+  // What follows stands where nobody sees it, and would be taken along.
+  /[^\S\n]{40}/,
 ];
 const CODE = /[{};=()[\]<>]|\b(?:def|function|return|const|let|class|import|color|display|margin)\b/;
 
