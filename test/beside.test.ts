@@ -73,6 +73,15 @@ test('selected lines change once the answer is taken, and one undo brings them b
   await hasText(...CODE);
 });
 
+test('no part of an answer stands far to the right, where nobody would see it', async () => {
+  platform.script(ASKED, json({ code: `let cents = 0;${' '.repeat(400)}send(order);\ncents += 1;` }));
+  await askFor('count cents');
+  await says('Ready — Accept (Enter) or Esc');
+  const preview = app.page.locator('.inline-edit-preview');
+  expect(await preview.evaluate((box) => box.scrollWidth - box.clientWidth)).toBe(0);
+  await press('Escape');
+});
+
 test('Escape leaves everything as it is, also while the platform takes its time or fails', async () => {
   platform.script(ASKED, json({ message: 'Too many wishes.' }, 503), {
     ...json({ code: 'x' }),
