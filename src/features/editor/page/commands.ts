@@ -32,6 +32,7 @@ import {
   saveDocument,
   showNotSaved,
 } from './saving.ts';
+import { documentOnShow } from './tabs.tsx';
 import { showTexts } from './texts-page.tsx';
 
 export function installEditorCommands(): void {
@@ -68,7 +69,7 @@ function newTextFile(): void {
 /** The tab to the right or left; behind the last comes the first. */
 function showTabBeside(step: number): void {
   const all = documents.peek();
-  const at = all.indexOf(currentDocument.peek()!);
+  const at = all.indexOf(documentOnShow.peek()!);
   const document = all.at((at + step) % all.length);
   if (!document) return showStatus('No open editor');
   const pane = focusedPane();

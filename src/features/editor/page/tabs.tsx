@@ -25,7 +25,7 @@ import { focusEditor } from './editors.ts';
 const DRAG_TYPE = 'text/plain';
 
 /** The document that one looks at: what stands in the primary editor's place may be about another one, or about none. */
-const documentOnShow = computed(() => {
+export const documentOnShow = computed(() => {
   const file = openOne(documentViews.value)?.file?.value;
   const isInPrimary = currentDocument.value === activeDocument.value;
   return file !== undefined && isInPrimary ? documentAt(file) : currentDocument.value;

@@ -14,6 +14,8 @@ interface Place {
   readonly element: HTMLElement;
   /** What stays when the element is drawn anew: its part, or the half of the editors that it is in. */
   readonly around: Element | null;
+  /** It was seen to have the focus: a button that was clicked is not. */
+  readonly isSeen: boolean;
 }
 
 /** By part: what had the focus before it came in. */
@@ -23,7 +25,7 @@ let last: Place | undefined;
 /** The part that it was in. */
 let lastPart: Element | null = null;
 let isGoingBack = false;
-/** Where the keyboard went by itself, because what it stood on has gone: the person may not know. */
+/** Where the keyboard went by itself, after a click on what has gone: the person does not know. */
 let unnoticed: Element | null = null;
 
 function remember({ target }: Event): void {
@@ -34,7 +36,8 @@ function remember({ target }: Event): void {
   if (element.closest(ABOVE) || (isFrame && element.matches('button'))) return;
   if (part && last && lastPart !== part && !isGoingBack) origins.set(part, last);
   unnoticed = null;
-  last = { element, around: part ?? element.closest('.monaco-editor') };
+  const isSeen = element.matches(':focus-visible');
+  last = { element, around: part ?? element.closest('.monaco-editor'), isSeen };
   lastPart = part;
 }
 
@@ -60,9 +63,9 @@ const later = new MutationObserver(() => settle() && later.disconnect());
 /** Where the keyboard stands nowhere, takes it back; tells whether it stands somewhere then. */
 export function settle(): boolean {
   if (document.activeElement !== document.body || document.querySelector(':modal')) return true;
-  const from = last?.element;
+  const wasSeen = last?.isSeen;
   const isSettled = goTo(lastPart && !lastPart.checkVisibility() ? origins.get(lastPart) : last);
-  if (document.activeElement !== from) unnoticed = document.activeElement;
+  if (!wasSeen) unnoticed = document.activeElement;
   return isSettled;
 }
 
