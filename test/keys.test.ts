@@ -52,6 +52,13 @@ describe.skipIf(!program)('in the real window', () => {
     expect(await pages()).toEqual(['workbench.localhost']);
   });
 
+  test('keys that copy or delete elsewhere open nothing of the engine', async () => {
+    press('ctrl+shift+c', 'ctrl+shift+Delete', 'ctrl+End');
+    act('type', 'still here');
+    await expect.poll(() => inEditor().textContent()).toContain('still');
+    expect(await pages()).toEqual(['workbench.localhost']);
+  });
+
   test('Ctrl+S in the composer saves the file in view', async () => {
     press('ctrl+shift+l');
     await app.page.locator('#aiPromptInput:focus').waitFor();

@@ -35,6 +35,8 @@ const isMac = /mac/i.test(navigator.platform);
 function isTextKey(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   if (event.getModifierState('AltGraph')) return true;
+  // With Shift these inspect the page, and offer to clear all that the engine keeps.
+  if ((ctrlKey || metaKey) && shiftKey && /^(c|Delete)$/i.test(key)) return false;
   const moves = /^(Arrow(Left|Right|Up|Down)|Home|End|Backspace|Delete)$/.test(key);
   if (isMac && (moves || (altKey && !metaKey && !ctrlKey))) return true;
   if (isMac && ctrlKey && !metaKey && !altKey) return /^[abdefhknpty]$/i.test(key);
