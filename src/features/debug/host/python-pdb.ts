@@ -1,7 +1,6 @@
 /** `pdb`: its prompt takes Python, which can ask the debugger itself. */
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { type Debugger, MARKER } from './debugger.ts';
 import { scriptNamed } from './scripts.ts';
@@ -26,16 +25,9 @@ const END =
 
 const MARK = '\x01';
 
-let folder: string | undefined;
+const folder = openOwnFolder('pdb');
 /** Where the program's new threads find the breakpoints that were set while it ran. */
-function laterFile(): string {
-  if (!folder) {
-    const made = mkdtempSync(join(tmpdir(), 'kuv-ide-pdb-'));
-    process.once('exit', () => rmSync(made, { recursive: true, force: true }));
-    folder = made;
-  }
-  return join(folder, 'breakpoints.json');
-}
+const laterFile = () => join(folder(), 'breakpoints.json');
 
 export const pythonPdb: Debugger = {
   launch: (target, args) => ({ command: ['python3', '-u', '-m', 'pdb', target, ...args] }),

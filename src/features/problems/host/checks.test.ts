@@ -1,5 +1,5 @@
-import { chmodSync, existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { chmodSync, existsSync, readFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 
@@ -63,4 +63,17 @@ test('tells the problems of files on disk, and runs nothing of theirs', async ()
     ['data/list.json', 3, 'json', 'Comma expected'],
   ]);
   expect(existsSync(join(host.home.folder, 'w/traceback.py.ran'))).toBe(false);
+});
+
+test('Python finds nothing compiled there that somebody else has left', async () => {
+  const host = await openHost({
+    files: { 'own/python3': '#!/bin/sh\nls -ld "$PYTHONPYCACHEPREFIX" > "$0.place"\n', 'w/a.py': '' },
+  });
+  const program = join(host.home.folder, 'own/python3');
+  chmodSync(program, 0o755);
+  process.env.PATH = dirname(program) + delimiter + process.env.PATH;
+  const { desktopIDE } = await host.openWindow(async () => ({}));
+  await desktopIDE.openWorkspace({ folderPath: join(host.home.folder, 'w') });
+  await desktopIDE.lintFiles({ paths: ['a.py'] });
+  expect(readFileSync(`${program}.place`, 'utf8')).toMatch(/^drwx------/);
 });

@@ -3,11 +3,12 @@
  * runs: the programs start elsewhere, and nothing leads them back to it.
  */
 import { readFile, stat } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { extname, join, parse } from 'node:path';
 import { type ParseError, parse as parseJson, printParseErrorCode } from 'jsonc-parser';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { allowsComments } from '../../editor/json-comments.ts';
+import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -80,10 +81,10 @@ const NOTHING_OF_OTHERS = {
   PYTHONPATH: '',
   PYTHONSAFEPATH: '1',
   PYTHONIOENCODING: 'utf-8',
-  // Else what it compiles stays in the person's folder.
-  PYTHONPYCACHEPREFIX: join(tmpdir(), 'quorvia-python'),
   NODE_OPTIONS: '',
 };
+/** Else what Python compiles stays in the person's folder. It also runs what it finds there. */
+const compiled = openOwnFolder('python');
 
 /** Markup in a script, and modules where an older program expects none: the person's tools know what to do. */
 const FOR_OTHER_TOOLS = /Unexpected token ('<'|'?export)|outside a module|top level bodies of modules/;
@@ -108,7 +109,7 @@ async function lintFileOnDisk(
     const { code, failure, stdout, stderr } = await runProgram(module ? AS_MODULE : [...command, absPath], {
       input: module,
       folder: ELSEWHERE,
-      env: NOTHING_OF_OTHERS,
+      env: { ...NOTHING_OF_OTHERS, PYTHONPYCACHEPREFIX: compiled() },
       owner: signal,
       limitMs: extension === '.py' ? PYTHON_LIMIT_MS : LIMIT_MS,
     });

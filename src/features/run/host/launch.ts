@@ -1,7 +1,7 @@
 /** How a file is started: with which program, after which compiler, and what is said where one is missing. */
 import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, extname, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
@@ -156,7 +156,8 @@ export async function checkRuntimeToolAvailable(id: string): Promise<boolean> {
   if (!runtime) return false;
   const command = await onThisSystem(runtime.check);
   if (found.has(command[0])) return true;
-  const { code } = await runProgram(command, { folder: tmpdir(), limitMs: LIMIT_MS });
+  // Some look for settings where they start, and in the system's folder for passing files anybody can leave them.
+  const { code } = await runProgram(command, { folder: homedir(), limitMs: LIMIT_MS });
   if (code === 0) found.add(command[0]);
   return code === 0;
 }

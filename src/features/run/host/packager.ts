@@ -2,7 +2,7 @@
 
 import { realpathSync } from 'node:fs';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
-import { release, tmpdir, type } from 'node:os';
+import { homedir, release, tmpdir, type } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
@@ -174,7 +174,7 @@ async function freeze({ target, folder, notes }: Draft, main: string, executable
   }
   const [python] = await onThisSystem(['python3']);
   const probe = [python, '-c', 'import PyInstaller; print(PyInstaller.__version__)'] as const;
-  if ((await runProgram(probe, { folder: tmpdir(), limitMs: 8_000 })).code !== 0) {
+  if ((await runProgram(probe, { folder: homedir(), limitMs: 8_000 })).code !== 0) {
     notes.push('PyInstaller not available — shipped source only (still shareable)');
     return '';
   }

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, existsSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
@@ -263,4 +263,13 @@ test("python: the project's own Python runs its programs, and nothing else start
   await desktopIDE.debugStart({ runtime: 'python', targetPath, breakpoints: [], watches: [] });
   const debugged = new Promise((resolve) => desktopIDE.onDebugEvent(resolve));
   expect(await debugged).toMatchObject({ chunk: expect.stringMatching(/^own -u -m pdb /) });
+});
+
+test('a program is asked for its version where others can leave it no settings', async () => {
+  const { desktopIDE, folder } = await open({ 'a.lua': '', 'bin/lua': '#!/bin/sh\nls -ld . > "$0.place"\n' });
+  const program = join(folder, 'bin/lua');
+  chmodSync(program, 0o755);
+  process.env.PATH = `${dirname(program)}:${process.env.PATH}`;
+  await desktopIDE.runValidate({ runtime: 'lua', targetPath: join(folder, 'a.lua') });
+  expect(readFileSync(`${program}.place`, 'utf8')).toMatch(/^d.{7}-/);
 });
