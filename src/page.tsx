@@ -83,28 +83,25 @@ function Page() {
   );
 }
 
+const patience = () => new Promise<void>((resolve) => setTimeout(resolve, PATIENCE));
+
 /** Not awaited by this file: the rest needs parts of it, so it loads only once this has run to its end. */
 async function start(): Promise<void> {
-  const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE));
-  await Promise.race([Promise.all(features.map(begin)), patience]);
+  await Promise.race([Promise.all(features.map(begin)), patience()]);
   render(<Page />, document.body);
-  afterFirstPaint(loadRest);
   // A window that nobody sees is never painted.
-  void patience.then(loadRest);
+  await Promise.race([new Promise<void>((resolve) => afterFirstPaint(resolve)), patience()]);
+  await wholePage().catch(offerToLoadAgain);
 }
 
-async function loadRest(): Promise<void> {
-  try {
-    await wholePage();
-  } catch {
-    const again = await confirm({
-      title: 'Part of this window could not be loaded.',
-      message: 'What you have typed is kept.',
-      confirmLabel: 'Load again',
-      unasked: true,
-    });
-    if (again) location.reload();
-  }
+async function offerToLoadAgain(): Promise<void> {
+  const isWanted = await confirm({
+    title: 'Part of this window could not be loaded.',
+    message: 'What you have typed is kept.',
+    confirmLabel: 'Load again',
+    unasked: true,
+  });
+  if (isWanted) location.reload();
 }
 
 void start();
