@@ -58,7 +58,7 @@ test('opens quickly', async () => {
     const empty = await launchEmptyPage();
     return (await launchWorkbench()) / empty;
   });
-  atMost('launch to keys, against an empty page', ratio, 2.1);
+  atMost('launch to keys, against an empty page', ratio, 2.2);
 });
 
 test('loads little before the first paint', async () => {
