@@ -268,9 +268,9 @@ export function drop(...gone: OpenDocument[]): void {
   for (const document of gone) document.dispose();
 }
 
-/** While the page still leaves a folder, it is the next one already. */
+/** While the page still leaves a folder, this is the next one already. */
 let shownFolder = '';
-/** Whether files of this folder may come as tabs: what is typed into one of a folder that was left is not looked for. */
+/** Files of another folder no longer come as tabs: nobody would look there for what is typed into them. */
 export const isShown = (folderPath: string): boolean => shownFolder === folderPath;
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
