@@ -45,6 +45,10 @@ export interface Decision {
 
 const SECRET = 'it may hold secrets';
 
+/** What the repository's server runs after a push, with all the secrets that it keeps for the project. */
+const PIPELINE =
+  /(?:^|\/)(?:\.github\/workflows\/|\.(?:circleci|woodpecker)\/|\.?(?:gitlab-ci|travis|drone|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/i;
+
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
   const { wish, gate, project, autoApply, made } = asked;
   const changes = withoutOvertaken(normalizeActions(actions).filter(isAiFileMutationAction)).map(
@@ -59,8 +63,9 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied && project.exists(place)) return 'would be empty';
     if ([place, ...project.targetOf(place).files].some(isSecretFile)) return SECRET;
-    const isNamed = !about.length || wish.parts.some((part) => speaksOf(part, place, project));
-    return isNamed ? '' : 'not named in your prompt';
+    const isSpokenOf = wish.parts.some((part) => speaksOf(part, place, project));
+    if (PIPELINE.test(place) && !isSpokenOf) return 'runs on the server after a push';
+    return !about.length || isSpokenOf ? '' : 'not named in your prompt';
   };
 
   const decisions = changes.map(({ action, place }): Decision => {
