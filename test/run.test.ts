@@ -67,7 +67,9 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.keyboard.type('//on');
     await shows('later');
     expect(await hasKeyboard(editor)()).toBe(true);
-    expect(await editor.innerText()).toContain('//on');
+    await page.keyboard.press('F5');
+    await page.keyboard.type('!');
+    await expect.poll(() => editor.innerText()).toContain('//on!');
     await page.getByRole('button', { name: 'Stop' }).first().click();
     await shows('stopped by user');
 

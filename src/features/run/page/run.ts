@@ -121,7 +121,7 @@ export async function runForm(): Promise<void> {
 
 /**
  * Runs the file in the editor with the arguments that stand in the form; shows it where it is a page. While a program
- * runs, it takes the keyboard to the line that answers it, and back.
+ * asks for something, it takes the keyboard to the line that answers it, and back.
  */
 export async function runCurrentFileNow(): Promise<void> {
   const document = currentDocument.peek();
@@ -135,7 +135,7 @@ export async function runCurrentFileNow(): Promise<void> {
     const why = `${basename(path)} is not known as a program — to run it, choose its runtime under Run`;
     return showStatus(why, 5_000);
   }
-  if (!isFree()) return void answerProgram(run);
+  if (!isFree()) return void (output.asks() && answerProgram(run));
   openRunSidebarForExecution();
   const problem = await start(
     { runtime, targetPath: path, args: config.now.peek().args.trim() },
