@@ -142,6 +142,14 @@ test('a program that takes the whole screen gets keys, mouse and size, and leave
   await shows(/\$ .*full\.mjs\s+\$/);
 });
 
+test('its chord leads there from another tab of the panel, and the next command does not land elsewhere', async () => {
+  await openPanel();
+  await page.getByRole('tab', { name: 'Problems' }).click();
+  await page.keyboard.press('Control+`');
+  await enter('echo "so $((40 + 2))"');
+  await shows('so 42');
+});
+
 test('Ctrl+C stops a flood of output at once', async () => {
   await openPanel();
   await enter('yes 0123456789012345678901234567890123456789');

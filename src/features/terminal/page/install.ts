@@ -28,7 +28,8 @@ export function installTerminals(): void {
     {
       id: 'toggle-terminal',
       label: 'Toggle Terminal Panel',
-      run: () => (bottomPanel.peek() ? hidePanel() : showTerminal()),
+      // Beside a program's output the chord means the terminal: the command that follows would land in the text.
+      run: () => (bottomPanel.peek() === 'terminal' ? hidePanel() : showTerminal()),
     },
     { id: 'new-terminal', label: 'New Terminal', run: () => openTerminal() },
     { id: 'show-terminal', label: 'Show Terminal Panel', run: showTerminal },

@@ -160,13 +160,11 @@ function LayoutButtons() {
           label="Toggle Terminal Panel"
           chord={chordText('toggle-terminal')}
           aria-pressed={bottomPanel.value !== ''}
-          onClick={() =>
-            findCommand('toggle-terminal')
-              ? runCommand('toggle-terminal')
-              : bottomPanel.peek()
-                ? hidePanel()
-                : showPanel()
-          }
+          onClick={() => {
+            if (bottomPanel.peek()) hidePanel();
+            else if (findCommand('toggle-terminal')) runCommand('toggle-terminal');
+            else showPanel();
+          }}
         />
       )}
       <IconButton
