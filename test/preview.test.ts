@@ -1,10 +1,15 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
 
 let app: App;
+const logs = mkdtempSync(join(tmpdir(), 'quorvia-log-'));
+/** All that the engine does on the network. */
+const log = join(logs, 'net.json');
 let platform = '';
 const asked: string[] = [];
 let answerEager = () => {};
@@ -23,11 +28,14 @@ beforeAll(async () => {
   platform = `http://127.0.0.1:${(backend.address() as AddressInfo).port}`;
   app = await startApp({
     window: true,
-    env: { KUV_IDE_APP_URL: platform },
+    env: {
+      KUV_IDE_APP_URL: platform,
+      KUV_IDE_BROWSER_ARGS: `--remote-debugging-port=0 --log-net-log=${log}`,
+    },
     files: {
       'w/index.html': '<link rel="stylesheet" href="a.css"><h1>Hello</h1><p style="height: 3000px">',
       'w/a.css': 'h1 { color: rgb(1, 1, 1) }',
-      'w/read.md': '# Read\n\n[on](docs/next.md#further)\n\n![dot](docs/dot.svg)',
+      'w/read.md': '# Read\n\n[on](docs/next.md#further) [out](https://told.invalid)\n\n![dot](docs/dot.svg)',
       'w/docs/next.md': `# Next\n\n${'text\n\n'.repeat(80)}## Further`,
       'w/docs/dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>',
     },
@@ -37,6 +45,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await app?.close();
+  rmSync(logs, { recursive: true });
   for (const each of [server, backend]) each.close();
 });
 
@@ -165,10 +174,20 @@ test('Markdown is read without changing it, and its links lead on', async () => 
   expect(await page.locator('[data-dirty]').count()).toBe(0);
 
   await page.keyboard.press('Control+Shift+M');
+  await view.getByRole('link', { name: 'out' }).hover();
+  // So long the engine waits before it takes that for a wish.
+  await page.waitForTimeout(500);
   await view.getByRole('link', { name: 'on' }).click();
   const isInView = () =>
     view.getByRole('heading', { name: 'Further' }).evaluate((heading) => {
       return heading.getBoundingClientRect().bottom < innerHeight;
     });
   await expect.poll(isInView).toBe(true);
+});
+
+test('nobody hears of a link before it is pressed', async () => {
+  await app.close();
+  const said = readFileSync(log, 'utf8');
+  const hosts = ['workbench.localhost', 'told.invalid'].filter((host) => said.includes(host));
+  expect(hosts).toEqual(['workbench.localhost']);
 });

@@ -51,6 +51,8 @@ const HEADERS = {
   ].join('; '),
   'x-content-type-options': 'nosniff',
   'referrer-policy': 'no-referrer',
+  // Else the engine looks for a link's server as soon as the pointer is over it, whatever its name tells.
+  'x-dns-prefetch-control': 'off',
 };
 
 type SocketTaker = (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
