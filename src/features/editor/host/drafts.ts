@@ -37,45 +37,50 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
   let opened = new Map<string, Opened>();
 
   onWorkspaceChange(({ to }) => {
-    const own = userData.workspaceFolder(to);
-    const now = { folder: destinationOf(to), file: openDraftsFile(fileIn(own)) };
-    opened = new Map([[fileIn(own), now], ...[...opened].filter(([path]) => path !== fileIn(own))]);
-    for (const path of draftsFilesIn(dirname(own))) {
-      if (path !== fileIn(own)) takeOver(opened.get(path)?.file ?? openDraftsFile(path), now);
+    const path = fileIn(userData.workspaceFolder(to));
+    const now = { folder: destinationOf(to), file: openDraftsFile(path) };
+    opened = new Map([[path, now], ...[...opened].filter(([other]) => other !== path)]);
+    for (const other of filesBeside(to).values()) {
+      moveDrafts(other, now.file, (key) => isWithin(now.folder, key));
     }
   });
 
-  /** What was typed into this folder while it had another name. Its files tell that it is the same. */
-  function takeAlong({ folder, file }: Opened): void {
+  /** The drafts files of all other folders, by their paths. */
+  function filesBeside(folder: string): Map<string, DraftsFile> {
     const own = userData.workspaceFolder(folder);
-    for (const path of draftsFilesIn(dirname(own))) {
-      if (path === fileIn(own)) continue;
-      const from = opened.get(path)?.file ?? openDraftsFile(path);
-      const gone = [...from.drafts].filter(([key]) => !existsSync(key));
-      const isRoot = (above: string) => fileIn(userData.workspaceFolder(above)) === path;
-      const root = gone.flatMap(([key]) => foldersAbove(key)).find(isRoot);
-      if (!root) continue;
-      const left = new Map(gone.filter(([key]) => isWithin(root, key)));
-      // It may have been opened from a folder further down.
-      const names = [root, ...foldersAbove(root).filter((above) => !existsSync(above))];
-      const name = names.find((before) =>
-        [...left].some(([key, all]) => all.some(({ base }) => isProof(base, movedPath(key, before, folder)))),
-      );
-      if (!name) continue;
-      const placeOf = (key: string) => movedPath(key, name, folder);
-      const moved = [...left].map(([key, all]) => {
-        const place = placeOf(key);
-        return [place, [...(file.drafts.get(place) ?? []), ...all.flatMap(from.whole)]] as const;
-      });
-      if (!tryWriting(file, new Map([...file.drafts, ...moved]))) return;
-      tryWriting(from, new Map([...from.drafts].filter(([key]) => !left.has(key))));
+    const all = existsSync(dirname(own)) ? readdirSync(dirname(own)) : [];
+    const paths = all
+      .filter((name) => name !== basename(own))
+      .map((name) => fileIn(join(dirname(own), name)));
+    return new Map(
+      paths.filter(existsSync).map((path) => [path, opened.get(path)?.file ?? openDraftsFile(path)]),
+    );
+  }
+
+  /** What was typed into this folder while it had another name, whichever part of it was open. */
+  function takeAlong({ folder, file }: Opened): void {
+    const others = filesBeside(folder);
+    const names = new Set([...others].map(([path, { drafts }]) => nameBefore(folder, path, drafts)));
+    for (const name of names) {
+      const isGone = (key: string) => isWithin(name, key) && !existsSync(key);
+      for (const other of others.values()) {
+        moveDrafts(other, file, isGone, (key) => movedPath(key, name, folder));
+      }
     }
   }
 
-  const draftsFilesIn = (folder: string) =>
-    (existsSync(folder) ? readdirSync(folder) : [])
-      .map((name) => fileIn(join(folder, name)))
-      .filter(existsSync);
+  /** The name under which a folder has left these drafts, where its files tell that it is the same; else empty. */
+  function nameBefore(folder: string, path: string, drafts: Drafts): string {
+    const gone = [...drafts].filter(([key]) => !existsSync(key));
+    const isRoot = (above: string) => fileIn(userData.workspaceFolder(above)) === path;
+    const root = gone.flatMap(([key]) => foldersAbove(key)).find(isRoot);
+    if (!root) return '';
+    // it may have been opened from a folder further down
+    const names = [root, ...foldersAbove(root).filter((above) => !existsSync(above))];
+    const isSame = (name: string) =>
+      gone.some(([key, all]) => all.some(({ base }) => isProof(base, movedPath(key, name, folder))));
+    return names.find(isSame) ?? '';
+  }
 
   /** Where the draft of a path lies; `key` is where its links lead. */
   function placeOf(path: string): { key: string; file: DraftsFile | undefined; isLinkedOut: boolean } {
@@ -287,14 +292,24 @@ function isProof(base: string | undefined, path: string): boolean {
 }
 
 /** Each text is written before it is taken away. */
-function takeOver(from: DraftsFile, { folder, file }: Opened): void {
-  const found = [...from.drafts].filter(([key]) => isWithin(folder, key));
+function moveDrafts(
+  from: DraftsFile,
+  to: DraftsFile,
+  isMeant: (key: string) => boolean,
+  placeOf = (key: string) => key,
+): void {
+  const found = [...from.drafts].filter(([key]) => isMeant(key));
   if (!found.length) return;
-  const moved = found.map(
-    ([key, all]) => [key, [...all.flatMap(from.whole), ...(file.drafts.get(key) ?? [])]] as const,
-  );
-  if (!tryWriting(file, new Map([...file.drafts, ...moved]))) return;
-  tryWriting(from, new Map([...from.drafts].filter(([key]) => !isWithin(folder, key))));
+  const all = new Map(to.drafts);
+  for (const [key, drafts] of found) {
+    const texts = [...(all.get(placeOf(key)) ?? []), ...drafts.flatMap(from.whole)];
+    all.set(
+      placeOf(key),
+      texts.sort((a, b) => b.savedMs - a.savedMs),
+    );
+  }
+  if (!tryWriting(to, all)) return;
+  tryWriting(from, new Map([...from.drafts].filter(([key]) => !isMeant(key))));
 }
 
 /** A draft that outlives its end this way is the same as its file, and is not offered again. */

@@ -201,6 +201,7 @@ test.each([
   ],
 ])('unsaved text is offered again in a project folder that was renamed %s', async (_, rename) => {
   await type('w/a.txt', 'one\ntyped\n');
+  await openFolder('w/sub');
   await type('w/sub/b.txt', 'b and more');
   await rename();
   writeFileSync(at('new/sub/b.txt'), 'another b');
