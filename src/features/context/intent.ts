@@ -1,6 +1,6 @@
 /**
- * Which files a prompt is likely to be about when it names none: each file gets points for what its path has in common
- * with the prompt's words.
+ * Which files a prompt is likely to be about when it names none and no search index has answered: each file gets points
+ * for what its path has in common with the prompt's words.
  */
 import { anyOf } from '../prompt/phrases.ts';
 import { isBlockedPath } from '../secrets/files.ts';
@@ -147,7 +147,7 @@ function companionsOf(page: ProjectFile, files: readonly ProjectFile[]): Project
   });
 }
 
-const STAPLES = ['server.js', 'package.json', 'public/js/api.js', 'public/js/auth.js', 'public/css/app.css'];
+const STAPLES = ['server.js', 'package.json'];
 
 /** What belongs to a file: its script and style, the web files in its folder, the server and its like. */
 export function gatherPageSiblingBundle(

@@ -128,6 +128,15 @@ test('small talk takes no files along, a task the likeliest ones', async () => {
   ]);
 });
 
+test('where the search index has answered, no path is guessed at, and what the prompt names goes along', async () => {
+  await openFolder({ 'login.php': '', 'session.php': '', 'a.js': '' });
+  addContextSource('retrieval', async () => ({ fields: { rag_hits: [{}] }, files: [at('session.php')] }));
+  const context = await build('Add a forgotten password link to the login, as in a.js');
+  addContextSource('retrieval', async () => undefined);
+  expect(context.files.map(({ path }) => path)).toEqual(['session.php', 'a.js']);
+  expect(context.inferred_targets).toBeUndefined();
+});
+
 test('the first 32 files stay', async () => {
   const names = Array.from({ length: 40 }, (_, index) => `docs/${index + 10}.md`);
   await openFolder({ ...Object.fromEntries(names.map((path) => [path, ''])), 'index.html': '' });

@@ -13,7 +13,7 @@ import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
 import { sendable } from './sendable.ts';
-import { likelyFiles, withSiblings } from './targets.ts';
+import { likelyFiles, targetOf, withSiblings } from './targets.ts';
 
 export type { AiContextPayload, ContextRun } from './draft.ts';
 
@@ -51,9 +51,9 @@ export async function buildContext(prompt: string, run: ContextRun): Promise<AiC
     await draft.ask('serial monitor');
     await draft.ask('project index');
     if (!context.codebase_mention) await draft.ask('retrieval');
-    const { targets, paths } = likelyFiles(prompt);
-    if (targets) context.inferred_targets = targets;
-    await draft.addFiles(paths, undefined, MOST_LIKELY_FILES);
+    await draft.addFiles([targetOf(prompt)].filter(Boolean));
+    // What the search index has found in the texts is no guess.
+    if (!context.rag_hits) await addLikelyFiles(draft);
   }
   await draft.ask('debug session');
   if (isTask) await addProblems(draft);
@@ -68,6 +68,12 @@ function addFrame({ context, run }: Draft): void {
   context.system_prompt = KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT;
   context.response_persona = 'collaborative_pair_programmer';
   if (run.images.length) context.attached_images = [...run.images];
+}
+
+async function addLikelyFiles({ prompt, context, addFiles }: Draft): Promise<void> {
+  const { targets, paths } = likelyFiles(prompt);
+  if (targets) context.inferred_targets = targets;
+  await addFiles(paths, undefined, MOST_LIKELY_FILES);
 }
 
 /** What a turn is sent to repair comes first; else the agent sees what the editor complains about. */

@@ -36,13 +36,13 @@ export interface LikelyFiles {
   readonly paths: readonly string[];
 }
 
+/** A guess from their paths alone, for as long as no search index knows the texts. */
 export function likelyFiles(prompt: string): LikelyFiles {
   const files = workspaceFiles.peek().map(({ fullPath }) => fileAt(fullPath));
   const current = currentDocument.peek()?.path;
   const intent = inferPromptWorkspaceIntent(prompt, files, current ? fileAt(current) : undefined);
   const { primary, related, summary } = intent;
   const page = PAGE_FILES.flatMap((name) => files.find(({ lower }) => nameOf(lower) === name) ?? []);
-  const target = targetOf(prompt);
   return {
     targets: summary
       ? {
@@ -51,11 +51,7 @@ export function likelyFiles(prompt: string): LikelyFiles {
           summary,
         }
       : undefined,
-    paths: [
-      ...(target ? [target] : []),
-      ...gatherProactiveContextFilePaths(intent, files),
-      ...page.map(({ path }) => path),
-    ],
+    paths: [...gatherProactiveContextFilePaths(intent, files), ...page.map(({ path }) => path)],
   };
 }
 
