@@ -48,6 +48,10 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
   await keyboard.press('Control+Shift+ArrowRight');
   await keyboard.press('Control+Shift+F');
   await expect.poll(() => app.page.getByLabel('Search in project').inputValue()).toBe('const');
+  await keyboard.press('Escape');
+  await expect
+    .poll(() => app.page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))
+    .toBe(true);
 });
 
 test('a word is replaced once it was looked at, and comes back as it was', async () => {

@@ -8,7 +8,7 @@ import type { Tone } from '../../../ui/controls.tsx';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
-import { goThereOrBack } from '../../workbench/page/focus.ts';
+import { goBackFrom, goThereOrBack } from '../../workbench/page/focus.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import type { Console } from './console.ts';
 
@@ -122,8 +122,6 @@ export function answerWhenAsked(session: Session): void {
     stop();
   });
 }
-
-const goBackFrom = (line: string) => goThereOrBack(line, () => {});
 
 /** What one types on for so long, in ms, was still meant for the program. */
 const LEAVING_MS = 400;

@@ -5,6 +5,7 @@ import type { ComponentChildren } from 'preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { HistoryChips } from '../../../ui/history-chips.tsx';
 import { fieldOf } from '../../../ui/list-view.tsx';
+import { goBackFrom } from '../../workbench/page/focus.ts';
 import {
   applyReplace,
   canApply,
@@ -67,8 +68,9 @@ export const SearchSection = () => (
 );
 
 function Fields() {
-  // Enter looks for the words, or opens the line to which the arrow keys have led from them.
+  // Enter looks for the words, or opens the line to which the arrow keys have led from them; Escape leads back to the text.
   const press = (event: KeyboardEvent) => {
+    if (event.key === 'Escape') return void goBackFrom('#projectSearchInput');
     if (/^Arrow(Up|Down)$/.test(event.key)) hasMoved = true;
     if (event.key !== 'Enter') return;
     event.preventDefault();

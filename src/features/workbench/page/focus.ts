@@ -84,16 +84,23 @@ function goTo(place: Place | undefined): boolean {
   return to !== undefined;
 }
 
-/**
- * Takes the keyboard to a control, given by its selector, or back from there; tells whether it went there. Where it got
- * there by itself the person means to go there: what they type next would land in the text.
- */
-export function goThereOrBack(control: string, go: () => void): boolean {
+/** Takes the keyboard from a control, given by its selector, to where it came from; tells whether it was there. */
+export function goBackFrom(control: string): boolean {
   const focused = document.activeElement!;
   const part = focused.closest(PARTS);
-  const isThere = part !== null && focused.matches(control) && focused !== unnoticed;
+  if (!part || !focused.matches(control)) return false;
+  goTo(origins.get(part));
+  return true;
+}
+
+/**
+ * Takes the keyboard to a control, or back from there; tells whether it went there. Where it got there by itself the
+ * person means to go there: what they type next would land in the text.
+ */
+export function goThereOrBack(control: string, go: () => void): boolean {
+  const isKnown = document.activeElement !== unnoticed;
   unnoticed = null;
-  if (isThere) goTo(origins.get(part));
-  else go();
-  return !isThere;
+  if (isKnown && goBackFrom(control)) return false;
+  go();
+  return true;
 }

@@ -12,7 +12,7 @@ import {
   TERMINAL_PANEL_RATIO_DEFAULT,
 } from '../sizes.ts';
 import { createExtent, type Extent } from './extent.ts';
-import { goThereOrBack, settle } from './focus.ts';
+import { goBackFrom, settle } from './focus.ts';
 import { windowSize } from './layout.ts';
 import { panelTabs } from './places.ts';
 
@@ -43,7 +43,7 @@ export function showPanel(id: string = tab.peek()): void {
 
 /** Whatever runs in it goes on. The next key already belongs to where the keyboard came from. */
 export function hidePanel(): void {
-  goThereOrBack('.bottom-panel *', () => {});
+  goBackFrom('.bottom-panel *');
   open.value = false;
   settle();
 }
