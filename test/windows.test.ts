@@ -54,6 +54,21 @@ test('a window that was made too small grows back', async () => {
   await app.page.waitForFunction(() => outerWidth === 1024 && outerHeight === 700);
 });
 
+test('a window comes back as it was left', async () => {
+  app = await startApp({ window: true });
+  const engine = await app.page.context().newCDPSession(app.page);
+  const { windowId } = await engine.send('Browser.getWindowForTarget');
+  const bounds = { left: 40, top: 30, width: 1180, height: 760 };
+  await engine.send('Browser.setWindowBounds', { windowId, bounds });
+  await app.page.waitForFunction(() => outerWidth === 1180);
+  const { home } = app;
+  await app.host.stop();
+  const again = await startApp({ window: true, home });
+  const left = await again.page.evaluate(() => [screenX, screenY, outerWidth, outerHeight]);
+  await again.close();
+  expect(left).toEqual([40, 30, 1180, 760]);
+});
+
 test('a page that crashes is reported, and so is an engine', async () => {
   const platform = await startPlatform();
   const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_CLIENT_ERROR_TOKEN: 'token' };

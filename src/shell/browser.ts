@@ -57,6 +57,8 @@ export interface BrowserOptions {
   readonly program: string;
   /** Where the engine keeps the pages' storage. */
   readonly profile: string;
+  /** Of the first window, in px, until the person has made it another: from then on the profile knows how it stands. */
+  readonly size?: { readonly width: number; readonly height: number };
   /** Further arguments for the engine, for those who know it. */
   readonly arguments: readonly string[];
 }
@@ -81,7 +83,8 @@ export interface Browser {
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const profile = reachableProfile(options);
   await freeProfile(profile);
-  prepareProfile(profile);
+  const { size } = options;
+  const isNew = !recordOf(prepareProfile(profile).browser).app_window_placement;
   const own = [
     `--user-data-dir=${profile}`,
     '--class=quorvia',
@@ -107,6 +110,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       // The pages keep no passwords: a keychain that asks to be unlocked would ask for nothing.
       '--password-store=basic',
       '--use-mock-keychain',
+      ...(size && isNew ? [`--window-size=${size.width},${size.height}`] : []),
       ...options.arguments,
     ],
     {
@@ -188,13 +192,17 @@ const PREFERENCES: JsonObject = {
   extensions: { theme: { system_theme: 1 } },
 };
 
-function prepareProfile(profile: string): void {
+/** Gives back all the preferences with which the engine starts. */
+function prepareProfile(profile: string): JsonObject {
   const file = join(profile, 'Default', 'Preferences');
   const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
-  const wanted = JSON.stringify(withAll(recordOf(parseJson(text)), PREFERENCES));
-  if (wanted === text) return;
-  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  writeFileSync(file, wanted);
+  const wanted = withAll(recordOf(parseJson(text)), PREFERENCES);
+  const written = JSON.stringify(wanted);
+  if (written !== text) {
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+    writeFileSync(file, written);
+  }
+  return wanted;
 }
 
 /** What the engine has added to them stays. */

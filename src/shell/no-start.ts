@@ -16,11 +16,8 @@ export async function showWhyNot(reason: string, pages: string): Promise<void> {
   const { ended } = await startBrowser({
     program,
     profile,
-    arguments: [
-      '--window-size=560,280',
-      ...KUV_IDE_BROWSER_ARGS.split(/\s+/).filter(Boolean),
-      `--app=${address}`,
-    ],
+    size: { width: 560, height: 280 },
+    arguments: [...KUV_IDE_BROWSER_ARGS.split(/\s+/).filter(Boolean), `--app=${address}`],
   });
   await ended;
   rmSync(profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });

@@ -72,9 +72,9 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
   async function start(): Promise<Browser> {
     const browser = await startBrowser({
       ...options,
+      size: SIZE,
       arguments: [
         `--host-resolver-rules=${[WORKBENCH_HOST, SPLASH_HOST].map((host) => `MAP ${host} 127.0.0.1:${server.port}`)}`,
-        `--window-size=${SIZE.width},${SIZE.height}`,
         ...options.arguments,
         `--app=${splash(firstName)}`,
       ],
