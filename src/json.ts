@@ -17,6 +17,12 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** Null for what is no JSON, or no object. */
+export function parseObject(text: string): JsonObject | null {
+  const value = parseJson(text);
+  return isJsonObject(value) ? value : null;
+}
+
 /** Text as it stands, numbers as text, nothing for the rest. */
 export const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';

@@ -3,7 +3,7 @@
  * the tokens, finding a plan, and getting back the words that the JSON carries.
  */
 
-import { isJsonObject, type JsonObject, parseJson } from '../../json.ts';
+import { type JsonObject, parseJson, parseObject } from '../../json.ts';
 import { type AgentJsonPlan, isAiFileMutationAction } from './actions.ts';
 
 export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
@@ -129,11 +129,6 @@ function extractJsonPlanFromActions(actions: unknown): AgentJsonPlan | null {
     if (plan) return plan;
   }
   return null;
-}
-
-function parseObject(text: string): JsonObject | null {
-  const value = parseJson(text);
-  return isJsonObject(value) ? value : null;
 }
 
 const isPlan = (object: JsonObject | null): object is AgentJsonPlan =>

@@ -5,7 +5,7 @@
  * well wait longer for its tools.
  */
 import type { ClientRequest, IncomingMessage } from 'node:http';
-import { isJsonObject, type JsonObject, parseJson, textOf } from '../../../json.ts';
+import { isJsonObject, parseObject, textOf } from '../../../json.ts';
 import { DEFAULT_TIMEOUT, sanitizeUserFacingMessage, UNEXPECTED_RESPONSE } from '../../messages/messages.ts';
 import { createEventReader } from '../event-stream.ts';
 import {
@@ -137,8 +137,3 @@ const describeBreak = (error: Error, endpoint: string): BackendRequestError =>
     isTransientNetwork: true,
     devDetail: `${endpoint} · ${causeText(error) || 'SSE read error'}`,
   });
-
-function parseObject(text: string): JsonObject | null {
-  const value = parseJson(text);
-  return isJsonObject(value) ? value : null;
-}
