@@ -12,7 +12,7 @@ import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
 import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
-import { createPolicy } from './features/preview/host/policy.ts';
+import { createPolicy } from './features/preview/host/blocked-addresses.ts';
 import { registerPreview } from './features/preview/host/register.ts';
 import { registerRetrieval } from './features/retrieval/host/register.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';

@@ -1,4 +1,7 @@
-/** The languages whose programs can be debugged, in the order in which they are offered. */
+/**
+ * The languages whose programs can be debugged, in the order in which they are offered. Their ids are those of
+ * `run/runtimes.ts`, which knows them by a file's name.
+ */
 export const DEBUGGERS = [
   { id: 'node', label: 'Node.js (inspect)', canPause: true },
   { id: 'python', label: 'Python (pdb)', canPause: false },

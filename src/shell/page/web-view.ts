@@ -1,4 +1,4 @@
-/** Other pages in a frame of the workbench: where it is, what the page is called, why it does not load. */
+/** Other pages in a frame of the workbench, as in the live preview: what they may do, where they are, why one does not load. */
 import { desktopIDE } from '../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../channels.ts';
 

@@ -1,4 +1,7 @@
-/** A question to the AI beside the work, from its first letter to the answer: the state behind an `AskBar`. */
+/**
+ * A question to the AI in one line, asked where its answer will stand, from its first letter to the answer: the state
+ * behind an `AskBar`.
+ */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { PromptRequest } from '../../agent/protocol.ts';

@@ -8,9 +8,9 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { previewChannels } from '../channels.ts';
+import type { PreviewPolicy } from './blocked-addresses.ts';
 import { namedServers, onServerNamed } from './own-servers.ts';
 import { findWorkspacePreviewHtml, isFile, isHtmlPath, previewOf } from './page-files.ts';
-import type { PreviewPolicy } from './policy.ts';
 import { openSite } from './site.ts';
 
 interface PreviewHost {
