@@ -176,6 +176,9 @@ test('a prompt takes along what was found, and goes without it when the platform
     codebase_symbol_map: expect.stringContaining('roundPrice'),
     project_index: expect.stringContaining('\nsrc/door.js'),
   });
+  expect((await ask('Rename roundPrice all over the @codebase')).files[0]).toMatchObject({
+    path: 'src/money.js',
+  });
   const { rag_chunks } = await ask('Explain @symbol:lock and how prices are rounded');
   expect(rag_chunks!.map((chunk) => (chunk as { name: string }).name)).toEqual([
     'lock',

@@ -8,17 +8,16 @@ import type { RagHit } from '../channels.ts';
 
 const MOST_OF_MAP = 180_000;
 const MOST_SYMBOLS = 4;
+/** Those that a person names have to find room too. */
+const MOST_FILES = 12;
 
 export function installRetrieval(): void {
-  addContextSource('retrieval', async ({ prompt, signal }) => {
-    const { hits, addition } = await search(prompt, 12, signal);
-    return { ...addition, files: filesOf(hits) };
-  });
+  addContextSource('retrieval', ({ prompt, signal }) => search(prompt, 12, signal));
   addContextSource('project index', async () => {
     const { text } = await desktopIDE.getProjectIndex();
     return text ? { fields: { project_index: text } } : undefined;
   });
-  addContextSource('@codebase', async ({ prompt, signal }) => (await search(prompt, 20, signal)).addition);
+  addContextSource('@codebase', ({ prompt, signal }) => search(prompt, 20, signal));
   addContextSource('@symbol', async ({ prompt, signal }) => {
     const names = mentionsOf(prompt).symbols.slice(0, MOST_SYMBOLS);
     const found = await Promise.all(names.map((name) => findSymbol(name, signal)));
@@ -29,11 +28,7 @@ export function installRetrieval(): void {
   });
 }
 
-async function search(
-  query: string,
-  topK: number,
-  signal: AbortSignal,
-): Promise<{ hits: readonly RagHit[]; addition: ContextAddition }> {
+async function search(query: string, topK: number, signal: AbortSignal): Promise<ContextAddition> {
   const { hits = [], symbolMap = '' } = await desktopIDE.ragSearch({ query, topK }, signal);
   const fields = {
     ...(symbolMap && { codebase_symbol_map: symbolMap.slice(0, MOST_OF_MAP) }),
@@ -41,7 +36,7 @@ async function search(
       rag_hits: hits.map((hit) => ({ ...placeOf(hit), score: hit.score, preview: hit.preview })),
     }),
   };
-  return { hits, addition: { fields, chunks: hits.map(chunkOf) } };
+  return { fields, chunks: hits.map(chunkOf), files: filesOf(hits.slice(0, MOST_FILES)) };
 }
 
 /** `named` are those that are called so or speak of it: what lies near a name need not. */
