@@ -236,3 +236,18 @@ test('what one types into a file or terminal that still loads arrives there, aft
   await expect.poll(() => read('early.txt')).toBe('from the terminal\n');
   await expect.poll(() => editor().innerText()).toMatch(/^early.typed.on/);
 });
+
+test('Ctrl+Shift+E leads to the explorer also where the keyboard is there since the folder has opened', async () => {
+  await openFile('mine.txt');
+  await type('unsaved ');
+  await expect.poll(() => editor().innerText()).toContain('unsaved');
+  await press('Control+Shift+w');
+  await app.page.getByLabel('Search recent projects').and(app.page.locator(':focus')).waitFor();
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), project);
+  await tab('mine.txt').waitFor();
+  const files = app.page.locator('#fileList:focus');
+  await files.waitFor();
+  await press('Control+Shift+e');
+  await press('ArrowDown');
+  await files.waitFor();
+});

@@ -25,7 +25,7 @@ let last: Place | undefined;
 /** The part that it was in. */
 let lastPart: Element | null = null;
 let isGoingBack = false;
-/** Where the keyboard went by itself, after a click on what has gone: the person does not know. */
+/** Where the keyboard went by itself, from another part or after a click on what has gone: the person may not know. */
 let unnoticed: Element | null = null;
 
 function remember({ target }: Event): void {
@@ -63,9 +63,11 @@ const later = new MutationObserver(() => settle() && later.disconnect());
 /** Where the keyboard stands nowhere, takes it back; tells whether it stands somewhere then. */
 export function settle(): boolean {
   if (document.activeElement !== document.body || document.querySelector(':modal')) return true;
-  const wasSeen = last?.isSeen;
+  const isKnown = last?.isSeen;
+  const part = lastPart;
   const isSettled = goTo(lastPart && !lastPart.checkVisibility() ? origins.get(lastPart) : last);
-  if (!wasSeen) unnoticed = document.activeElement;
+  const now = document.activeElement!;
+  if (!isKnown || now.closest(PARTS) !== part) unnoticed = now;
   return isSettled;
 }
 
