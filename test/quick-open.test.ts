@@ -53,6 +53,15 @@ test('what is typed right after goes into the file that was chosen, not into the
   expect(await app.page.locator('.editor-tab[data-dirty]').allInnerTexts()).toHaveLength(2);
 });
 
+test('a file that comes while one looks for it is found', async () => {
+  await press('Control+p');
+  await type('late');
+  await app.page.getByText('No files match your query').waitFor();
+  app.home.write('shop/new/late.js', '');
+  await expect.poll(async () => (await rows()).join()).toContain(join('new', 'late.js'));
+  await press('Escape');
+});
+
 test('one picker takes the place of the other, and Escape leads back', async () => {
   await press('Control+p');
   await type('no such file');

@@ -1,6 +1,7 @@
 /** Quick open: finds a file of the open folder by a part of its name or path. */
 import { computed, signal } from '@preact/signals';
 import { History } from 'lucide-preact';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { HistoryChips } from '../../../ui/history-chips.tsx';
 import { createList } from '../../../ui/list.ts';
@@ -38,13 +39,17 @@ export async function showQuickOpen(): Promise<void> {
   files.go(0);
   isReading.value = true;
   // Names that are new come in while the list shows what is known.
-  void refreshTree().then(() => {
+  const read = async () => {
+    await refreshTree();
     isReading.value = false;
     if (files.at.peek() < 0) files.go(0);
-  });
+  };
+  void read();
+  const stopListening = desktopIDE.onFilesChanged(() => void read());
   const chosen = await pick<WorkspaceTreeNode>('quickOpenOverlay', 'Quick open', (choose) => (
     <QuickOpen choose={choose} />
   ));
+  stopListening();
   if (chosen) await openPicked(chosen.fullPath);
 }
 

@@ -76,7 +76,7 @@ print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{
 }, 200_000);
 
 test('a program in C++ runs by the line that its README names, with nothing else there', async () => {
-  const { pack } = await open({
+  const { pack, folder } = await open({
     'a b/a b.cpp': `#include <fstream>\n#include <iostream>\n#include "../own.h"
 int main() { std::string s; std::ifstream("a b/data.txt") >> s; std::cout << WORD << s; }`,
     'a b/data.txt': 'data',
@@ -92,7 +92,9 @@ int main() { std::string s; std::ifstream("a b/data.txt") >> s; std::cout << WOR
   // Its folder has the name that the program would get.
   expect((await pack('top/top.c')).follow()).toBe('top\n');
   const bad = await pack('bad.c');
-  expect(bad.message).toMatch(/^Compile failed: .*\/bad\.c:1:/s);
+  expect(bad.message).toMatch(/^Compile failed: /);
+  expect(bad.message).toContain(`${folder}/bad.c:1:`);
+  expect(readdirSync(join(folder, 'qav-package')).join()).not.toContain('bad');
 }, 60_000);
 
 test("the project's own README stays as it is", async () => {

@@ -66,7 +66,12 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   await mkdir(folder, { recursive: true });
 
   const draft: Draft = { workspace, target, folder, notes: [], isCut: false };
-  const made = kind === 'web' ? await packWeb(draft, site!) : await PACKERS[kind](draft);
+  const making = kind === 'web' ? packWeb(draft, site!) : PACKERS[kind](draft);
+  const made = await making.catch(async (failure) => {
+    // Half a package is none.
+    await rm(folder, { recursive: true, force: true });
+    throw failure;
+  });
   // The project's own stays.
   const about = await freeName(folder, 'README.md', 'HOW-TO-RUN.md', 'HOW-TO-RUN-THIS.md');
   await writeFile(join(folder, about), readme(made));
@@ -211,7 +216,7 @@ async function freeze({ target, folder, notes }: Draft, main: string, executable
 const COMPILE_LIMIT_MS = 120_000;
 
 async function packCompiled(draft: Draft, compiler: 'gcc' | 'g++'): Promise<Made> {
-  const { target, folder, notes } = draft;
+  const { workspace, target, folder, notes } = draft;
   const main = await copyProgram(draft);
   const source = join(folder, main);
   const runtime = findRuntime(compiler === 'gcc' ? 'c' : 'cpp')!;
@@ -230,7 +235,8 @@ async function packCompiled(draft: Draft, compiler: 'gcc' | 'g++'): Promise<Made
     const isThere = await checkRuntimeToolAvailable(runtime.id);
     const missing = isThere ? '' : `${compiler} is not installed.${howToInstall(runtime)}`;
     const reason = missing || made.stderr || made.stdout || made.failure?.message || `${compiler} failed`;
-    throw new Refusal(`Compile failed: ${reason.trim()}`);
+    // The lines that it names are read and mended in the project.
+    throw new Refusal(`Compile failed: ${reason.trim().replaceAll(folder, workspace)}`);
   }
   if (!isWindows) await chmod(path, 0o755).catch(() => {});
   notes.push(`Compiled with ${compiler} for ${platformLabel}`);
