@@ -78,6 +78,7 @@ export interface GitSyncStatus {
 export type ResolveStrategy = 'ours' | 'theirs' | 'mark-resolved';
 
 export interface CloneRequest {
+  /** Or a whole clone command. */
   readonly repoUrl: string;
   /** The folder in which the new one is made. */
   readonly targetParent: string;

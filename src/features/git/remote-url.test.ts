@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalizeGitRemoteUrl } from './remote-url.ts';
+import { branchInClone, normalizeGitRemoteUrl } from './remote-url.ts';
 
 test.each([
   [' https://example.org/a.git ', 'https://example.org/a.git'],
@@ -12,3 +12,13 @@ test.each([
   ['git clone -b dev me@host:shop.git', 'me@host:shop.git'],
   ['git clone --newest-option dev git@host:shop.git', 'git@host:shop.git'],
 ])('of %j the address is %j', (pasted, address) => expect(normalizeGitRemoteUrl(pasted)).toBe(address));
+
+test.each([
+  ['https://example.org/a.git', undefined],
+  ['git clone --bare https://example.org/a-b.git', undefined],
+  ['git clone -b dev ../shop', 'dev'],
+  ['git clone --single-branch -qb feature/a -- "/home/ada/old work" new', 'feature/a'],
+  ['git clone ../shop --branch=dev', 'dev'],
+  ['git clone --branch dev ../shop', 'dev'],
+  ['git clone -bdev ../shop', 'dev'],
+])('%j asks for the branch %j', (pasted, branch) => expect(branchInClone(pasted)).toBe(branch));

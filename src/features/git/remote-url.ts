@@ -13,17 +13,27 @@ const ADDRESS = /^(?:[a-z][a-z\d+.-]*:\/\/|[^\s/:@]+@[^\s/:@]+:)/i;
 const WITH_VALUE =
   /^(?:-[a-z\d]*[bcjou]|--(?:branch|bundle-uri|config|depth|filter|jobs|origin|ref-format|reference(?:-if-able)?|revision|separate-git-dir|server-option|shallow-(?:exclude|since)|template|upload-pack))$/;
 
+/** What follows "git clone" in a pasted command; nothing where the text is none. */
+function wordsOfClone(pasted: string): string[] | undefined {
+  const command = /^git\s+clone(?:\s+(.*))?$/is.exec(pasted.trim());
+  const words = command && ((command[1] ?? '').match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? []);
+  return words?.map((word) => word.replace(/["']/g, ''));
+}
+
 /** The address in what was pasted: it may stand in a whole clone command, after its options. */
 export function normalizeGitRemoteUrl(pasted: string): string {
-  const text = pasted.trim();
-  const command = /^git\s+clone(?:\s+(.*))?$/is.exec(text);
-  if (!command) return text;
-  const words = ((command[1] ?? '').match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? []).map((word) =>
-    word.replace(/["']/g, ''),
-  );
+  const words = wordsOfClone(pasted);
+  if (!words) return pasted.trim();
   const isArgument = (word: string, at: number) =>
     !word.startsWith('-') && !WITH_VALUE.test(words[at - 1] ?? '');
   return words.find((word) => ADDRESS.test(word)) ?? words.find(isArgument) ?? '';
+}
+
+/** The branch that a pasted clone command asks for, if any. */
+export function branchInClone(pasted: string): string | undefined {
+  const words = wordsOfClone(pasted) ?? [];
+  const at = words.findIndex((word) => /^(?:--branch(?:=|$)|-[a-z\d]*b)/.test(word));
+  return words[at]?.replace(/^(?:--branch=?|-[a-z\d]*?b)/, '') || (at < 0 ? undefined : words[at + 1]);
 }
 
 export const isValidGitRemoteUrl = (url: string): boolean =>

@@ -5,7 +5,7 @@ const labels = (query: string, canRun = (_: string) => true) =>
   filterPalette(query, canRun).map(({ label }) => label);
 
 test.each([
-  ['git', ['Refresh Git Status']],
+  ['git', ['Refresh Git Status', 'Clone Repository']],
   [' TASK ', ['Open dev server in Live Preview', 'Open dev server in system browser', 'Run Task']],
   ['file: open', []],
   ['file open', ['Open Quick Open']],

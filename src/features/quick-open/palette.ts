@@ -25,6 +25,7 @@ const ROWS: readonly PaletteRow[] = [
   row('AI', 'Manage Memories', 'manage-memories', 'Settings'),
   row('AI', 'Save Memory from Selection', 'save-memory', 'Remember'),
   row('Git', 'Refresh Git Status', 'refresh-git-status', 'Manual'),
+  row('Git', 'Clone Repository', 'clone-repository'),
   row('AI', 'AI Explain', 'ai-explain', 'Quick Action'),
   row('AI', 'AI Refactor', 'ai-refactor', 'Quick Action'),
   row('AI', 'AI Generate Tests', 'ai-generate-tests', 'Quick Action'),

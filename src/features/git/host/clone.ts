@@ -7,6 +7,7 @@ import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
 import { goingOnBeside } from '../../workspace/host/leaving.ts';
 import { gitChannels } from '../channels.ts';
 import {
+  branchInClone,
   cleanFolderName,
   credentialsIn,
   normalizeGitRemoteUrl,
@@ -45,7 +46,9 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     const tell = (message: string) => bridge.push(window, gitChannels.onCloneProgress, { message });
     const env = { ...ASKS_NOBODY, ...(await tokens.environmentFor(url)) };
     const folder = resolve(parent);
-    await begin(['clone', '--progress', '--', url, folderPath], {
+    const branch = branchInClone(request.repoUrl);
+    const options = ['--progress', ...(branch ? [`--branch=${branch}`] : [])];
+    await begin(['clone', ...options, '--', url, folderPath], {
       folder,
       env,
       onOutput: linesOf(tell),

@@ -239,7 +239,8 @@ test('the address of a remote is kept and shown without its password', async () 
 });
 
 test('a clone opens its folder, unless the person has gone on to another', async () => {
-  const { ide, root } = await openRepository({ 'a.txt': 'one\n' });
+  const { ide, root, git } = await openRepository({ 'a.txt': 'one\n' });
+  git('branch', 'dev');
   const lines: string[] = [];
   ide.onCloneProgress(({ message }) => void lines.push(message));
   const targetParent = join(root, '..');
@@ -254,6 +255,11 @@ test('a clone opens its folder, unless the person has gone on to another', async
   await ide.openWorkspace({ folderPath: root });
   expect(await waits).toMatchObject({ ok: true, isOpen: false });
   expect(await ide.getActiveWorkspace()).toMatchObject({ workspace: root });
+  const repoUrl = `git clone -b dev "${root}"`;
+  expect(await ide.cloneRepo({ repoUrl, targetParent, destinationName: 'third' })).toMatchObject({
+    ok: true,
+  });
+  expect(git('-C', join(targetParent, 'third'), 'branch', '--show-current')).toBe('dev\n');
   expect(
     await ide.cloneRepo({ repoUrl: 'https://a:b@127.0.0.1:9/x.git', targetParent, destinationName: '' }),
   ).toMatchObject({ ok: false, message: expect.not.stringContaining('a:b') });

@@ -60,7 +60,7 @@ export async function cloneRepository(): Promise<void> {
   )
     appendCloneProgressLine(end);
   progress.value = { state: isDone ? 'Success' : 'Failed', lines: progress.peek()!.lines };
-  if (!answer.ok) return;
+  if (!answer.ok) return tellFailure(end);
   failed = undefined;
   if (answer.isOpen) return;
   const isWanted = await confirm({
@@ -77,6 +77,19 @@ export async function cloneRepository(): Promise<void> {
   }
 }
 
+/** The welcome screen keeps what git has said; beside a folder nothing does. */
+async function tellFailure(message: string): Promise<void> {
+  if (!folder.peek()) return;
+  const isWanted = await confirm({
+    title: 'The repository was not cloned',
+    message,
+    confirmLabel: 'Try again',
+    cancelLabel: 'Close',
+    unasked: true,
+  });
+  if (isWanted) await cloneRepository();
+}
+
 /** What did not work the last time: often only the password was wrong, and that alone is asked for again. */
 let failed: CloneRequest | undefined;
 
@@ -84,7 +97,7 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
   const [pasted, setPasted] = useState(failed?.repoUrl ?? '');
   const [parent, setParent] = useState(readText(PARENT) || (folder.peek() && dirname(folder.peek())));
   const [typedName, setTypedName] = useState(
-    failed && failed.destinationName !== suggestRepoFolderName(failed.repoUrl)
+    failed && failed.destinationName !== suggestRepoFolderName(normalizeGitRemoteUrl(failed.repoUrl))
       ? failed.destinationName
       : undefined,
   );
@@ -116,7 +129,7 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
         event.preventDefault();
         if (!isReady) return;
         close({
-          repoUrl: address,
+          repoUrl: pasted,
           targetParent: parent.trim(),
           destinationName: name.trim(),
           authUsername: isSecure ? user : '',

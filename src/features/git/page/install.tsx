@@ -10,6 +10,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { cloneRepository } from './clone.tsx';
 import { closeDiff, diffPath, isDiffOpen } from './diff.ts';
 import { changeCount, followRepository, refreshGitStatus, repository } from './state.ts';
 
@@ -42,7 +43,7 @@ export function installGit(): void {
     {
       id: 'clone-repository',
       label: 'Clone Repository...',
-      run: async () => (await import('./clone.tsx')).cloneRepository(),
+      run: cloneRepository,
     },
   );
   addContextSource('@git', async ({ signal }) => ({ fields: { git_context: await gitContext(signal) } }));
