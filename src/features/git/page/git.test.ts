@@ -94,6 +94,15 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   await page.getByRole('heading', { name: 'Mark as resolved?' }).waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
   expect(git('ls-files', '--unmerged')).toContain('top.txt');
+
+  // Who has edited them all away need not mark the file as well.
+  writeFileSync(join(root, 'top.txt'), 'both\n');
+  await expect.poll(() => page.getByRole('button', { name: 'Continue' }).count()).toBe(1);
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByText('No marks of a conflict are left in top.txt.').waitFor();
+  await page.getByRole('button', { name: 'Continue' }).last().click();
+  await expect.poll(() => git('log', '-1', '--format=%s')).toContain('Merge');
+  expect(git('show', 'HEAD:top.txt')).toBe('both\n');
 });
 
 test('a person is asked before a hook starts, and told why nothing was done after a no', async () => {

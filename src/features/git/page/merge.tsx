@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import { GitPullRequest } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
-import { openFileByPath, textOf } from '../../editor/page/documents.ts';
+import { openFileByPath, readFromDisk, textOf } from '../../editor/page/documents.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
@@ -32,6 +32,7 @@ async function merge(): Promise<void> {
 
 async function continueMerge(): Promise<void> {
   if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
+  if (!(await markEdited())) return;
   await act(
     { doing: 'Continuing merge…', done: 'Merge completed', failed: 'Continue merge failed' },
     desktopIDE.gitMergeContinue,
@@ -50,16 +51,43 @@ async function resolve(filePath: string, strategy: ResolveStrategy): Promise<voi
   if (isOwnEdit && !(await isFreeOfMarks(filePath))) return;
   // Once it is in the file, undo brings it back also after a side has been taken.
   if (!(await saveTyped([filePath]))) return;
-  await act(
-    { done: ({ message }) => message ?? '', failed: isOwnEdit ? 'Mark failed' : 'Resolve failed' },
+  await settle(filePath, strategy);
+}
+
+const settle = (filePath: string, strategy: ResolveStrategy) =>
+  act(
+    {
+      done: ({ message }) => message ?? '',
+      failed: strategy === 'mark-resolved' ? 'Mark failed' : 'Resolve failed',
+    },
     () => desktopIDE.gitResolveConflict({ filePath, strategy }),
   );
+
+/** Where all files in conflict have been edited, "Continue" means them too: a click decides. */
+async function markEdited(): Promise<boolean> {
+  const { conflicts } = repository.peek()!.merge;
+  const files = await Promise.all(conflicts.map((path) => readFromDisk(placeOf(path))));
+  if (!files.length || !files.every((file) => 'text' in file && !holdsMarks(file.text))) return true;
+  const names = new Intl.ListFormat('en').format(conflicts);
+  const isSettled = await confirm({
+    title: 'Continue with these texts?',
+    message: `No marks of a conflict are left in ${names}.`,
+    confirmLabel: 'Continue',
+  });
+  if (!isSettled) return false;
+  for (const filePath of conflicts) {
+    if (!(await settle(filePath, 'mark-resolved'))?.ok) return false;
+  }
+  return true;
 }
+
+const placeOf = (path: string) => joinWorkspacePath(repository.peek()!.root!, path);
+const holdsMarks = (text: string) => /^<{7} /m.test(text) || /^>{7} /m.test(text);
 
 /** A file that nobody has edited yet would be committed with both texts and git's marks between them. */
 async function isFreeOfMarks(path: string): Promise<boolean> {
-  const text = await textOf(joinWorkspacePath(repository.peek()!.root!, path)).catch(() => '');
-  if (!text || !/^<{7} /m.test(text) || !/^>{7} /m.test(text)) return true;
+  const text = await textOf(placeOf(path)).catch(() => '');
+  if (!text || !holdsMarks(text)) return true;
   return confirm({
     title: 'Mark as resolved?',
     message: `${path} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`,
