@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
 
@@ -14,7 +15,7 @@ let platform = '';
 const asked: string[] = [];
 let answerEager = () => {};
 const server = createServer(({ url, headers }, response) => {
-  asked.push(url!);
+  asked.push(url === '/sly' ? `/sly as ${headers.cookie ?? 'nobody'}` : url!);
   if (url === '/eager') return void (answerEager = () => response.end());
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
   response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada; SameSite=Lax; HttpOnly' });
@@ -110,12 +111,23 @@ test('an application keeps its session there, and leads to no page of the platfo
   await page.keyboard.press('Control+Shift+V');
   const address = page.getByRole('textbox', { name: 'Address' });
   const frame = page.frameLocator('iframe');
-  await address.fill(`localhost:${(server.address() as AddressInfo).port}`);
+  const at = `http://localhost:${(server.address() as AddressInfo).port}`;
+  await address.fill(at.replace('http://', ''));
   await address.press('Enter');
   await expect.poll(() => frame.getByRole('heading').textContent()).toBe('nobody');
   await page.getByRole('button', { name: 'Refresh', exact: true }).last().click();
   await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
   await expect.poll(() => page.locator('.preview-foot').textContent()).toContain('Shop');
+
+  // A page that came with the folder does nothing there in the person's name.
+  const inTheirName = "{ method: 'POST', mode: 'no-cors', credentials: 'include' }";
+  const sly = `<script>fetch('${at}/sly', ${inTheirName})</script>`;
+  await address.fill(pathToFileURL(app.home.write('w/sly.html', sly)).href);
+  await address.press('Enter');
+  await expect.poll(() => asked).toContain('/sly as nobody');
+  await address.fill(at);
+  await address.press('Enter');
+  await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
 
   await frame.getByRole('link').click();
   await expect

@@ -3,8 +3,11 @@ import { desktopIDE } from '../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../channels.ts';
 
 export interface WebView {
-  /** An http or https address, or `about:blank`. */
-  load(address: string): void;
+  /**
+   * An http or https address, or `about:blank`. Where the person is signed in counts for what the page asks elsewhere,
+   * unless it is a `stranger`.
+   */
+  load(address: string, options?: { stranger?: boolean }): void;
   /** The page that is on show, wherever its links have led. */
   reload(): Promise<void>;
   readonly address: string;
@@ -51,11 +54,13 @@ export async function openWebView(
   const { watched } = await desktopIDE.watchWebView({ view });
   if (!watched) frame.addEventListener('load', () => hear({ view, kind: 'stopped' }));
 
-  const load = (next: string) => {
+  const load: WebView['load'] = (next, { stranger = false } = {}) => {
     if (!watched) {
       hear({ view, kind: 'started' });
       hear({ view, kind: 'moved', address: next });
     }
+    // It counts for the pages that are loaded from now on, and for those that they lead to.
+    Object.assign(frame, { credentialless: stranger });
     frame.src = next;
   };
   return {

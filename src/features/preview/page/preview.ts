@@ -45,6 +45,8 @@ export type Problem =
 
 export interface Order {
   readonly address: string;
+  /** A page of the folder, which anybody may have written: nobody has signed in to anything for it. */
+  readonly isFile?: boolean;
   /** The page on show, wherever its links have led, loads again instead. */
   readonly isAnew?: boolean;
 }
@@ -220,7 +222,7 @@ export async function navigate(given: string, { isSilent = false } = {}): Promis
   }
   follow(way.shown);
   problem.value = undefined;
-  order.value = { address: way.frame };
+  order.value = { address: way.frame, isFile: isFileUrl(way.shown) };
   notice(`Live preview: ${way.shown}`);
 }
 
@@ -339,7 +341,7 @@ export function reloadCurrent({ isSilent = false } = {}): void {
   // What could not be shown may be there by now.
   if (problem.peek())
     return void (isFollowing ? openDevServer({ isSilent }) : navigate(currentUrl.peek(), { isSilent }));
-  order.value = { address: order.peek().address, isAnew: true };
+  order.value = { ...order.peek(), isAnew: true };
   if (!isSilent) showStatus('Live preview refreshed');
 }
 
