@@ -86,7 +86,7 @@ function readJson(text: string, mostRows: number, answers: Answers): Analysis {
     return { ...NOTHING, parseWarning: 'JSON parse failed' };
   }
   if (typeof value !== 'object' || value === null)
-    return { ...NOTHING, rowCount: 1, parseWarning: STORED('json') };
+    return { ...NOTHING, rowCount: 1, parseWarning: CANNOT_READ('json') };
   const rows = Array.isArray(value) ? value : [value];
   const [first] = rows;
   const records = rows.filter(isJsonObject);
@@ -127,11 +127,12 @@ function readXml(text: string): Analysis {
     rowCount: records?.length ?? null,
     columns: [...tags].slice(0, MOST_TAGS),
     previewRows: [],
-    parseWarning: tags.size ? null : 'XML stored; structured preview coming soon',
+    parseWarning: tags.size ? null : CANNOT_READ('xml'),
   };
 }
 
-const STORED = (format: string) => `${format.toUpperCase()} stored locally; advanced parsing coming soon`;
+const CANNOT_READ = (format: string) =>
+  `The file is kept as it is: rows of ${format.toUpperCase()} cannot be read yet.`;
 
 /** Of other files the lines count, the first as a heading. */
 function lineReader(format: DatasetFormat): Pass<Analysis> {
@@ -160,7 +161,7 @@ function lineReader(format: DatasetFormat): Pass<Analysis> {
       if (!lines) return NOTHING;
       // The lines of a workbook are no rows.
       const rowCount = /^(?:xlsx?|parquet)$/.test(format) ? null : Math.max(1, lines - 1);
-      return { ...NOTHING, rowCount, parseWarning: STORED(format) };
+      return { ...NOTHING, rowCount, parseWarning: CANNOT_READ(format) };
     },
   };
 }

@@ -12,7 +12,7 @@ test('each check is a line; one that is missing is an issue', () => {
   expect(lines.map(({ text }) => text)).toEqual([
     'OK — Internet (DNS)',
     'ISSUE — Platform API',
-    'ISSUE — GCP / Gemini API: key configured · API unreachable · No answer',
+    'ISSUE — AI service: No answer',
     'OK — Workspace disk R/W: /home/ann/bookshop',
     'ISSUE — PHP compiler',
     'ISSUE — NODE compiler',

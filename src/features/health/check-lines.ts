@@ -29,9 +29,9 @@ const ROWS: readonly Row[] = [
     isNeeded: () => true,
   },
   {
-    title: 'GCP / Gemini API',
+    title: 'AI service',
     check: (c) => c.gcp_api,
-    detail: (c) => c.gcp_api && gcpDetail(c.gcp_api),
+    detail: (c) => c.gcp_api && aiDetail(c.gcp_api),
     isNeeded: () => true,
   },
   {
@@ -46,10 +46,8 @@ const ROWS: readonly Row[] = [
   compiler('PYTHON compiler', (c) => c.compilers?.python),
 ];
 
-const gcpDetail = ({ configured, reachable, message }: SystemHealth['checks']['gcp_api']): string =>
-  [configured ? 'key configured' : 'key missing', reachable ? 'API reachable' : 'API unreachable', message]
-    .filter(Boolean)
-    .join(' · ');
+const aiDetail = ({ configured, reachable, message }: SystemHealth['checks']['gcp_api']): string =>
+  message || (!configured ? 'The platform has no key for it.' : reachable ? '' : 'It does not answer.');
 
 export interface CheckLine {
   /** "OK — Internet (DNS): resolved"; a check that is missing counts as an issue. */

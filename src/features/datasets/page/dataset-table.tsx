@@ -108,7 +108,7 @@ async function showRows({ id: datasetId }: EnterpriseDatasetManifest): Promise<v
   const { name, format } = answer.manifest;
   preview.value = answer.previewRows.length
     ? textsOf(answer.manifest, answer.previewRows)
-    : `${name || 'Dataset'} imported (${format}). Structured preview not available for this format yet.`;
+    : `${name || 'Dataset'} is imported, but rows of ${format.toUpperCase()} cannot be shown yet.`;
 }
 
 async function exportDataset(datasetId: string): Promise<void> {
