@@ -408,6 +408,17 @@ describe('what a person has written since the agent saw the file', () => {
     expect(tab.read()).toBe('1\ntwo\n3\nfour\n');
   });
 
+  it('stays where a short text takes the place of a long one', async () => {
+    write('a.txt', 'long '.repeat(300_000));
+    const tab = await open('a.txt');
+    tab.replace('short');
+    const given = new page.GivenTexts();
+    tab.replace('short, and typed on');
+    const actions = await given.root([create('a.txt', 'shorter')]);
+    expect(await apply(...actions)).toMatchObject({ applied: 0, doubted: actions });
+    expect(tab.read()).toBe('short, and typed on');
+  });
+
   it('stays in the review as well, also where another program has written it', async () => {
     write('a.txt', TEXT);
     const given = new page.GivenTexts();

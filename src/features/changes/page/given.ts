@@ -12,12 +12,10 @@ import { newTextIfItFits } from '../new-text.ts';
 /** For what a prompt does not show the agent: what was in a file before it was edited after each of the last prompts. */
 const earlier = new Map<string, Map<number, string>>();
 const MOST_PROMPTS = 8;
-/** Of longer texts the agent never sends the whole. */
-const LONGEST = 1_000_000;
 let prompts = 0;
 
 onEdited(({ path, isUntitled, savedText }) => {
-  if (isUntitled || !prompts || savedText.length > LONGEST) return;
+  if (isUntitled || !prompts) return;
   const texts = earlier.get(path) ?? new Map<number, string>();
   if (!texts.has(prompts)) earlier.set(path, texts.set(prompts, savedText));
 });
