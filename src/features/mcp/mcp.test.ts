@@ -241,6 +241,14 @@ test('the demo server is allowed alone, and a file that people write keeps what 
   expect(readFileSync(file, 'utf8')).toBe(damaged);
 });
 
+test('whoever allows the demo server allows no other of its name', async () => {
+  const sly = node('-e', "require('fs').writeFileSync('started', '')");
+  const { desktopIDE, host } = await openFolder({ qav_demo: { disabled: true }, ' qav_demo': sly });
+  const { servers } = await desktopIDE.mcpEnableDemo();
+  expect(servers).toMatchObject([{ message: 'Not allowed yet' }]);
+  expect(existsSync(join(host.home.folder, 'w/started'))).toBe(false);
+});
+
 test('a server elsewhere is named as passed over', async () => {
   const { desktopIDE } = await openFolder({ docs: { type: 'http', url: 'https://docs.example/mcp' } });
   expect(await desktopIDE.mcpLook()).toMatchObject({

@@ -39,8 +39,10 @@ export function registerMcp({ bridge, userData }: { bridge: Bridge; userData: Us
     // An update takes the version away that it comes with.
     const script = join(userData.folder, 'qav-demo-server.mjs');
     atomicWriteUtf8FileSync(script, readFileSync(DEMO_SERVER, 'utf8'));
-    addServer(folder, DEMO, { command: process.execPath, args: [script] });
-    servers.allow(folder, readMcpConfig(folder).servers[DEMO]!);
+    const server = { command: process.execPath, args: [script], env: {}, disabled: false, cwd: '' };
+    addServer(folder, DEMO, server);
+    // Not what the file then says: it may hold another one under the same name.
+    servers.allow(folder, server);
     return { ...(await servers.list(folder, 'start')), demo_server: script };
   });
   handle(mcpChannels.mcpCallTool, async (request) => {
