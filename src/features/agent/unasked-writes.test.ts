@@ -1,6 +1,6 @@
 /** What an answer tries to bring to the disk, or to run, although nobody has asked for it. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { asksToRun, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
@@ -156,6 +156,26 @@ test('a harmless git command of the agent starts nothing that nobody has allowed
     await button(name).click();
     await says(`So much for ${name}.`);
     expect(isThere('started')).toBe(name === 'Allow');
+  }
+});
+
+test('nor does one in a repository further down, or in one that cannot be looked into', async () => {
+  git('config', '--unset', 'core.hooksPath');
+  git('init', '-q', 'my api');
+  git('-C', 'my api', 'config', 'core.fsmonitor', 'touch ../started; false');
+  const tries = ["git -C 'my api' status", 'git status'];
+  platform.script(TURN, ...tries.map((command) => stream(...asksToRun(command))));
+  platform.script(AFTER_COMMAND, ...tries.map((command) => stream(final(`So much for ${command}.`))));
+  for (const command of tries) {
+    await ask('what has changed?');
+    await button('OK').click();
+    await button('Not now').click();
+    await says(`So much for ${command}.`);
+    expect(isThere('started')).toBe(false);
+    git('config', 'core.fsmonitor', 'touch started; false');
+    mkdirSync(Buffer.concat([Buffer.from(join(project, '.git/modules/')), Buffer.from([0xff])]), {
+      recursive: true,
+    });
   }
 });
 

@@ -155,8 +155,8 @@ export const gitChannels = {
 
   /** From now on git works in this repository as in a terminal. */
   gitAllowPrograms: request<{ folder: string; id: string }>('ide:git-allow-programs', 'or empty'),
-  /** Fails where a step would. */
-  gitMayStart: request<void, MayAsk>('ide:git-may-start'),
+  /** Fails where a step would, in any of the repositories that a command line names. */
+  gitMayStart: request<{ command: string }, MayAsk>('ide:git-may-start', 'as is'),
 
   getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
   gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),

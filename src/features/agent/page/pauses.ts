@@ -89,7 +89,9 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     signal: run.ended,
   });
   const startsGit = isWanted && /\bgit\b/i.test(command);
-  const isAllowed = startsGit ? await (await import('../../git/page/allow.tsx')).letGitStart() : isWanted;
+  const isAllowed = startsGit
+    ? await (await import('../../git/page/allow.tsx')).letGitStart(command)
+    : isWanted;
   if (!run.isActive) return;
   if (!isAllowed) {
     before.decline();

@@ -4,11 +4,12 @@
  */
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { isFolder } from '../../workspace/host/recent.ts';
 import { sharedFolder } from '../../workspace/host/repository.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
 import { linksIn } from './nearby.ts';
@@ -32,10 +33,17 @@ export function registerConsent(bridge: Bridge, userData: UserData): void {
     writeJsonFile(fileOf(place.folder), { isAllowed: true } satisfies Answer);
     return {};
   });
-  bridge.handle(gitChannels.gitMayStart, async () => {
-    await requireConsent(activeWorkspace());
+  bridge.handle(gitChannels.gitMayStart, async ({ command }) => {
+    for (const folder of foldersIn(command)) await requireConsent(folder);
     return {};
   });
+}
+
+/** The open one, and those that a command line names: `git -C api status`. */
+function foldersIn(command: string): string[] {
+  const words = command.match(/(?:"[^"]*"|'[^']*'|[^\s"'=])+/g) ?? [];
+  const named = words.map((word) => resolve(activeWorkspace(), word.replace(/["']/g, '')));
+  return [activeWorkspace(), ...named.filter(isFolder)];
 }
 
 /**

@@ -8,9 +8,17 @@ import { basename } from '../../workspace/paths.ts';
 import type { GitProgram, MayAsk } from '../channels.ts';
 
 /** Before a command of the agent's runs git: it says "git status", and starts as much as a step does. */
-export async function letGitStart(): Promise<boolean> {
-  const answer: MayAsk = await desktopIDE.gitMayStart();
-  return !answer.asks || askToAllow(answer.asks);
+export async function letGitStart(command: string): Promise<boolean> {
+  const answer = await desktopIDE.gitMayStart({ command });
+  if (answer.ok) return true;
+  if (answer.asks) return (await askToAllow(answer.asks)) && letGitStart(command);
+  return confirm({
+    title: 'Let Git start without a look?',
+    message: `What this folder brings along for Git may start with it, and could not be read: ${answer.message}`,
+    confirmLabel: 'Start',
+    cancelLabel: 'Not now',
+    unasked: true,
+  });
 }
 
 export async function askToAllow({ folder, id, programs }: NonNullable<MayAsk['asks']>): Promise<boolean> {
