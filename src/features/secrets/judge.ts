@@ -31,7 +31,8 @@ export function weightOf(name: string): Weight | undefined {
     .replace(VARIANT, '');
   const weight = WEIGHTS.find(([names]) => names.test(words))?.[1];
   if (!SETTING.test(name) || weight === 'any') return weight;
-  if (/(?:token|pass|auth)$/.test(words)) return 'mixed';
+  // `GIT_ASKPASS` names a program.
+  if (/(?:token|(?<!ask)pass|auth)$/.test(words)) return 'mixed';
   return weight ?? (/(?:^| )key$/.test(words) && !/public/.test(words) ? 'random' : undefined);
 }
 
