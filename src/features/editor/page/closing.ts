@@ -4,7 +4,7 @@ import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import type { OpenDocument } from './document.ts';
 import { documents, documentsUnder, drop, giveTab, unsavedUnder } from './documents.ts';
-import { discarded, edited } from './events.ts';
+import { discarded } from './events.ts';
 import { saveDocument, saveUnderWay, showNotSaved, withoutSaving } from './saving.ts';
 
 let saveUnasked = async (_: OpenDocument): Promise<void> => {};
@@ -63,10 +63,11 @@ export async function deleteWithTexts(
       drop(document);
       discarded.tell(document);
     } else {
-      document.hasLostFile = true;
       // its folder may have been left meanwhile
       giveTab(document);
-      edited.tell(document);
+      // what was saved since has gone with the file
+      document.takeUnder({ text: '', mark: document.mark, hash: '', mtimeMs: 0 }, document.read());
+      document.hasLostFile = true;
     }
   }
   return true;

@@ -155,6 +155,25 @@ test('what is typed while a deletion is being asked about does not go before it 
   expect([named, run.mock.calls, document.read()]).toEqual([[[], [at('w/a.txt')]], [], 'typed']);
 });
 
+test('what is typed and saved once a deletion was agreed to stays as unsaved text', async () => {
+  const document = await type('w/a.txt', 'typed');
+  const filePath = at('w/a.txt');
+  const isMeant = async () => {
+    page.onAsked((channel) => {
+      if (channel !== 'ide:get-unsaved-texts') return;
+      document.replace('typed on');
+      void page.saveDocument(document);
+    });
+    return true;
+  };
+  const run = async () => (await page.desktopIDE.deleteEntry({ targetPath: filePath })).ok;
+  expect(await page.deleteWithTexts(filePath, isMeant, run)).toBe(true);
+  expect([existsSync(filePath), document.hasLostFile, document.isDirty]).toEqual([false, true, true]);
+  await page.syncDrafts();
+  await startAnew('w');
+  expect((await tabOf('w/a.txt')).read()).toBe('typed on');
+});
+
 test('a text stays whose file another window has written, and then deleted', async () => {
   const document = await type('w/a.txt', 'typed');
   const other = await host.openWindow(load);
