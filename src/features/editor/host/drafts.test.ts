@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
+import { hashAt } from '../../workspace/host/text.ts';
 import type { DraftSnapshot, DraftSync, TextChange } from '../drafts.ts';
 
 const FILES = { 'w/a.txt': 'a', 'w/b.txt': 'b', 'w/sub/c.txt': 'c', 'other/d.txt': 'd' };
@@ -183,6 +184,24 @@ test('drafts that a folder brings along are texts of their own: none is read fro
   host.home.write('other/.kuv_ide/drafts/monaco_tabs.json', JSON.stringify({ version: 1, files }));
   await page.open('other');
   expect([await page.take(), await page.takeUntitled()]).toEqual([{ 'other/d.txt': 'typed' }, []]);
+});
+
+test('drafts that a folder brings along are for its own files alone, wherever its links lead', async () => {
+  symlinkSync(at('w/b.txt'), at('other/link.txt'));
+  const draft = { lang: '', savedMs: Date.now(), base: hashAt(at('w/a.txt')) };
+  const files = {
+    [at('w/a.txt')]: { ...draft, value: 'one' },
+    [at('other/link.txt')]: { ...draft, value: 'two' },
+    [at('other/d.txt')]: { ...draft, value: 'own', path: at('w/a.txt') },
+  };
+  host.home.write('other/.kuv_ide/drafts/monaco_tabs.json', JSON.stringify({ version: 1, files }));
+  await page.open('other');
+  const { snapshot = {} } = await page.desktopIDE.monacoDraftsLoad({ window: page.window });
+  expect(Object.entries(snapshot)).toMatchObject([[at('other/d.txt'), { value: 'own' }]]);
+  expect(snapshot[at('other/d.txt')]).not.toHaveProperty('path');
+  await page.open('w');
+  expect(await page.take()).toEqual({});
+  expect((await page.takeUntitled()).toSorted()).toEqual(['one', 'two']);
 });
 
 test('a damaged file counts as empty, and a text that cannot be written is refused in words', async () => {

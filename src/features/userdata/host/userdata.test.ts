@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { appendLine, atomicWriteUtf8FileSync, readJsonFile, readLines } from './atomic-write.ts';
-import { openUserData } from './userdata.ts';
+import { BROUGHT_DRAFTS, openUserData } from './userdata.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -78,7 +78,7 @@ test('drafts of the legacy folder move in without replacing newer ones, and noth
   writeFileSync(join(own, 'composer_checkpoint.json'), 'newer');
   userData.adoptLegacyFolder(project);
   expect(readFileSync(join(own, 'composer_checkpoint.json'), 'utf8')).toBe('newer');
-  expect(readFileSync(join(own, 'drafts', 'monaco_tabs.json'), 'utf8')).toBe('old');
+  expect(readFileSync(join(own, BROUGHT_DRAFTS, 'monaco_tabs.json'), 'utf8')).toBe('old');
   expect(readdirSync(own, { recursive: true })).toHaveLength(3);
   expect(readdirSync(project)).toEqual([]);
 });

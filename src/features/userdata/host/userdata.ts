@@ -18,9 +18,12 @@ export interface UserData {
   adoptLegacyFolder(workspace: string): void;
 }
 
+/** Drafts that came with a folder, until somebody has looked whose files they are for. */
+export const BROUGHT_DRAFTS = 'brought-drafts';
 /** Where older versions kept a workspace's private files, at its root. Never shown, never searched. */
 export const KUV_IDE_META_DIR_NAME = '.kuv_ide';
-const KEPT_THERE = ['drafts', 'composer_checkpoint.json'];
+/** What comes along from there, by the name that it gets. */
+const KEPT_THERE = { [BROUGHT_DRAFTS]: 'drafts', 'composer_checkpoint.json': 'composer_checkpoint.json' };
 
 export function openUserData(folder: string): UserData {
   const workspaceFolder = (workspace: string) => join(folder, 'workspace-meta', workspaceKey(workspace));
@@ -35,8 +38,8 @@ export function openUserData(folder: string): UserData {
       const filter = (path: string) => !lstatSync(path).isSymbolicLink();
       if (!lstatSync(legacy, { throwIfNoEntry: false })?.isDirectory()) return;
       try {
-        for (const name of KEPT_THERE) {
-          const [from, to] = [join(legacy, name), join(workspaceFolder(workspace), name)];
+        for (const [name, before] of Object.entries(KEPT_THERE)) {
+          const [from, to] = [join(legacy, before), join(workspaceFolder(workspace), name)];
           if (existsSync(from))
             cpSync(from, to, { recursive: true, force: false, errorOnExist: false, filter });
         }
