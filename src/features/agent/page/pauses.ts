@@ -88,7 +88,8 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     more: h(ChangedFirst, before),
     signal: run.ended,
   });
-  const startsGit = isWanted && /\bgit\b/i.test(command);
+  // Go asks it for the version that it builds.
+  const startsGit = isWanted && /\b(?:git|go)\b/i.test(command);
   const isAllowed = startsGit
     ? await (await import('../../git/page/allow.tsx')).letGitStart(command)
     : isWanted;
