@@ -173,6 +173,10 @@ export const findRuntime = (id: string): Runtime | undefined =>
 const runtimeNamed = (path: string): string | undefined =>
   RUNTIMES.find(({ endings }) => endings?.some((ending) => path.toLowerCase().endsWith(ending)))?.id;
 
+/** What runs a file whose name the person writes; what no name tells, like Deno, stays as they have chosen it. */
+export const runtimeForName = (path: string, chosen: string): string =>
+  (findRuntime(chosen)?.endings && runtimeNamed(path)) || chosen;
+
 /** What a file is run with, by its name: Node.js unless the name tells something else. */
 export const detectRuntimeFromPath = (path: string): string => runtimeNamed(path) ?? 'node';
 

@@ -8,7 +8,7 @@ import { isHtmlPath } from '../../preview/page/preview.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
-import { runtimeOf } from '../runtimes.ts';
+import { runtimeForName, runtimeOf } from '../runtimes.ts';
 import { openSavedForm, type SavedForm } from './saved-form.ts';
 
 export interface Program extends RunTarget {
@@ -76,7 +76,9 @@ export function openProgramForm({ prefix, kind, noTarget, takesPages }: ProgramF
   return {
     ...form,
     edit(change) {
-      form.edit(change);
+      const { runtime } = form.now.peek();
+      const told = change.targetPath && { runtime: runtimeForName(change.targetPath, runtime) };
+      form.edit({ ...told, ...change });
       const { name, targetPath } = form.now.peek();
       // Arguments go with whatever is followed.
       if (Object.keys(change).some((field) => field !== 'args'))

@@ -167,6 +167,15 @@ test('what one runs and packages is what one looks at, until one picks another',
   run.config.select();
   expect(target()).toBe('b.sh');
 
+  // The name that one types tells what runs it; what one has chosen for it stays.
+  const write = (name: string) => run.config.edit({ targetPath: join(folder, name) });
+  write('tool.js');
+  expect(run.config.now.value.runtime).toBe('node');
+  run.config.edit({ runtime: 'deno' });
+  write('other.js');
+  expect(run.config.now.value.runtime).toBe('deno');
+  run.config.select();
+
   await look('site/index.html');
   await look('site/js/app.js');
   await packs.packageForThisComputer();
