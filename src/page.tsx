@@ -25,6 +25,7 @@ import { installShellDialogs } from './shell/page/dialogs.tsx';
 import { installWindow } from './shell/page/window.ts';
 import { stopBrowserHabits } from './ui/browser-habits.ts';
 import { restCaret } from './ui/caret.ts';
+import { heedDoubleClicks } from './ui/double-click.ts';
 import { afterFirstPaint } from './ui/first-paint.ts';
 import { installTips } from './ui/tips.ts';
 import { watchTyping } from './ui/typing.ts';
@@ -44,6 +45,7 @@ watchPageFailures({ showStatus, showFailure, report: desktopIDE.reportRendererEr
 /** In this order; what one gives back is waited for before the first paint. */
 const features: readonly (() => unknown)[] = [
   stopBrowserHabits,
+  heedDoubleClicks,
   watchTyping,
   restCaret,
   installPreferences,

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { findProgram } from '../src/search-path.ts';
 import { startApp } from './app.ts';
 
 test('F5 runs what stands in the editor, takes an answer and leads to the line that failed', async () => {
@@ -79,6 +80,28 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
     await shows('later');
     await expect.poll(hasKeyboard(editor)).toBe(true);
+  } finally {
+    await app.close();
+  }
+});
+
+test.skipIf(!findProgram('python3', process.env))('a program asks while it is debugged', async () => {
+  const app = await startApp({
+    files: { 'shop/main.py': 'name = input("Your name: ")\nprint("Hello", name)\n' },
+  });
+  const { page } = app;
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  try {
+    const shop = join(app.home.folder, 'shop');
+    await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), shop);
+    await page.getByRole('treeitem', { name: 'main.py' }).dblclick();
+    await button('Debug').click();
+    await button('Start').click();
+    await page.getByText('Paused').first().waitFor();
+    await button('Cont').click();
+    await page.locator('.output-input:focus').waitFor();
+    await page.keyboard.type('Ada\n');
+    await page.getByText('Hello Ada').first().waitFor();
   } finally {
     await app.close();
   }

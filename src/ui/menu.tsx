@@ -2,6 +2,7 @@
 import type { LucideIcon } from 'lucide-preact';
 import { Check } from 'lucide-preact';
 import { render } from 'preact';
+import { isSecondClick } from './double-click.ts';
 import { rowAfter } from './list.ts';
 import { type PlaceRule, placeElement } from './place.ts';
 
@@ -38,7 +39,7 @@ export function openMenu(
   entries: readonly MenuEntry[],
   { id = '', label = 'Menu', place = 'below' }: MenuOptions = {},
 ): void {
-  if (at === dismissed) return;
+  if (at === dismissed && !isSecondClick()) return;
   const before = document.activeElement as HTMLElement | null;
   const host = at instanceof Element ? at : document.elementFromPoint(at.x, at.y);
   const menu = document.createElement('div');

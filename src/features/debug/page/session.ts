@@ -9,7 +9,7 @@ import { addLineMarks } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
-import { addSession, type Badge, showOutput } from '../../run/page/sessions.ts';
+import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/page/sessions.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
@@ -95,6 +95,7 @@ export async function startDebugging(): Promise<void> {
   edited.clear();
   isActive.value = true;
   badge.value = { tone: 'info', label: 'Debugging' };
+  answerWhenAsked(shown);
   const answer = await desktopIDE.debugStart({ runtime, targetPath, args, ...followed() });
   if (answer.ok) return showStatus('Debug session started');
   isActive.value = false;
@@ -123,6 +124,7 @@ function end(line: string, says: string): void {
 /** The host knows best whether the program is in a state for it. */
 export async function act(action: DebugAction): Promise<void> {
   isFree = freeFromNow();
+  answerWhenAsked(shown);
   const answer = await desktopIDE.debugCommand({ action });
   if (!answer.ok) showFailure(answer.message, 'Debug command failed');
   else if (action === 'pause')

@@ -1,5 +1,6 @@
 /** What other features show beside and behind the lines of a file: breakpoints, the line a debugger stands on. */
 import { effect, signal } from '@preact/signals';
+import { isSecondClick } from '../../../ui/double-click.ts';
 import type { OpenDocument } from './document.ts';
 import { activeDocument } from './documents.ts';
 import { whenEditorsExist } from './editors.ts';
@@ -60,6 +61,8 @@ export function installMarks(): void {
       monaco.editor.MouseTargetType;
     const beside = new Set([GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS, GUTTER_LINE_DECORATIONS]);
     primary.onMouseDown(({ target }) => {
+      // The second click of a double one would take back what the first has set.
+      if (isSecondClick()) return;
       const document = activeDocument.peek();
       const line = target.position?.lineNumber;
       if (document && line && beside.has(target.type)) gutter.peek()?.onPress(document, line);

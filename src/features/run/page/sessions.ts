@@ -96,7 +96,7 @@ export const answerProgram = (session: Session): boolean =>
 const STILL_MS = 300;
 
 /**
- * To be called when a program starts: the keyboard is at its line while it waits for an answer, until the person types
+ * To be called when a program starts or goes on: the keyboard is at its line while it waits for an answer, until the person types
  * or clicks. Who has done so before then writes on where they are: a server takes no keys from them.
  */
 export function answerWhenAsked(session: Session): void {
@@ -106,13 +106,15 @@ export function answerWhenAsked(session: Session): void {
   let still: ReturnType<typeof setTimeout> | undefined;
   let isThere = false;
   const look = () => {
-    if (session.output.asks() === isThere) return;
+    const asks = session.program?.reader?.peek() !== 'debugger' && session.output.asks();
+    if (asks === isThere) return;
     if (isThere) goBackFrom('.output-input');
     else answerProgram(session);
     isThere = !isThere;
   };
   const stop = effect(() => {
     void session.output.lastLines.value;
+    void session.program?.reader?.value;
     clearTimeout(still);
     if (session.program?.isActive.value) still = setTimeout(look, STILL_MS);
     else person.abort();

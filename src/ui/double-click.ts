@@ -1,0 +1,35 @@
+/**
+ * Some people double-click everything. The second click is meant for what the first one hit: it does not take back what
+ * that has opened, and what has come under the pointer since does not get it.
+ */
+const CONTROL = 'a, button, summary, [data-row], [role="tab"]';
+/** A click opens it, the next one closes it again. */
+const OPENER = '[aria-expanded], [aria-pressed], summary';
+
+/** What the first click has hit, where that was a control. */
+let hit: Element | null = null;
+let isStray = false;
+let isSecond = false;
+
+export const isSecondClick = (): boolean => isSecond;
+
+export function heedDoubleClicks(): void {
+  for (const type of ['mousedown', 'click', 'dblclick'] as const)
+    window.addEventListener(type, hear, { capture: true });
+}
+
+function hear(event: MouseEvent): void {
+  const { type, target, detail, button } = event;
+  // A key that presses a button has no count.
+  if (button !== 0 || !detail) return;
+  if (type === 'mousedown') {
+    const now = (target as Element).closest(CONTROL);
+    // Who closes tab after tab goes on with the third.
+    isSecond = detail % 2 === 0;
+    isStray = isSecond && hit !== null && hit !== now;
+    if (!isSecond) hit = now;
+  }
+  if (!isStray && !(isSecond && type === 'click' && hit?.matches(OPENER))) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}

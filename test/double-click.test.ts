@@ -1,0 +1,64 @@
+/** A person who double-clicks everything gets what one click gives. */
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+let app: App;
+const button = (name: string) => app.page.getByRole('button', { name, exact: true });
+const row = (name: string) => app.page.getByRole('treeitem', { name, exact: true });
+const tabs = () => app.page.locator('.editor-bar').getByRole('tab').allTextContents();
+
+beforeAll(async () => {
+  app = await startApp({
+    files: {
+      'w/Übung 3/Lösung final.py': 'a = 1\nb = 2\n',
+      'w/Übung 3/b.txt': 'words',
+      'w/Übung 3/c.txt': '',
+    },
+  });
+});
+afterAll(() => app?.close());
+
+test('what a double click opens stays open', async () => {
+  const { page } = app;
+  await page.getByRole('menuitem', { name: 'Settings' }).dblclick();
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await page.evaluate(
+    (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
+    join(app.home.folder, 'w'),
+  );
+  await row('Übung 3').dblclick();
+  await row('Lösung final.py').dblclick();
+  await page.getByRole('menuitem', { name: 'File', exact: true }).dblclick();
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.press('Escape');
+  await button('Suggestions and updates').dblclick();
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.press('Escape');
+  await button('Toggle AI panel').dblclick();
+  await page.getByLabel('Prompt', { exact: true }).waitFor();
+  await page.locator('.line-numbers', { hasText: '2' }).dblclick();
+  await page.getByText('Breakpoint set on line 2').waitFor();
+});
+
+test('what has come under the pointer since the first click does not get the second', async () => {
+  const { page } = app;
+  await row('b.txt').dblclick();
+  await row('c.txt').dblclick();
+  await row('Lösung final.py').dblclick();
+  await page.getByRole('tab', { name: 'b.txt' }).getByRole('button').dblclick();
+  await expect.poll(async () => (await tabs()).length).toBe(2);
+  await page.locator('.editor-tab[aria-selected="true"]', { hasText: 'Lösung final.py' }).waitFor();
+  // The last tab goes, and the free place in its stead opens nothing.
+  await page.getByRole('tab', { name: 'c.txt' }).getByRole('button').dblclick();
+  await expect.poll(async () => (await tabs()).join()).toMatch(/^[^,]*Lösung final.py$/);
+
+  await page.keyboard.press('Control+p');
+  await page.keyboard.type('b.txt');
+  await page.getByRole('option', { name: 'b.txt' }).first().dblclick();
+  await page.getByRole('tab', { name: 'b.txt' }).waitFor();
+  await page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
+  await page.keyboard.type('more ');
+  await expect.poll(() => page.locator('#editorArea .view-lines').innerText()).toMatch(/^more\swords$/);
+});
