@@ -212,6 +212,22 @@ export function watchFrames(pipe: Pipe): Frames {
   };
 }
 
+/** A cookie without `SameSite` goes along with whatever a page in a frame asks of its server, one with `Lax` never. */
+export async function lendCookies(pipe: Pipe, areLent: boolean): Promise<void> {
+  const { cookies } = await pipe.send('Storage.getCookies');
+  const changed = cookies
+    .filter(({ partitionKey }) => !partitionKey)
+    .filter(({ sameSite }) => sameSite !== 'None' && areLent !== (sameSite === undefined))
+    .map(({ name, value, domain, path, secure, httpOnly, session, expires }) => ({
+      ...{ name, value, path, secure, httpOnly },
+      // Only with its dot it is for the hosts below, too.
+      ...(domain.startsWith('.') ? { domain } : { url: `http${secure ? 's' : ''}://${domain}${path}` }),
+      ...(!session && { expires }),
+      ...(!areLent && { sameSite: 'Lax' as const }),
+    }));
+  if (changed.length) await pipe.send('Storage.setCookies', { cookies: changed });
+}
+
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
 /** Nobody frames a redirect. */

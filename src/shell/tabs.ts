@@ -27,6 +27,7 @@ export function openTabs(
     show: async () => {},
     watchWebView: async () => false,
     reloadWebView: async () => false,
+    lendSignIns: async () => {},
     end: async () => {},
   };
 }

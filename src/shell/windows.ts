@@ -4,7 +4,7 @@ import type { PageWindow } from '../bridge/host/bridge.ts';
 import { type PageServer, SPLASH_HOST, WORKBENCH_HOST } from '../bridge/host/server.ts';
 import { DISPLAY_NAME } from '../features/messages/messages.ts';
 import { type Browser, type BrowserOptions, GROUND, startBrowser } from './browser.ts';
-import { type Frames, watchFrames } from './frames.ts';
+import { type Frames, lendCookies, watchFrames } from './frames.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 
 const SIZE = { width: 1400, height: 900 };
@@ -39,6 +39,7 @@ export interface Windows {
   show(window: PageWindow): Promise<void>;
   readonly watchWebView: Shell['watchWebView'];
   readonly reloadWebView: Shell['reloadWebView'];
+  readonly lendSignIns: Shell['lendSignIns'];
   readonly invitation: Shell['invitation'];
   end(): Promise<void>;
 }
@@ -291,6 +292,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       }),
     reloadWebView: (page, view) =>
       withWindow(page, async ({ session }) => (await frames?.reload(session, view)) ?? false),
+    lendSignIns: async (areLent) => lendCookies((await started).pipe, areLent),
     invitation: () => '',
     async end() {
       const browser = await started.catch(() => undefined);

@@ -1,11 +1,12 @@
 /** Other pages in a frame of the workbench, as in the live preview: what they may do, where they are, why one does not load. */
 import { desktopIDE } from '../../bridge/page/bridge.ts';
+import { oneByOne } from '../../in-turn.ts';
 import type { WebViewEvent } from '../channels.ts';
 
 export interface WebView {
   /**
-   * An http or https address, or `about:blank`. Where the person is signed in counts for what the page asks elsewhere,
-   * unless it is a `stranger`.
+   * An http or https address, or `about:blank`. A `stranger` finds nobody signed in anywhere: else it could act there in
+   * the person's name.
    */
   load(address: string, options?: { stranger?: boolean }): void;
   /** The page that is on show, wherever its links have led. */
@@ -23,6 +24,7 @@ const ALLOWED =
   'allow-downloads allow-pointer-lock allow-presentation allow-storage-access-by-user-activation';
 
 let lastView = 0;
+const inTurn = oneByOne();
 
 /**
  * Puts a frame into `place`. In an ordinary browser `tell` hears only of the beginning and the end of what `load`
@@ -54,13 +56,20 @@ export async function openWebView(
   const { watched } = await desktopIDE.watchWebView({ view });
   if (!watched) frame.addEventListener('load', () => hear({ view, kind: 'stopped' }));
 
-  const load: WebView['load'] = (next, { stranger = false } = {}) => {
+  let isStranger: boolean | undefined;
+  const lend = () => inTurn(() => desktopIDE.lendSignIns({ areLent: !isStranger }));
+  let lastLoad = 0;
+  const load: WebView['load'] = async (next, { stranger = false } = {}) => {
+    const own = ++lastLoad;
     if (!watched) {
       hear({ view, kind: 'started' });
       hear({ view, kind: 'moved', address: next });
     }
-    // It counts for the pages that are loaded from now on, and for those that they lead to.
-    Object.assign(frame, { credentialless: stranger });
+    if (watched && next !== 'about:blank' && isStranger !== stranger) {
+      isStranger = stranger;
+      await lend();
+      if (own !== lastLoad) return;
+    }
     frame.src = next;
   };
   return {
@@ -68,8 +77,10 @@ export async function openWebView(
     async reload() {
       // Put into the page anew it loads anew, also where the address names a place in the page; but the engine then
       // knows it no more.
-      if (!watched) place.append(frame);
-      else if (!(await desktopIDE.reloadWebView({ view })).reloaded) load(address);
+      if (!watched) return place.append(frame);
+      // Another window may show a stranger since.
+      if (!isStranger) await lend();
+      if (!(await desktopIDE.reloadWebView({ view })).reloaded) load(address, { stranger: !!isStranger });
     },
     get address() {
       return address;
