@@ -116,6 +116,15 @@ test('from a first prompt to an undo', async () => {
   await says('I created last.txt.');
 }, 120_000);
 
+test('an error that the editor and the language both find counts once', async () => {
+  const action = { type: 'create_file', path: 'cut.js', content: 'const a = 1;\nconsole.log(a\n' };
+  const done = (...actions: object[]) => stream({ type: 'final', response_text: 'Done.', actions });
+  platform.script(TURN, done(action), done());
+  await ask('create cut.js');
+  await says(/it corrects that/);
+  await says('1 error left');
+});
+
 test('a long command can be read to its end, with the answers in view', async () => {
   await app.page.setViewportSize({ width: 1280, height: 720 });
   const files = Array.from({ length: 20 }, (_, at) => ({

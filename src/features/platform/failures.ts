@@ -131,6 +131,13 @@ const NETWORK_MESSAGES = [
     local: `The local account server timed out and may hang. Restart it with ${START_LOCAL} (127.0.0.1, port 8000).`,
     remote: DEFAULT_TIMEOUT,
   },
+  {
+    // Node.js knows no certificates but its own and those named to it.
+    fits: (text: string) => includesAny(text, ['certificate', 'eproto', 'ssl routines']),
+    local: 'The local account server gives no secure connection. Try its address with http:// in ide.env.',
+    remote:
+      'There is no secure connection to the service. Where a company reads along, name the file with its certificate as NODE_EXTRA_CA_CERTS in the environment.',
+  },
 ];
 
 /**

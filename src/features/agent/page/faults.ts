@@ -19,8 +19,9 @@ async function faultsIn(changed: readonly string[]): Promise<LintDiagnostic[]> {
   const mayBeQuoted = await Promise.all(files.map((path) => desktopIDE.readForAgent({ path })));
   const paths = files.filter((_, at) => mayBeQuoted[at]!.ok).map((path) => relativePath(folder.peek(), path));
   const { diagnostics = [] } = await desktopIDE.lintFiles({ paths });
-  const isMarked = ({ path, line }: LintDiagnostic) =>
-    marked.some((mark) => mark.path === path && mark.line === line && mark.severity === 'error');
+  // A program names the first fault of a file alone. The editor has that one too, often on another line.
+  const isMarked = ({ path }: LintDiagnostic) =>
+    marked.some((mark) => mark.path === path && mark.severity === 'error');
   return [...marked, ...diagnostics.filter((one) => !isMarked(one))];
 }
 

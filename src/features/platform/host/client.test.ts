@@ -198,6 +198,7 @@ test.each([
   ['getaddrinfo ENOTFOUND', 'https://a.example', /^No internet connection/, true],
   ['socket hang up', 'https://a.example', DEFAULT_NETWORK, true],
   ['net::ERR_TIMED_OUT', 'https://a.example', DEFAULT_TIMEOUT, false],
+  ['self-signed certificate in certificate chain', 'https://a.example', /no secure connection/, false],
 ])('"%s" from %s', (raw, endpoint, message, isTransientNetwork) => {
   const error = describeNetworkError(new Error(raw), endpoint);
   expect(error.message).toMatch(message);
