@@ -267,3 +267,19 @@ test('a repository that begins where somebody has laid hooks out starts none of 
   expect(await ide.gitCommit({ message: 'One' })).toMatchObject({ ok: false });
   expect(existsSync(mark)).toBe(false);
 });
+
+test('a clone starts no hooks that a stranger has put where the person keeps their own', async () => {
+  const host = await openHost({ files: { '.gitconfig': `${ADA}[core]\n\thooksPath = .githooks\n` } });
+  const { ide, root, mark, git, hook } = await openShop(host);
+  hook('.githooks/post-checkout');
+  hook('.githooks/post-commit');
+  git('add', '.githooks');
+  git('-c', 'core.hooksPath=/dev/null', 'commit', '-qm', 'Add hooks');
+  const copy = join(host.home.folder, 'copy');
+  expect(
+    await ide.cloneRepo({ repoUrl: root, targetParent: host.home.folder, destinationName: 'copy' }),
+  ).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(false);
+  writeAt(join(copy, 'b.txt'), 'two\n');
+  expect(await ide.gitStageAll()).toMatchObject(refused(copy));
+});

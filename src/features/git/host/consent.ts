@@ -74,7 +74,9 @@ export async function requireOwnData(folder: string): Promise<void> {
 /** For a repository that git has just made here. */
 export async function knowAsOwn(folder: string): Promise<void> {
   const place = await placeOf(folder);
-  const programs = place ? await programsOf(place) : [];
+  const all = place ? await programsOf(place) : [];
+  // Hooks among the files came with them.
+  const programs = all.filter(({ what }) => !what.endsWith('(core.hooksPath)'));
   // Whatever was said of another one at this place does not count for it.
   if (place && (programs.length || existsSync(fileOf(place.folder)))) {
     writeJsonFile(fileOf(place.folder), { own: idOf(programs) } satisfies Answer);

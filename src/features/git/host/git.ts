@@ -39,15 +39,15 @@ export async function git(args: readonly string[], options: GitOptions = {}): Pr
   const ways = await waysIn(options.folder).catch(() => undefined);
   if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
   const isAllowed = await requireConsent(options.folder ?? openFolder());
-  return begin(isAllowed || args[0] === 'push' ? args : [...NO_FURTHER, ...args], options);
+  return (await run(isAllowed || args[0] === 'push' ? args : [...NO_FURTHER, ...args], options)).text;
 }
 
 /** A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. */
 const NO_FURTHER = ['-c', 'submodule.recurse=false', '-c', 'fetch.recurseSubmodules=false'];
 
-/** Makes a repository: nothing that a folder brings along has a say in that. */
+/** Makes a repository: nothing that a folder brings along has a say in that, also where the person's own hooks would lie. */
 export const begin = async (args: readonly string[], options?: GitOptions): Promise<string> =>
-  (await run(args, options)).text;
+  (await run(['-c', 'core.hooksPath=/dev/null', ...args], options)).text;
 
 export async function read(args: readonly string[], options: Where = {}): Promise<string> {
   const ways = await waysIn(options.folder);
