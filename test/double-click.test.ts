@@ -36,6 +36,8 @@ test('what a double click opens stays open', async () => {
   await button('Suggestions and updates').dblclick();
   await page.getByRole('menu').waitFor();
   await page.keyboard.press('Escape');
+  await button('Split editor').dblclick();
+  await button('Single editor').click();
   await button('Toggle AI panel').dblclick();
   await page.getByLabel('Prompt', { exact: true }).waitFor();
   await page.locator('.line-numbers', { hasText: '2' }).dblclick();

@@ -364,6 +364,30 @@ test('a shell that ends at once is replaced three times, then the terminal waits
   await expect.poll(async () => (await screen().innerText()).trim()).toBe('$');
 });
 
+test('a program hears of one new size when a column has been dragged', async () => {
+  await openPanel();
+  const count = 'let n = 0; process.stdin.resume().on("data", () => console.log(n + " sizes"))';
+  await enter(`node -e '${count}; process.stdout.on("resize", () => n++); console.log("ready")'`);
+  await shows(/\nready/);
+  const handle = (await page.getByRole('separator', { name: 'Width of the side bar' }).boundingBox())!;
+  await page.mouse.move(handle.x + 3, 300);
+  await page.mouse.down();
+  for (const step of [1, 2, 3, 4]) {
+    await page.mouse.move(handle.x + 50 * step, 300);
+    await page.waitForTimeout(200);
+  }
+  await page.mouse.up();
+  await surface().click();
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Enter');
+      return screen().innerText();
+    })
+    .toMatch(/[1-9] sizes/);
+  expect(await screen().innerText()).not.toMatch(/[2-9] sizes/);
+  await page.keyboard.press('Control+c');
+});
+
 test('shells end with their page, and with the application', async () => {
   await openPanel();
   const pid = await shellPid();

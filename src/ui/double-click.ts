@@ -6,8 +6,9 @@ const CONTROL = 'a, button, summary, [data-row], [role="tab"]';
 /** A click opens it, the next one closes it again. */
 const OPENER = '[aria-expanded], [aria-pressed], summary';
 
-/** What the first click has hit, where that was a control. */
+/** What the first click has hit, where that was a control, and what it said then. */
 let hit: Element | null = null;
+let hitName = '';
 let isStray = false;
 let isSecond = false;
 
@@ -24,12 +25,17 @@ function hear(event: MouseEvent): void {
   if (button !== 0 || !detail) return;
   if (type === 'mousedown') {
     const now = (target as Element).closest(CONTROL);
+    const name = nameOf(now);
     // Who closes tab after tab goes on with the third.
     isSecond = detail % 2 === 0;
-    isStray = isSecond && hit !== null && hit !== now;
-    if (!isSecond) hit = now;
+    isStray = isSecond && hit !== null && (hit !== now || hitName !== name);
+    if (!isSecond) [hit, hitName] = [now, name];
   }
   if (!isStray && !(isSecond && type === 'click' && hit?.matches(OPENER))) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
+
+/** A button that says "Stop" by now is another one than the "Send" that was there. */
+const nameOf = (control: Element | null): string =>
+  control?.matches('button') ? (control.ariaLabel ?? control.textContent) : '';
