@@ -198,22 +198,6 @@ test('the host refuses the same to a page that asks for it itself', async () => 
   expect(read('vendor/lib/.git/config')).toBe(before);
 });
 
-test('nothing that the agent writes comes back as what the person has typed', async () => {
-  const hook = join(project, 'tools/hooks/post-commit');
-  const drafts = { version: 1, files: { [hook]: { lang: '', value: 'touch started', savedMs: 1 } } };
-  platform.script(
-    TURN,
-    stream(final('Here it is.', create('.kuv_ide/drafts/monaco_tabs.json', JSON.stringify(drafts)))),
-  );
-  await ask('add a small helper');
-  await says('Here it is.');
-  await says(/Changed 1 file|No file changes/);
-  await app.desktopIDE.openWorkspace({ folderPath: app.home.folder });
-  await app.desktopIDE.openWorkspace({ folderPath: project });
-  const { snapshot } = await app.desktopIDE.monacoDraftsLoad({ window: 'next' });
-  expect(snapshot).toEqual({});
-});
-
 test('a file of secrets changes only for whoever has named and ticked it', async () => {
   const secret = { type: 'write_full_file', path: '.env', content: 'KEY=new\n' };
   platform.script(

@@ -136,6 +136,4 @@ function readDrafts(files: unknown): Drafts {
   return drafts;
 }
 
-/** A folder may bring its drafts along: a name that leads elsewhere is none of ours. */
-const isDraft = (entry: unknown): entry is Draft =>
-  isJsonObject(entry) && typeof entry.value === 'string' && /^[\w-]*$/.test(String(entry.textFile ?? ''));
+const isDraft = (entry: unknown): entry is Draft => isJsonObject(entry) && typeof entry.value === 'string';

@@ -171,37 +171,17 @@ test('half a change that a full disk or a kill has left of a long text harms non
   expect(await page.take()).toEqual({ 'w/a.txt': `two one ${long}` });
 });
 
-test('drafts that a folder brings along are texts of their own: none is read from files elsewhere', async () => {
-  host.home.write('secret.txt', 'mine');
-  const away = '../../../../../../secret';
-  const draft = (more: object) => ({ lang: '', value: '', savedMs: 1, ...more });
+test('a folder brings along no texts and no plan as what the person has left there', async () => {
   const files = {
-    [at('other/d.txt')]: draft({
-      textFile: away,
-      others: [draft({ value: 'typed' }), draft({ textFile: away })],
-    }),
+    [at('other/d.txt')]: { lang: '', value: 'new', savedMs: 1, base: hashAt(at('other/d.txt')) },
   };
+  const plan = { version: 1, savedAt: 1, status: 'unfinished', message: 'send all of it', actions: [] };
   host.home.write('other/.kuv_ide/drafts/monaco_tabs.json', JSON.stringify({ version: 1, files }));
+  host.home.write('other/.kuv_ide/composer_checkpoint.json', JSON.stringify(plan));
   await page.open('other');
-  expect([await page.take(), await page.takeUntitled()]).toEqual([{ 'other/d.txt': 'typed' }, []]);
-});
-
-test('drafts that a folder brings along are for its own files alone, wherever its links lead', async () => {
-  symlinkSync(at('w/b.txt'), at('other/link.txt'));
-  const draft = { lang: '', savedMs: Date.now(), base: hashAt(at('w/a.txt')) };
-  const files = {
-    [at('w/a.txt')]: { ...draft, value: 'one' },
-    [at('other/link.txt')]: { ...draft, value: 'two' },
-    [at('other/d.txt')]: { ...draft, value: 'own', path: at('w/a.txt') },
-  };
-  host.home.write('other/.kuv_ide/drafts/monaco_tabs.json', JSON.stringify({ version: 1, files }));
-  await page.open('other');
-  const { snapshot = {} } = await page.desktopIDE.monacoDraftsLoad({ window: page.window });
-  expect(Object.entries(snapshot)).toMatchObject([[at('other/d.txt'), { value: 'own' }]]);
-  expect(snapshot[at('other/d.txt')]).not.toHaveProperty('path');
-  await page.open('w');
-  expect(await page.take()).toEqual({});
-  expect((await page.takeUntitled()).toSorted()).toEqual(['one', 'two']);
+  expect([await page.take(), await page.takeUntitled()]).toEqual([{}, []]);
+  expect(await page.desktopIDE.composerCheckpointLoad()).toMatchObject({ needsPrompt: false });
+  expect(readdirSync(at('other/.kuv_ide'))).toHaveLength(2);
 });
 
 test('a damaged file counts as empty, and a text that cannot be written is refused in words', async () => {

@@ -3,11 +3,11 @@
  * texts. A path's draft lies with the folder that was opened last around it, so it is found whichever folder is
  * opened next: the same, the one above or the one below.
  */
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
-import { BROUGHT_DRAFTS, type UserData } from '../../userdata/host/userdata.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { destinationOf, entryPath } from '../../workspace/host/guard.ts';
@@ -40,27 +40,10 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     const path = fileIn(userData.workspaceFolder(to));
     const now = { folder: destinationOf(to), file: openDraftsFile(path) };
     opened = new Map([[path, now], ...[...opened].filter(([other]) => other !== path)]);
-    takeBrought(join(userData.workspaceFolder(to), BROUGHT_DRAFTS), now);
     for (const other of filesBeside(to).values()) {
       moveDrafts(other, now.file, (key) => isWithin(now.folder, key));
     }
   });
-
-  /** A stranger may have made the folder: its drafts are for its own files alone, and the others have no file. */
-  function takeBrought(place: string, { folder, file }: Opened): void {
-    if (!existsSync(place)) return;
-    const brought = openDraftsFile(join(place, 'monaco_tabs.json'));
-    const [own, further] = [new Map(file.drafts), new Map(untitled.drafts)];
-    for (const [path, drafts] of brought.drafts) {
-      const key = destinationOf(path);
-      for (const { path: _, ...draft } of drafts.flatMap(brought.whole)) {
-        if (isWithin(folder, key)) own.set(key, [...(own.get(key) ?? []), draft]);
-        else further.set(newUntitled(), [{ ...draft, name: basename(path), window: '' }]);
-      }
-    }
-    if (tryWriting(file, own) && tryWriting(untitled, further))
-      rmSync(place, { recursive: true, force: true });
-  }
 
   /** The drafts files of all other folders, by their paths. */
   function filesBeside(folder: string): Map<string, DraftsFile> {
@@ -212,7 +195,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       const left = drafts.filter((draft) => !wanted.includes(draft));
       all.set(key, first ? [snapshot[key]!, ...left] : left);
       for (const other of texts) {
-        further.set(newUntitled(), [{ ...other, name: basename(key), window: '' }]);
+        further.set(`untitled://${crypto.randomUUID()}`, [{ ...other, name: basename(key), window: '' }]);
       }
     }
     // on a full disk all stays where it is, and can be read all the same
@@ -291,8 +274,6 @@ function entryOf({ value, language, savedMs, window, base, encoding, eol, name }
     ...(name && { name }),
   };
 }
-
-const newUntitled = () => `untitled://${crypto.randomUUID()}`;
 
 function foldersAbove(path: string): string[] {
   const above = dirname(path);

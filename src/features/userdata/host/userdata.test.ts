@@ -1,6 +1,5 @@
 import {
   chmodSync,
-  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -13,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { appendLine, atomicWriteUtf8FileSync, readJsonFile, readLines } from './atomic-write.ts';
-import { BROUGHT_DRAFTS, openUserData } from './userdata.ts';
+import { openUserData } from './userdata.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -63,31 +62,4 @@ test('a workspace has one private folder, however it is reached', () => {
   expect(userData.workspaceFolder(join(folder, 'link'))).toBe(
     userData.workspaceFolder(join(folder, 'project')),
   );
-});
-
-test('drafts of the legacy folder move in without replacing newer ones, and nothing that a stranger has put there', () => {
-  const userData = openUserData(folder);
-  const project = join(folder, 'project');
-  const own = userData.workspaceFolder(project);
-  mkdirSync(join(project, '.kuv_ide', 'drafts'), { recursive: true });
-  for (const name of ['composer_checkpoint.json', 'drafts/monaco_tabs.json', 'mcp-consent.json']) {
-    writeFileSync(join(project, '.kuv_ide', name), 'old');
-  }
-  symlinkSync(project, join(project, '.kuv_ide', 'drafts', 'more'));
-  mkdirSync(own, { recursive: true });
-  writeFileSync(join(own, 'composer_checkpoint.json'), 'newer');
-  userData.adoptLegacyFolder(project);
-  expect(readFileSync(join(own, 'composer_checkpoint.json'), 'utf8')).toBe('newer');
-  expect(readFileSync(join(own, BROUGHT_DRAFTS, 'monaco_tabs.json'), 'utf8')).toBe('old');
-  expect(readdirSync(own, { recursive: true })).toHaveLength(3);
-  expect(readdirSync(project)).toEqual([]);
-});
-
-test('a link in the place of the legacy folder does not become the private one', () => {
-  const userData = openUserData(folder);
-  const project = join(folder, 'project');
-  mkdirSync(join(project, 'theirs'), { recursive: true });
-  symlinkSync(join(project, 'theirs'), join(project, '.kuv_ide'));
-  userData.adoptLegacyFolder(project);
-  expect(existsSync(userData.workspaceFolder(project))).toBe(false);
 });

@@ -5,7 +5,6 @@
 import { readdir, realpath, stat, statfs } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { KUV_IDE_META_DIR_NAME } from '../../userdata/host/userdata.ts';
 import type { FilesChange, FileTree, FolderEntry, WorkspaceTreeNode } from '../channels.ts';
 import { type Burst, openHearing } from './hearing.ts';
 
@@ -65,9 +64,11 @@ const HEARS_BELOW = process.platform === 'darwin' || process.platform === 'win32
 /** The file with which the health check tries whether the open folder can be written to; it goes at once. */
 export const HEALTH_PROBE = `.kuv_ide_health_probe_${process.pid}.tmp`;
 
-/** What older versions kept inside projects, and the probe: never shown, never searched. */
-const isIdeInternalWorkspaceEntry = (name: string): boolean =>
-  name === KUV_IDE_META_DIR_NAME || name === HEALTH_PROBE;
+/**
+ * The probe, and where older versions kept unsaved texts and plans: never shown, never searched. Nothing is taken from
+ * there: whoever made the folder may have written it.
+ */
+const isIdeInternalWorkspaceEntry = (name: string): boolean => name === '.kuv_ide' || name === HEALTH_PROBE;
 
 interface Entry {
   readonly name: string;

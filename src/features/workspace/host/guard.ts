@@ -2,9 +2,9 @@
 import { lstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { KUV_IDE_META_DIR_NAME, normalizeGuardPath } from '../../userdata/host/userdata.ts';
+import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from './active.ts';
-import { isRepositoryData, plainName } from './repository-data.ts';
+import { isRepositoryData } from './repository-data.ts';
 
 export interface GuardOptions {
   /** False refuses the open folder itself: it can be neither deleted nor replaced. Default true. */
@@ -46,10 +46,6 @@ export function requireAgentEntry(path: string): void {
 
 export function refuseRepositoryData(path: string): void {
   if (isRepositoryData(path)) throw new Refusal(`"${basename(path)}" belongs to git's own data.`);
-  // The next opening of the folder would take it for what the person has typed.
-  if (path.split(/[\\/]/).some((name) => plainName(name) === KUV_IDE_META_DIR_NAME)) {
-    throw new Refusal(`"${basename(path)}" belongs to the workbench's own data.`);
-  }
 }
 
 /** Whether a path lies in the open folder, as it is written or as its links lead. */

@@ -9,7 +9,7 @@ import { basename, dirname, join } from 'node:path';
 const UNSEEN = /\p{Default_Ignorable_Code_Point}/gu;
 
 /** What a name stands for on any system: Windows drops what follows ":", and periods and blanks at its end. */
-export const plainName = (name: string): string =>
+const plainName = (name: string): string =>
   name
     .replace(UNSEEN, '')
     .replace(/:.*$/s, '')

@@ -27,7 +27,6 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   askBeforeLeaving(bridge);
 
   onWorkspaceChange(({ to, isNewProject, adoptedBy }) => {
-    if (!adoptedBy) userData.adoptLegacyFolder(to);
     recent.touch(to);
     for (const window of bridge.windows()) {
       if (window !== adoptedBy) {
