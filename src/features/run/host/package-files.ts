@@ -7,7 +7,7 @@ import { isBlockedPath } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
-import { isWithin } from '../../workspace/host/guard.ts';
+import { destinationOf, entryAt, isWithin } from '../../workspace/host/guard.ts';
 import { runtimeOf } from '../runtimes.ts';
 
 const NEVER_ENTERED = [
@@ -103,9 +103,9 @@ async function pathsNamedIn(top: string, file: string): Promise<readonly string[
     .flatMap((name) => ['', dirname(file)].map((at) => join(at, name, '.')));
 }
 
-/** What never leaves the machine, and private keys under any name. */
+/** What never leaves the machine, also behind a link, and private keys under any name. */
 export async function isSecret(path: string): Promise<boolean> {
-  if (isBlockedPath(relative(activeWorkspace(), path))) return true;
+  if (isBlockedPath(relative(activeWorkspace(), path)) || leadsAway(path)) return true;
   const file = await open(path).catch(() => undefined);
   if (!file) return true;
   try {
@@ -114,6 +114,13 @@ export async function isSecret(path: string): Promise<boolean> {
   } finally {
     await file.close();
   }
+}
+
+/** Whoever made the folder may have named the person's own files in it. */
+function leadsAway(path: string): boolean {
+  if (!entryAt(path)?.isSymbolicLink()) return false;
+  const [folder, real] = [destinationOf(activeWorkspace()), destinationOf(path)];
+  return !isWithin(folder, real) || isBlockedPath(relative(folder, real));
 }
 
 export async function copyInto(folder: string, files: readonly string[], target: string): Promise<void> {

@@ -97,6 +97,25 @@ int main() { std::string s; std::ifstream("a b/data.txt") >> s; std::cout << WOR
   expect(readdirSync(join(folder, 'qav-package')).join()).not.toContain('bad');
 }, 60_000);
 
+test('links in the place of what every package has bring nothing of the person along', async () => {
+  const { pack, folder } = await open({
+    'app.py': '',
+    '.env': 'KEY=x',
+    'site/a.js': '',
+    '../own.txt': 'mine',
+  });
+  for (const [path, target] of [
+    ['requirements.txt', '.env'],
+    ['main.py', '../own.txt'],
+    ['site/index.html', '../../own.txt'],
+  ]) {
+    symlinkSync(target!, join(folder, path!));
+  }
+  expect((await pack('app.py')).packed).not.toContain('requirements.txt');
+  for (const name of ['main.py', 'site/a.js'])
+    expect(await pack(name)).toMatchObject({ ok: false, packed: [] });
+});
+
 test("the project's own README stays as it is", async () => {
   const { pack, folder, desktopIDE } = await open({ 'a.py': 'print(1)', 'readme.MD': 'mine' });
   symlinkSync(folder, `${folder}-link`);

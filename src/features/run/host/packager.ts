@@ -103,13 +103,17 @@ async function freeName(folder: string, ...names: readonly string[]): Promise<st
   return names.find((name) => !taken.includes(name.toLowerCase())) ?? names.at(-1)!;
 }
 
+async function refuseSecret(path: string): Promise<void> {
+  if (await isSecret(path)) throw new Refusal(`${basename(path)} may hold secrets: it is not packaged.`);
+}
+
 /**
  * Copies the program to where the project has it, and with it what lies in its folder (modules, headers, data) and what
  * it names elsewhere. Gives back its path within the package.
  */
 async function copyProgram(draft: Draft): Promise<string> {
   const { workspace, target, folder, notes } = draft;
-  if (await isSecret(target)) throw new Refusal(`${basename(target)} may hold secrets: it is not packaged.`);
+  await refuseSecret(target);
   const at = relative(workspace, dirname(target));
   const { files, isCut } = await collectFiles(dirname(target), basename(target), false);
   const own = files.map((file) => join(at, file));
@@ -144,7 +148,7 @@ async function packPython(draft: Draft): Promise<Made> {
   const isFile = async (path: string) => (await stat(path).catch(() => undefined))?.isFile() === true;
   let list = 'requirements.txt';
   for (const place of places) {
-    if (!(await isFile(join(workspace, place)))) continue;
+    if (!(await isFile(join(workspace, place))) || (await isSecret(join(workspace, place)))) continue;
     await copyInto(workspace, [place], folder);
     notes.push('Included requirements.txt');
     list = place;
@@ -286,6 +290,7 @@ async function packWeb(draft: Draft, { folder: site, entry: first }: Site): Prom
   const { files, isCut } = await collectFiles(site, first, true);
   const entry = first || files.find(isPage);
   if (!entry) throw new Refusal('No HTML/CSS/JS files found to package');
+  await refuseSecret(join(site, entry));
   await copyInto(site, files, folder);
   notes.push(`Copied ${files.length} web file(s)`);
   draft.isCut = isCut;
