@@ -150,6 +150,15 @@ test('its chord leads there from another tab of the panel, and the next command 
   await shows('so 42');
 });
 
+test('after a folder was closed, no shell starts in the next one before it is asked for', async () => {
+  await openPanel();
+  await page.keyboard.press('Control+Shift+w');
+  await page.locator('#terminalPanel').waitFor({ state: 'detached' });
+  await openShop();
+  expect(await page.locator('#terminalPanel').isVisible()).toBe(false);
+  await openPanel();
+});
+
 test('Ctrl+C stops a flood of output at once', async () => {
   await openPanel();
   await enter('yes 0123456789012345678901234567890123456789');

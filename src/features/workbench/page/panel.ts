@@ -22,21 +22,20 @@ const TERMINAL_PANEL_MAX_RATIO_KEY = 'kuv.ide.terminalPanelMaxRatio';
 const tab = signal('terminal');
 const open = signal(false);
 
-const onWelcome = signal(false);
-/** Whether it was last asked for while no folder was open: only then does it show below the welcome screen. */
-export const panelOnWelcome: ReadonlySignal<boolean> = onWelcome;
+// With it a shell would start in the next folder, and the person's prompt may start what that one's git names.
+folder.subscribe((now) => {
+  if (!now) open.value = false;
+});
 
 /** Id of the tab that the bottom panel shows; empty while the panel is hidden. */
 export const bottomPanel: ReadonlySignal<string> = computed(() => {
   const tabs = panelTabs.value;
-  const hasPlace = folder.value !== '' || onWelcome.value;
-  if (!open.value || !hasPlace || tabs.length === 0) return '';
+  if (!open.value || tabs.length === 0) return '';
   return tabs.some(({ id }) => id === tab.value) ? tab.value : tabs[0]!.id;
 });
 
 /** Shows the bottom panel on a tab, or on the one it showed last. */
 export function showPanel(id: string = tab.peek()): void {
-  onWelcome.value = folder.peek() === '';
   tab.value = id;
   open.value = true;
 }

@@ -26,14 +26,7 @@ import {
   togglePrimarySidebar,
 } from './layout.ts';
 import { MenuBar } from './menu-bar.tsx';
-import {
-  bottomPanel,
-  hidePanel,
-  panelHeight,
-  panelOnWelcome,
-  showPanel,
-  togglePanelMaximized,
-} from './panel.ts';
+import { bottomPanel, hidePanel, panelHeight, showPanel, togglePanelMaximized } from './panel.ts';
 import { Part, Places } from './part.tsx';
 import {
   fullPages,
@@ -106,7 +99,7 @@ export function Workbench({ editors, assistant, welcome }: WorkbenchProps) {
           />
         </main>
       )}
-      {!hasFolder && panelOnWelcome.value && <BottomPanel />}
+      {!hasFolder && bottomPanel.value && <BottomPanel />}
       <StatusBar />
     </div>
   );
