@@ -189,6 +189,29 @@ test('a page that holds on keeps its window until it agrees', async () => {
   expect(await app.host.ended).toBe(0);
 });
 
+test('a page with unsaved text asks once before it loads again', async () => {
+  app = await startApp({ window: true, files: { 'shop/a.txt': '' } });
+  const { page, home } = app;
+  const folderPath = `${home.folder}/shop`;
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await page.locator('.editor-tabs-rest').dblclick();
+  await page.getByRole('tab', { name: 'Untitled-1' }).waitFor();
+  await page.keyboard.type('not kept');
+  await page.getByRole('tab', { name: 'Untitled-1, unsaved' }).waitFor();
+  const press = () => {
+    const discard = document.querySelector<HTMLElement>('#closeTabDiscardBtn');
+    discard?.click();
+    return discard !== null;
+  };
+  await page.evaluate(() => {
+    document.body.dataset.before = '';
+    setTimeout(() => location.reload());
+  });
+  // What waits for elements would wait for the page that comes.
+  await expect.poll(() => page.evaluate(press)).toBe(true);
+  await expect.poll(() => page.evaluate(() => document.body.dataset.before).catch(() => '')).toBe(undefined);
+});
+
 test('a page of another origin in the same browser gets no bridge', async () => {
   app = await startApp({ window: true });
   const stranger = createServer((_, response) => {

@@ -166,6 +166,11 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     pipe.on('Page.frameRequestedNavigation', ({ frameId }, session) => {
       if (frameId === of(session)?.target) reloads(session, true);
     });
+    // Not before: the engine asks once more on the way to a page that was let go.
+    pipe.on('Page.frameNavigated', ({ frame }, session) => {
+      const window = of(session);
+      if (window && frame.id === window.target) window.mayGo = false;
+    });
     pipe.on('Page.frameStoppedLoading', ({ frameId }, session) => {
       if (frameId === of(session)?.target) reloads(session, false);
     });
@@ -197,7 +202,6 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     window.mayGo = true;
     if (!isReloading) return void (await pipe.send('Target.closeTarget', { targetId: window.target }));
     await pipe.send('Page.reload', undefined, session);
-    window.mayGo = false;
   }
 
   const resizes = new Map<string, NodeJS.Timeout>();

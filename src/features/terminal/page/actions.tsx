@@ -30,6 +30,7 @@ export function TerminalActions() {
       />
       <IconButton
         icon={ChevronDown}
+        class="terminal-profiles"
         label="New terminal, choose profile"
         aria-haspopup="menu"
         onClick={(event) => openNewMenu(event.currentTarget)}
