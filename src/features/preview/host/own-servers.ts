@@ -28,17 +28,28 @@ export function hearServers(): (output: string) => void {
     const named = lines
       .filter((one) => one.includes('http'))
       .flatMap((one) => serversIn(stripAnsiSequences(one)))
-      .filter(({ url }) => URL.canParse(url) && !heard.has(originOf(url)));
+      .filter(({ url }) => URL.canParse(url) && (!heard.has(originOf(url)) || isPlainer(url, folder)));
     for (const { url } of named) note(folder, url);
     for (const { url } of named) heard.add(originOf(url));
     if (named.length) for (const listener of listeners) listener();
   };
 }
 
+/**
+ * A server names its first page. What a text names there later, or has named before, may do something when it is asked
+ * for, and is longer.
+ */
+const isPlainer = (url: string, folder: string): boolean =>
+  url.length < (printed.get(folder)?.get(originOf(url))?.length ?? Number.POSITIVE_INFINITY);
+
 function note(folder: string, url: string): void {
   const origin = originOf(url);
+  const known = printed.get(folder)?.get(origin) ?? url;
   const before = [...(printed.get(folder) ?? [])].filter(([other]) => other !== origin);
-  printed.set(folder, new Map([...before.slice(1 - MOST), [origin, url]]));
+  printed.set(
+    folder,
+    new Map([...before.slice(1 - MOST), [origin, known.length < url.length ? known : url]]),
+  );
 }
 
 /** The newest first. */

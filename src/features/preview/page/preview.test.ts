@@ -113,6 +113,24 @@ test.skipIf(process.platform === 'win32')(
   60_000,
 );
 
+test("a text that names an address of the project's own server sets nothing off there", async () => {
+  const { preview, folder, desktopIDE } = await open(
+    { 'w/server.js': SERVER },
+    { KUV_IDE_DEV_SERVER_URL: '' },
+  );
+  await desktopIDE.taskStart({ command: 'node server.js port' });
+  await expect.poll(() => existsSync(join(folder, 'port')), { timeout: 20_000 }).toBe(true);
+  const url = `http://localhost:${readFileSync(join(folder, 'port'), 'utf8').split(' ')[1]}/`;
+  await expect.poll(async () => (await desktopIDE.findDevServer()).url, { timeout: 20_000 }).toBe(url);
+  const hears = vi.fn();
+  desktopIDE.onServerNamed(hears);
+  desktopIDE.startTerminal({ sessionId: 'a', profile: 'bash', run: 1 });
+  desktopIDE.sendTerminalInput({ sessionId: 'a', data: `echo ${url}reset\r` });
+  await expect.poll(() => hears.mock.calls.length, { timeout: 20_000 }).toBeGreaterThan(0);
+  await preview.toggle();
+  expect(preview.order.value.address).toBe(url);
+}, 60_000);
+
 test('of two navigations the newer decides, and what is typed meanwhile stays', async () => {
   const [slow, quick] = [await serve(150), await serve()];
   const { preview } = await open({ 'w/a.txt': '' });
