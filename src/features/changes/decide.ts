@@ -49,6 +49,9 @@ const SECRET = 'it may hold secrets';
 const PIPELINE =
   /(?:^|\/)(?:\.github\/workflows\/|\.(?:circleci|woodpecker)\/|\.?(?:gitlab-ci|travis|drone|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/i;
 
+/** What goes along with all later prompts, as if the person had said it. */
+const INSTRUCTIONS = /^(?:\.qav\/|agents\.md$|\.cursorrules$|\.cursor\/rules(?:\/|$))/i;
+
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
   const { wish, gate, project, autoApply, made } = asked;
   const changes = withoutOvertaken(normalizeActions(actions).filter(isAiFileMutationAction)).map(
@@ -65,6 +68,7 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     if ([place, ...project.targetOf(place).files].some(isSecretFile)) return SECRET;
     const isSpokenOf = wish.parts.some((part) => speaksOf(part, place, project));
     if (PIPELINE.test(place) && !isSpokenOf) return 'runs on the server after a push';
+    if (INSTRUCTIONS.test(place) && !isSpokenOf) return 'goes along with your later prompts';
     return !about.length || isSpokenOf ? '' : 'not named in your prompt';
   };
 
