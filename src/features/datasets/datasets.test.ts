@@ -177,7 +177,7 @@ describe('the store', () => {
       const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
       return [summary!.columns[1]!.sum, ...summary!.notes];
     };
-    const nobodyAsked = [2155, '1.020 kg is read as 1020.'];
+    const nobodyAsked = [2155, '1.020 kg is read as 1020, not 1.02.'];
     const first = await importIt({});
     expect(await sumOf(first)).toEqual(nobodyAsked);
     const second = await importIt({ answers: { mark: '.' }, replaces: first });

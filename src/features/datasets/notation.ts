@@ -46,8 +46,11 @@ const PARTS = /^([^\d.,]*)([\d.,'’\s]*\d)[.,]?(e[+-]\d+)?([^\d]*)$/i;
 /** Of the marks within a number: thousands, and the lakhs of India. */
 const IS_GROUPED = /^[1-9]\d{0,2}(?:([.,'’\s])\d{2,3}(?:\1\d{2,3})*?(?<=\1\d{3})|)$/;
 
+/** +4930123456 is somebody's telephone. */
+const IS_TELEPHONE = /^\+\d{8,}$/;
+
 export const readFigure = remembered((cell): Figure | undefined => {
-  if (!/\d|[٠-٩۰-۹]/.test(cell)) return undefined;
+  if (!/\d|[٠-٩۰-۹]/.test(cell) || IS_TELEPHONE.test(cell)) return undefined;
   // The point of "Rs." is no decimal point.
   const text = cell
     .replace(/[٠-٩۰-۹]/g, (digit) => `${digit.charCodeAt(0) & 15}`)
@@ -227,7 +230,12 @@ export function openColumn(name: string, isFirst: boolean) {
     // So long, and all of one length: what stands on labels and orders. Beside 1,200 a 4100 is an account.
     const isAlike = isWhole && figures.count > 1 && lengths.size === 1;
     if (isAlike && next! > (isGrouped ? 1000 : 1e8)) return 'serial';
-    if (units.has('%') || units.has('°c') || /[%°]|pct|percent|prozent|pourcent|por ?ciento/i.test(name))
+    // "VAT 20%" holds amounts.
+    if (
+      units.has('%') ||
+      units.has('°c') ||
+      /(?<!\d\s?)%|°|pct|percent|prozent|pourcent|por ?ciento/i.test(name)
+    )
       return 'percent';
     const isMissing = isScaled && bare > Number(isLastBare && !MULTIPLES.test([...units].join()));
     return units.size > 1 || isMissing ? 'mixed' : 'amount';
@@ -338,7 +346,8 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
     .map(({ cell, readings }) => `${cell} is read as ${readings[0]!.text}.`);
   if (shown >= 0 && !(asked && answers.mark)) {
     const cell = openIn(columns[shown]!);
-    examples.push(`${cell} is read as ${readAs(cell, marks[shown]!)}.`);
+    const mark = marks[shown]!;
+    examples.push(`${cell} is read as ${readAs(cell, mark)}, not ${readAs(cell, other(mark))}.`);
   }
   return { kinds, marks, questions, examples, leftOut: leftOut.map(nameWithUnits) };
 }

@@ -95,7 +95,7 @@ const IS_AVERAGE = new RegExp(`^(?:${AVERAGE})`, 'iu');
 
 /** Headings of what is measured, rated or given for one piece: each figure stands for itself. */
 const STANDS_ALONE =
-  /(?<!\p{L})(?:ph|temp(?:erature?|eratur|eratura)?|press(?:ure|ion)|druck|presión|bar|rpm|humidity|(?:luft)?feuchte|speed|velocity|geschwindigkeit|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|average|avg|mean|unit (?:price|cost)|(?:stück|einzel)preis|prix unitaire|precio unitario)(?!\p{L})|°|ø/iu;
+  /(?<!\p{L})(?:ph|temp(?:erature?|eratur|eratura)?|press(?:ure|ion)|druck|presión|bar|rpm|humidity|(?:luft)?feuchte|speed|velocity|geschwindigkeit|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|max|mm|average|avg|mean|unit (?:price|cost)|(?:stück|einzel)preis|unit(?:aire|ari[oa]|ári[oa]))(?!\p{L})|°|ø/iu;
 
 const MOST_GROUPINGS = 4;
 
@@ -111,6 +111,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     merged: new Map<string, Group>(),
     above: '',
   }));
+  const prices = openPrices(survey.cells, columns);
   let rowCount = 0;
   /** With rows of totals. */
   let taken = 0;
@@ -189,12 +190,14 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
       addTo(merged, grouping.above, values);
     }
     for (const [at, column] of columns.entries()) column.follow(at, values, valuesBefore);
+    prices.follow(values);
     valuesBefore = values;
   }
 
   function end(): Summary {
     const money = survey.cells.findIndex(hasCurrencies);
-    const ended = columns.map((column) => column.end());
+    const found = prices.end();
+    const ended = columns.map((column, at) => column.end(found.has(at)));
     /** Francs and euros have no sum. */
     const isMixed = ({ kind }: ColumnSummary) => money >= 0 && kind === 'amount';
     const byLabel = groupings.map(({ at, groups, merged }) => {
@@ -351,11 +354,12 @@ function openSums({ name, figures, times, units }: ColumnCells, kind: Kind, mark
       // Smaller ones meet by chance.
       if (change >= 10) steps++;
     },
-    end(): ColumnSummary {
+    end(isPrice: boolean): ColumnSummary {
       const isKnown = isFigures && count > 0 && kind !== 'mixed';
       const isSummed =
         isKnown &&
         kind !== 'percent' &&
+        !isPrice &&
         !((isLevel || isUpwards) && steps > 2) &&
         !(kind === 'amount' && STANDS_ALONE.test(name));
       return {
@@ -369,6 +373,36 @@ function openSums({ name, figures, times, units }: ColumnCells, kind: Kind, mark
         greatest: isKnown ? greatest : null,
       };
     },
+  };
+}
+
+/** Finds what one piece costs or weighs: times a count it is, in each row, what a later column says. */
+function openPrices(cells: readonly ColumnCells[], columns: readonly Pick<Form, 'kind' | 'decimals'>[]) {
+  const amounts = columns.flatMap(({ kind }, at) => (kind === 'amount' ? at : []));
+  // Twelve months of a salary in every row make no price of it.
+  const counts = amounts.filter((at) => !columns[at]!.decimals && cells[at]!.labels.size > 3);
+  const parted = amounts.filter((at) => columns[at]!.decimals);
+  const half = columns.map(({ decimals }) => 0.5 * 10 ** -decimals);
+  type Product = readonly [count: number, price: number, total: number];
+  const fits = (values: Values, [count, price, total]: Product) => {
+    const pieces = values[count] ?? Number.NaN;
+    const difference = pieces * (values[price] ?? Number.NaN) - (values[total] ?? Number.NaN);
+    return Math.abs(difference) <= half[price]! * Math.abs(pieces) + half[total]!;
+  };
+  let products: readonly Product[] | undefined;
+  return {
+    follow(values: Values): void {
+      products =
+        products?.filter((product) => fits(values, product)) ??
+        counts.flatMap((count) =>
+          parted.flatMap((price) =>
+            amounts.flatMap((total) =>
+              total > price && fits(values, [count, price, total]) ? [[count, price, total] as const] : [],
+            ),
+          ),
+        );
+    },
+    end: () => new Set(products?.map(([, price]) => price)),
   };
 }
 
