@@ -267,7 +267,7 @@ const MOST_UNITS = 3;
 const MULTIPLES = /(?:^| )(?:k|m|mio|mrd|tsd|bn|cr|lakh)$/;
 /** Headings of what names or numbers things, and does not count them as "Number of stops" does. */
 const NUMBERS = [
-  /(?:^|[^\p{L}])(?:id|no|nr|num|n[°º]|code|sku|ean|zip|plz|number|numéro|número)[.\s]*$|(?:nummer|nr)\.?$|^(?:id|nr|n[°º](?! ?de ))[^\p{L}]/iu,
+  /(?:^|[^\p{L}])(?:id|no|nr|num|n[°º]|code|sku|ean|zip|plz|number|numéro|número)[.\s]*$|(?:nummer|nr|klasse)\.?$|^(?:id|nr|n[°º](?! ?de ))[^\p{L}]/iu,
   /^(?:line|shift|machine|station|plant|order|batch|lot|date|year|month|week|day|hour)$/i,
   /^(?:linie|schicht|maschine|anlage|werk|auftrag|charge|datum|jahr|monat|woche|kw|tag|pos)\.?$/i,
   /^(?:ligne|équipe|année|mois|semaine|jour|línea|turno|máquina|fecha|año|mes|semana|día)$/i,

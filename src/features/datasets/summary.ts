@@ -95,7 +95,7 @@ const IS_AVERAGE = new RegExp(`^(?:${AVERAGE})`, 'iu');
 
 /** Headings of what is measured, rated or given for one piece: each figure stands for itself. */
 const STANDS_ALONE =
-  /(?<!\p{L})(?:ph|temp(?:erature?|eratur|eratura)?|press(?:ure|ion)|druck|presión|bar|rpm|humidity|(?:luft)?feuchte|speed|velocity|geschwindigkeit|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|max|mm|average|avg|mean|unit (?:price|cost)|(?:stück|einzel)preis|unit(?:aire|ari[oa]|ári[oa]))(?!\p{L})|°|ø/iu;
+  /(?<!\p{L})(?:ph|temp(?:erature?|eratur|eratura)?|press(?:ure|ion)|druck|presión|bar|rpm|humidity|(?:luft)?feuchte|speed|velocity|geschwindigkeit|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|max|mm|kw(?! ?\d)|reading|odometer|(?:zähler|kilometer)stand|stunden(?:lohn|satz)|(?:hourly|daily) wage|average|avg|mean|unit (?:price|cost)|(?:stück|einzel)preis|unit(?:aire|ari[oa]|ári[oa]))(?!\p{L})|°|ø/iu;
 
 const MOST_GROUPINGS = 4;
 
