@@ -61,6 +61,26 @@ test('what has come under the pointer since the first click does not get the sec
   await page.getByRole('option', { name: 'b.txt' }).first().dblclick();
   await page.getByRole('tab', { name: 'b.txt' }).waitFor();
   await page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
-  await page.keyboard.type('more ');
-  await expect.poll(() => page.locator('#editorArea .view-lines').innerText()).toMatch(/^more\swords$/);
+  await page.keyboard.type('more');
+  const text = () => page.locator('#editorArea .view-lines').innerText();
+  await expect.poll(text).toBe('morewords');
+
+  // Behind the menu stands the text: no word of it is selected then.
+  const choose = async (name: string) => {
+    await page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
+    await page
+      .getByRole('menuitem', { name: new RegExp(`^${name}`) })
+      .first()
+      .dblclick();
+  };
+  await choose('Undo');
+  await expect.poll(text).toBe('words');
+  await choose('Redo');
+  await expect.poll(text).toBe('morewords');
+  const prompt = page.getByLabel('Prompt', { exact: true });
+  await prompt.click();
+  await page.keyboard.type('hello');
+  await choose('Undo');
+  await expect.poll(() => prompt.inputValue()).not.toBe('hello');
+  expect(await text()).toBe('morewords');
 });

@@ -110,6 +110,9 @@ export const MENUS: readonly MenuTable[] = [
     label: 'Edit',
     key: 'e',
     rows: [
+      { id: 'undo', hint: 'Ctrl+Z' },
+      { id: 'redo', hint: 'Ctrl+Shift+Z' },
+      'separator',
       { id: 'editor-find', label: 'Find' },
       { id: 'editor-replace', label: 'Replace' },
       { id: 'focus-search', label: 'Find in Files' },

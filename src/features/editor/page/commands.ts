@@ -53,6 +53,8 @@ export function installEditorCommands(): void {
     { id: 'next-editor', label: 'Next Editor', run: () => showTabBeside(1) },
     { id: 'previous-editor', label: 'Previous Editor', run: () => showTabBeside(-1) },
     { id: 'toggle-split', label: 'Toggle Split Editor', run: toggleSplit },
+    { id: 'undo', label: 'Undo', run: () => goThrough('undo') },
+    { id: 'redo', label: 'Redo', run: () => goThrough('redo') },
     { id: 'editor-find', label: 'Find', run: () => act('actions.find') },
     { id: 'go-to-definition', label: 'Go to Definition', run: goToDefinition },
     { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
@@ -118,6 +120,12 @@ async function closeEditor(): Promise<void> {
   if (!isShownTwice && !(await closeDocument(document))) return;
   if (isInRightHalf) setSplitMode(false);
   focusEditor();
+}
+
+/** Through what was typed where the keyboard is: a field has steps of its own. */
+function goThrough(steps: 'undo' | 'redo'): void {
+  if (document.activeElement?.matches('input, textarea')) document.execCommand(steps);
+  else resolveFocusedMonacoEditor()?.trigger('menu', steps, null);
 }
 
 async function act(action: string): Promise<void> {
