@@ -159,6 +159,21 @@ test('after a folder was closed, no shell starts in the next one before it is as
   await openPanel();
 });
 
+test('a shell that ends once another folder is open is followed there only by one that is asked for', async () => {
+  await openPanel();
+  await enter('sleep 2; exit');
+  await page.evaluate(
+    (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
+    join(app.home.folder, 'garden'),
+  );
+  await shows('Press Enter to start a new one');
+  await surface().click();
+  await page.keyboard.press('Enter');
+  await shows('$ ');
+  await enter('ls');
+  await shows('b.txt');
+});
+
 test('Ctrl+C stops a flood of output at once', async () => {
   await openPanel();
   await enter('yes 0123456789012345678901234567890123456789');

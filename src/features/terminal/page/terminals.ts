@@ -127,7 +127,9 @@ let failures = 0;
 
 function onShellEnd(session: Session): void {
   failures = session.onShellEnd().isFailure ? failures + 1 : 0;
-  if (failures > MOST_REPLACEMENTS && all.peek().length === 1) return session.waitForEnter();
+  // The next one would start in the folder that is open by now, which nobody has asked for.
+  const isUnasked = failures > MOST_REPLACEMENTS || !session.isOf(folder.peek());
+  if (isUnasked && all.peek().length === 1) return session.waitForEnter();
   const hadFocus = session.hasFocus();
   leave(session);
   if (hadFocus) active.peek()?.focus();
