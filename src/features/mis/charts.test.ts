@@ -43,7 +43,7 @@ test('the demo datasets get the charts that tell something', () => {
 
 test('the total is that of all rows, also of what is below zero and of what has no part of its own', () => {
   const [, ring] = blocksOf('Account,Amount\nSales,1200\nReturns,-300\nOther,0\nSales,80\nScrap,20\n');
-  expect(ring).toMatchObject({ caption: 'Distribution', column: 'Amount', total: 1000 });
+  expect(ring).toMatchObject({ caption: 'Distribution', about: 'Amount by Account', total: 1000 });
   expect(
     describeBlocks('Account,Amount\nSales,1200\nReturns,-300\nOther,0\nSales,80\nScrap,20\n')[1],
   ).toMatch(/: Sales 1280 \S+,Returns -300 \S+,Scrap 20 \S+$/);

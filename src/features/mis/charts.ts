@@ -34,8 +34,8 @@ export interface SeriesChart {
 
 export interface SegmentChart {
   readonly kind: 'stacked' | 'donut' | 'bars';
-  /** The column whose figures they are. */
-  readonly column?: string;
+  /** Whose figures they are, and by what: labels such as 3 and 5 do not tell it. */
+  readonly about?: string;
   readonly segments: readonly ChartSegment[];
   /** Of all rows, also where they are below zero. */
   readonly total: number;
@@ -136,7 +136,8 @@ function pickSegments(summary: Summary): Omit<SegmentChart, 'kind'> | undefined 
     .filter(({ value }) => value !== 0);
   const segments = all.length > MOST_SEGMENTS && form.sum !== null ? withOthers(all) : all;
   if (!segments.some(({ value }) => value > 0)) return undefined;
-  return { column: form.name.replaceAll('_', ' '), segments, total: form.sum ?? Number.NaN };
+  const about = `${form.name} by ${grouping.column}`.replaceAll('_', ' ');
+  return { about, segments, total: form.sum ?? Number.NaN };
 }
 
 /** The largest by themselves, and all the others together. */

@@ -13,7 +13,7 @@ export function Chart({ block }: { block: ChartBlock }) {
     <figure class="chart" data-kind={block.kind}>
       <figcaption>
         {block.caption}
-        {'column' in block && <span>{block.column}</span>}
+        {'about' in block && <span>{block.about}</span>}
       </figcaption>
       {block.kind === 'grouped' && <GroupedBars chart={block} />}
       {block.kind === 'trend' && <Trend chart={block} />}
