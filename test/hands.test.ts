@@ -237,6 +237,28 @@ test('what one types into a file or terminal that still loads arrives there, aft
   await expect.poll(() => editor().innerText()).toMatch(/^early.typed.on/);
 });
 
+test('who clicks a file and then into the editor types into that file, however late it comes', async () => {
+  await openFile('mine.txt');
+  const before = await editor().innerText();
+  await app.page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (message) {
+      if (!String(message).includes('same.txt')) return send.call(this, message);
+      WebSocket.prototype.send = send;
+      addEventListener('let-go', () => send.call(this, message), { once: true });
+    };
+  });
+  await app.page.getByRole('treeitem', { name: 'same.txt' }).click();
+  await editor().click();
+  await type('late ');
+  expect(await editor().innerText()).toBe(before);
+  await app.page.evaluate(() => dispatchEvent(new Event('let-go')));
+  await shownTab('same.txt').waitFor();
+  await type('and on ');
+  await expect.poll(() => editor().innerText()).toMatch(/^late.and.on.one/);
+  await press('Control+z');
+});
+
 test('Ctrl+Shift+E leads to the explorer also where the keyboard is there since the folder has opened', async () => {
   await openFile('mine.txt');
   await type('unsaved ');

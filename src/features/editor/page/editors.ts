@@ -278,7 +278,7 @@ containers.secondary.addEventListener('focusin', () => workIn('secondary'));
 export async function openPicked(path: string, { andFocus = true } = {}): Promise<boolean> {
   const pane = focusedPane();
   const open = () => openFileByPath(path, basename(path), { pane });
-  return andFocus ? openToType(pane, open) : (await open()) !== undefined;
+  return andFocus ? openToType(pane, open) : openToLook(pane, open);
 }
 
 /** Takes the keyboard to a file. What is typed before it is there goes into it, not into the one that still shows. */
@@ -289,11 +289,33 @@ async function openToType(pane: Pane, open: () => Promise<OpenDocument | undefin
     held = release();
   });
   if (!document || !held) return false;
-  const { text, isInUse } = held;
+  typeHeld(pane, held);
+  return true;
+}
+
+/** Leaves the keyboard, unless the person presses into the editor before the file is there: they mean to type into it. */
+async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
+  const place = containers[pane];
+  let release: (() => HeldKeys) | undefined;
+  const press = (event: MouseEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    release ??= holdKeys('Editor');
+  };
+  place.addEventListener('mousedown', press, { capture: true });
+  let held: HeldKeys | undefined;
+  const document = await open().finally(() => {
+    place.removeEventListener('mousedown', press, { capture: true });
+    held = release?.();
+  });
+  if (held) typeHeld(pane, document ? held : { ...held, text: '' });
+  return document !== undefined;
+}
+
+function typeHeld(pane: Pane, { text, isInUse }: HeldKeys): void {
   const isTextShown = pane === 'secondary' || !viewInPlace();
   if (text && isTextShown) whenEditorsExist((both) => both[pane].trigger('keyboard', 'type', { text }));
   if (isInUse) focusEditor(pane);
-  return true;
 }
 
 /** The editor that the user works in; null until the editors exist. */
