@@ -237,27 +237,37 @@ test('what one types into a file or terminal that still loads arrives there, aft
   await expect.poll(() => editor().innerText()).toMatch(/^early.typed.on/);
 });
 
-test('who clicks a file and then into the editor types into that file, however late it comes', async () => {
-  await openFile('mine.txt');
-  const before = await editor().innerText();
-  await app.page.evaluate(() => {
-    const { send } = WebSocket.prototype;
-    WebSocket.prototype.send = function (message) {
-      if (!String(message).includes('same.txt')) return send.call(this, message);
-      WebSocket.prototype.send = send;
-      addEventListener('let-go', () => send.call(this, message), { once: true });
-    };
-  });
-  await app.page.getByRole('treeitem', { name: 'same.txt' }).click();
-  await editor().click();
-  await type('late ');
-  expect(await editor().innerText()).toBe(before);
-  await app.page.evaluate(() => dispatchEvent(new Event('let-go')));
-  await shownTab('same.txt').waitFor();
-  await type('and on ');
-  await expect.poll(() => editor().innerText()).toMatch(/^late.and.on.one/);
-  await press('Control+z');
-});
+test.each(['other files', 'nothing'])(
+  'who clicks a file and then the editor with %s in it types into that file, however late it comes',
+  async (before) => {
+    const app = await startApp({ files: { 'w/mine.txt': 'mine', 'w/late.txt': 'words' } });
+    const { page } = app;
+    const row = (name: string) => page.getByRole('treeitem', { name });
+    const text = () => page.locator('#editorArea .view-lines').innerText();
+    const folderPath = join(app.home.folder, 'w');
+    await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+    if (before !== 'nothing') {
+      await row('mine.txt').click();
+      await expect.poll(text).toBe('mine');
+    }
+    await page.evaluate(() => {
+      const { send } = WebSocket.prototype;
+      WebSocket.prototype.send = function (message) {
+        if (!String(message).includes('late.txt')) return send.call(this, message);
+        WebSocket.prototype.send = send;
+        addEventListener('let-go', () => send.call(this, message), { once: true });
+      };
+    });
+    await row('late.txt').click();
+    await page.mouse.click(1000, 250);
+    await page.keyboard.type('late');
+    await page.evaluate(() => dispatchEvent(new Event('let-go')));
+    await expect.poll(text).toBe('latewords');
+    await page.keyboard.type('r');
+    await expect.poll(text).toBe('laterwords');
+    await app.close();
+  },
+);
 
 test('Ctrl+Shift+E leads to the explorer also where the keyboard is there since the folder has opened', async () => {
   await openFile('mine.txt');

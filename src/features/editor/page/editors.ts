@@ -295,17 +295,20 @@ async function openToType(pane: Pane, open: () => Promise<OpenDocument | undefin
 
 /** Leaves the keyboard, unless the person presses into the editor before the file is there: they mean to type into it. */
 async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
-  const place = containers[pane];
+  const other = containers[pane === 'primary' ? 'secondary' : 'primary'];
   let release: (() => HeldKeys) | undefined;
   const press = (event: MouseEvent) => {
+    const target = event.target as Element;
+    // Where no file is open yet, commands stand in its place.
+    if (!target.closest('.panes, .empty-state') || target.closest('button') || other.contains(target)) return;
     event.preventDefault();
     event.stopPropagation();
     release ??= holdKeys('Editor');
   };
-  place.addEventListener('mousedown', press, { capture: true });
+  addEventListener('mousedown', press, { capture: true });
   let held: HeldKeys | undefined;
   const document = await open().finally(() => {
-    place.removeEventListener('mousedown', press, { capture: true });
+    removeEventListener('mousedown', press, { capture: true });
     held = release?.();
   });
   if (held) typeHeld(pane, document ? held : { ...held, text: '' });
