@@ -127,7 +127,6 @@ const SYNTAX: readonly (readonly [token: string, colour: string])[] = [
   ['string.key.json', 'code-type'],
   ['string.value.json', 'code-string'],
   ['keyword.json', 'code-number'],
-  ['invalid', 'bad'],
 ];
 
 /** Follows the window's theme when called in an effect. */
