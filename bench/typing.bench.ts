@@ -1,5 +1,5 @@
 /** From key press to paint in the workbench, against a bare editor of the same component with the same text. */
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, test } from 'vitest';
@@ -63,7 +63,8 @@ async function open(name: string): Promise<void> {
 /** The built component in an empty page of the same size. */
 async function openBareEditor(text: string, options: object = { language: 'plaintext' }): Promise<Page> {
   const page = await app.page.context().newPage();
-  const assets = readdirSync(join(import.meta.dirname, '..', 'dist', 'page', 'assets'));
+  const folder = join(import.meta.dirname, '..', 'dist', 'page', 'assets');
+  const assets = readdirSync(folder);
   const component = assets.find((name) => /^component-.*\.js$/.test(name));
   const styles = assets.filter((name) => name.endsWith('.css'));
   const body = `${styles.map((name) => `<link rel="stylesheet" href="/assets/${name}">`).join('')}
@@ -75,6 +76,13 @@ async function openBareEditor(text: string, options: object = { language: 'plain
         monaco.editor.create(container, { value, automaticLayout: true, ...${JSON.stringify(options)} }) && undefined;
     </script>`;
   await page.route('**/bare', (route) => route.fulfill({ contentType: 'text/html', body }));
+  // Of the workbench's first script the component takes only what loads languages: the rest would open the workbench here.
+  const code = readFileSync(join(folder, component!), 'utf8');
+  const [, load] = /import\{(\w+) as \w+\}from"\.\/index-/.exec(code) ?? [];
+  const script = `export const ${load} = (load) => load();`;
+  await page.route('**/assets/index-*.js', (route) =>
+    route.fulfill({ contentType: 'text/javascript', body: script }),
+  );
   await page.goto(new URL('/bare', app.page.url()).href);
   await page.evaluate((text) => (window as unknown as { show(text: string): void }).show(text), text);
   return page;

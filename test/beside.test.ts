@@ -57,7 +57,24 @@ async function askFor(wish: string): Promise<void> {
   await press('Enter');
 }
 
+test.each([
+  ['.env', 'may hold secrets'],
+  ['linked.js', 'leads out of this folder'],
+])('nothing of %s is sent', async (name, why) => {
+  const asked = platform.requests(ASKED).length;
+  await open(name);
+  await press('Control+k');
+  await says(`${name} ${why}: it is never sent to the AI`);
+  expect(await bar().count()).toBe(0);
+  await press('Control+End', 'Control+Alt+.');
+  await says('No ghost suggestion here');
+  expect(platform.requests(ASKED)).toHaveLength(asked);
+});
+
 test('selected lines change once the answer is taken, and one undo brings them back', async () => {
+  // From here on each answer is for who asks for it: in a pause ghost text would take one.
+  await app.page.evaluate(() => localStorage.setItem('kuv.ide.geminiNextSuggest', '0'));
+  await app.page.reload();
   await open('cart.js');
   platform.script(ASKED, json({ code: 'let cents = 0;\ncents += order.price;' }));
   await askFor('count cents');
@@ -143,20 +160,6 @@ test('an edit waits in its file while one looks at another; Ctrl+K leads back to
   await open('cart.js');
   await press('Escape');
   expect(await bar().count()).toBe(0);
-});
-
-test.each([
-  ['.env', 'may hold secrets'],
-  ['linked.js', 'leads out of this folder'],
-])('nothing of %s is sent', async (name, why) => {
-  const asked = platform.requests(ASKED).length;
-  await open(name);
-  await press('Control+k');
-  await says(`${name} ${why}: it is never sent to the AI`);
-  expect(await bar().count()).toBe(0);
-  await press('Control+End', 'Control+Alt+.');
-  await says('No ghost suggestion here');
-  expect(platform.requests(ASKED)).toHaveLength(asked);
 });
 
 const screen = () => app.page.locator('.terminal-screen:visible .xterm-rows').innerText();
