@@ -5,7 +5,7 @@ import { startProject } from './demo-project.ts';
 test('the red field is handled from the dashboard, without the network', async () => {
   const seeded = await startProject('smart-farming');
   const store = JSON.parse(seeded.readFile('data/farm.json'));
-  Object.assign(store.fields[0], { soil_moisture: 20, name: '<b>North</b> & "Field"' });
+  Object.assign(store.fields[0], { soil_moisture: 20, pump_on: false, name: '<b>North</b> & "Field"' });
   const project = await startProject('smart-farming', {
     files: { 'data/farm.json': JSON.stringify(store) },
   });

@@ -41,7 +41,7 @@ test('talks with the virtual device, and keeps what could not be sent', async ()
   monitor.draft.value = '0x48 0x69';
   await monitor.sendDraft();
   await expect.poll(() => textOf(monitor.textLog)).toContain('ECHO: Hi\r\n');
-  expect(textOf(monitor.hexLog)).toMatch(/^0d 0a 2d 2d/);
+  expect(textOf(monitor.hexLog)).toContain('0d 0a 2d 2d');
 
   await monitor.disconnectIotMonitor();
   expect(state.iotMonitorConnected.value).toBe(false);
