@@ -186,7 +186,7 @@ function RunLines({ lines, printed, isLive, isWaiting }: RunLinesProps) {
   );
   if (isLive) return list;
   return (
-    <details class="run-steps" open={lines.some((line) => /^[✗–]/.test(line))}>
+    <details class="fold-line run-steps" open={lines.some((line) => /^[✗–]/.test(line))}>
       <summary>
         <ChevronRight size={14} aria-hidden="true" />
         {counted(lines.length, 'step')}

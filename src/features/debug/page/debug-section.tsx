@@ -242,7 +242,7 @@ function Standing() {
         const rows = calls.map((frame, row) => <Frame key={row} of={frame} isHere={at === 0} />);
         if (!isFolded) return rows;
         return (
-          <details key={at} class="debug-libraries">
+          <details key={at} class="fold-line debug-libraries">
             <summary>
               <ChevronRight size={13} aria-hidden="true" />
               {counted(calls.length, 'call')} within libraries
