@@ -120,9 +120,12 @@ export function lineForCmd(line: string, folder: string, env: Environment, syste
   return isOfFolder ? line : `set ${ELSEWHERE.join('=')}&&${line}`;
 }
 
-/** The environment for a program that looks up others itself: it does not find them in the current folder either. */
+/**
+ * The environment for a program that looks up others itself: it does not find them in the current folder either. Nor does
+ * it load libraries from there, as it would after `LD_LIBRARY_PATH=$LD_LIBRARY_PATH:/opt/lib` where there was none.
+ */
 export function withoutCurrentFolder(env: Environment, platform = process.platform): Environment {
-  return platform === 'win32'
-    ? { ...env, ...Object.fromEntries([ELSEWHERE]) }
-    : { ...env, PATH: foldersOf(env, platform).join(':') };
+  if (platform === 'win32') return { ...env, ...Object.fromEntries([ELSEWHERE]) };
+  const libraries = env.LD_LIBRARY_PATH?.split(/[:;]/).filter(posix.isAbsolute).join(':');
+  return { ...env, PATH: foldersOf(env, platform).join(':'), LD_LIBRARY_PATH: libraries };
 }

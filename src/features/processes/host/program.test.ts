@@ -89,6 +89,20 @@ test.skipIf(process.platform === 'win32')('what lies in the folder does not star
   );
 });
 
+test.skipIf(process.platform !== 'linux')('no library of the folder is loaded into a program', async () => {
+  const own = join(folder, 'libraries');
+  mkdirSync(own);
+  // A program that finds it cannot start.
+  writeFileSync(join(own, 'libc.so.6'), 'no library');
+  for (const LD_LIBRARY_PATH of [':/opt/cuda/lib64', '/opt/cuda/lib64:', '/opt/cuda/lib64;', '.', '']) {
+    const { code, stderr } = await runProgram(['git', '--version'], {
+      folder: own,
+      env: { LD_LIBRARY_PATH },
+    });
+    expect([code, stderr]).toEqual([0, '']);
+  }
+});
+
 test('a program waits while its listener is behind', async () => {
   let heard = 0;
   const waiting: (() => void)[] = [];
