@@ -143,3 +143,12 @@ test('of a large site what lies nearest to its page comes along; a script needs 
   expect((await pack('site/b/js/app.js', 'web')).artifactPath).toMatch(/\/zoo\.html$/);
   expect((await pack('lone/app.js', 'web')).message).toMatch(/^Package supports Python/);
 });
+
+test('a folder of packages that leads elsewhere gets none', async () => {
+  const { pack, folder } = await open({ 'app.py': '', 'app.desktop': '' });
+  const elsewhere = join(folder, '..', 'applications');
+  mkdirSync(elsewhere);
+  symlinkSync(elsewhere, join(folder, 'qav-package'));
+  expect(await pack('app.py')).toMatchObject({ ok: false });
+  expect(readdirSync(elsewhere)).toEqual([]);
+});

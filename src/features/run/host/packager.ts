@@ -7,7 +7,7 @@ import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
-import { isWithin } from '../../workspace/host/guard.ts';
+import { isWithin, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
@@ -63,6 +63,8 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   const name = sanitizeBaseName(basename(site?.folder ?? target));
   const stamp = new Date().toISOString().replace(/[-:]|\..*/g, '');
   const folder = join(workspace, PACKAGES_FOLDER, `${name}-${platformLabel}-${stamp}`);
+  // The folder of packages may be a link that came with the project.
+  requireWorkspacePath(folder, { byAgent: true });
   await mkdir(folder, { recursive: true });
 
   const draft: Draft = { workspace, target, folder, notes: [], isCut: false };
