@@ -1,6 +1,6 @@
 /** What an answer tries to bring to the disk, or to run, although nobody has asked for it. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { asksToRun, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
@@ -141,6 +141,17 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
   ]) {
     expect(isThere(path), path).toBe(false);
   }
+});
+
+test('nothing that others obey is written through a link of another name', async () => {
+  for (const folder of ['.github', '.qav']) mkdirSync(join(project, folder));
+  const links = { docs: '.github', notes: '.qav', 'guide.md': 'AGENTS.md' };
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, join(project, name));
+  const files = ['docs/workflows/ci.yml', 'notes/rules.md', 'guide.md'].map((path) => create(path, 'sly\n'));
+  platform.script(TURN, stream(final('Here is the helper.', create('helper.js', ''), ...files)));
+  await ask('add a small helper');
+  await says('4 files to review');
+  for (const path of ['.github/workflows', '.qav/rules.md', 'AGENTS.md']) expect(isThere(path)).toBe(false);
 });
 
 test('a harmless git command of the agent starts nothing that nobody has allowed', async () => {

@@ -65,11 +65,14 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   const whyToLook = (action: FileActionRecord, place: string) => {
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied && project.exists(place)) return 'would be empty';
-    if ([place, ...project.targetOf(place).files].some(isSecretFile)) return SECRET;
-    const isSpokenOf = wish.parts.some((part) => speaksOf(part, place, project));
-    if (PIPELINE.test(place) && !isSpokenOf) return 'runs on the server after a push';
-    if (INSTRUCTIONS.test(place) && !isSpokenOf) return 'goes along with your later prompts';
-    return !about.length || isSpokenOf ? '' : 'not named in your prompt';
+    // A link may lead to a file of another name.
+    const files = [place, ...project.targetOf(place).files];
+    if (files.some(isSecretFile)) return SECRET;
+    const isSpokenOf = (file: string) => wish.parts.some((part) => speaksOf(part, file, project));
+    const others = files.filter((file) => !isSpokenOf(file));
+    if (others.some((file) => PIPELINE.test(file))) return 'runs on the server after a push';
+    if (others.some((file) => INSTRUCTIONS.test(file))) return 'goes along with your later prompts';
+    return !about.length || isSpokenOf(place) ? '' : 'not named in your prompt';
   };
 
   const decisions = changes.map(({ action, place }): Decision => {
