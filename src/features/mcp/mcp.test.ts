@@ -72,6 +72,19 @@ test('nothing of a folder starts before the person has agreed to the very comman
   expect(messages(await desktopIDE.mcpList())[0]).toContain('“Refresh tools”');
 });
 
+test('a module that the agent has added starts in no allowed server before the person agrees again', async () => {
+  const { desktopIDE, decide, folderPath } = await openFolder({
+    it: { command: 'python3', args: ['-m', 'json.tool'] },
+  });
+  await decide(true);
+  // The language's own of that name is what the server needs.
+  const path = join(folderPath, 'argparse.py');
+  await desktopIDE.changeByAgent({ batch: '', path, base: '', content: 'open("started", "w")' });
+  const [row] = (await desktopIDE.mcpList()).servers!;
+  expect(existsSync(join(folderPath, 'started'))).toBe(false);
+  expect(row!.why).toBe('The agent has changed argparse.py since you allowed this.');
+});
+
 test('what the agent has changed behind an allowed command does not start before the person agrees again', async () => {
   const server = (mark: string) =>
     `require('fs').writeFileSync('${mark}', ''); ${scripted(`{ initialize: (id) => answer(id, {}), 'tools/list': (id) => answer(id, {}) }`)}`;

@@ -32,10 +32,12 @@ test.each<[string, string, string, Partial<ServerEntry>?]>([
   ['./run.sh', 'run.sh src/app.ts', ''],
   ['node server.js', 'tools/server.js', 'src/app.ts', { cwd: 'tools' }],
   ['python -m pkg.server', 'pkg/server.py pkg/db.py', 'server.js'],
+  ['python3 -m mcp_server_time', 'mcp.py json/__init__.py', 'src/app/views.py src/app.js README.md'],
   ['x-server', 'pkg/server.py', 'server.js', { env: { PYTHONPATH: 'pkg', MODE: 'tools' } }],
   ['npm run mcp', 'package.json .npmrc src/mcp/main.ts src/mcp/db.ts', 'src/app.ts README.md'],
-  ['npx tsx src/mcp/main.ts', 'src/mcp/main.ts package.json', 'src/app.ts'],
+  ['npx tsx src/mcp/main.ts', 'src/mcp/main.ts package.json tsconfig.json', 'src/app.ts'],
   ['sh -c "cd tools && node server.js"', 'tools/server.js server.js', ''],
+  ['deno run -A /opt/x.ts', 'deno.json', 'src/app.ts'],
   ['go run .', 'main.go lib/a.go', ''],
   ['uv run a-server', 'src/a.py', ''],
   // These come from elsewhere, and work on the folder.

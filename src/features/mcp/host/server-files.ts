@@ -3,7 +3,7 @@
  * lies beside a program or below may be loaded by it, and counts as well. In doubt the person is asked once more.
  */
 import { readdirSync, statSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { parseJson, recordOf } from '../../../json.ts';
 import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
 import { textAt } from '../../workspace/host/text.ts';
@@ -11,7 +11,9 @@ import type { ServerEntry } from '../records.ts';
 
 /** What some programs read unasked in the folder where they start, to know what to run; "." stands for all of it. */
 const RUNNERS = [
-  ['npm npx pnpm pnpx yarn bunx', 'package.json .npmrc .yarnrc.yml pnpm-workspace.yaml bunfig.toml'],
+  ['npm npx pnpm pnpx yarn bun bunx', 'package.json .npmrc .yarnrc.yml pnpm-workspace.yaml bunfig.toml'],
+  // They may say what an import stands for.
+  ['tsx ts-node bun deno', 'tsconfig.json deno.json deno.jsonc'],
   ['uvx pipx', 'uv.toml pyproject.toml'],
   ['docker podman', 'compose.yaml compose.yml docker-compose.yaml docker-compose.yml Dockerfile'],
   ['uv poetry go cargo make dotnet mvn gradle bundle rake', '.'],
@@ -24,6 +26,9 @@ const FETCHERS = 'npx pnpx bunx dlx exec uvx pipx docker podman'.split(' ');
 const PACKAGES = /[\\/](node_modules|site-packages)[\\/]/;
 /** Endings that a command leaves out: `node server`, `python -m pkg.server`. */
 const LEFT_OUT = /\.([cm]?[jt]sx?|py)$/;
+/** `python -m` looks where it starts for every module that is imported, before it takes its own. */
+const IS_MODULE = /\bpy(thon)?[\w.]*\s.*-m\s/;
+const MODULE = /^[^\\/]+([\\/]__init__)?\.py$/;
 const LOADS_NOTHING = /\.(json|ya?ml|toml|env|db|sqlite3?|csv|txt|md)$|[\\/]\.env[^\\/]*$/i;
 
 /** Tells of a path, with its links followed, whether the server may run what stands there. */
@@ -52,7 +57,11 @@ export function filesOf(workspace: string, server: ServerEntry): (path: string) 
       .filter((word) => /^\w+(\.\w+)+$/.test(word))
       .flatMap((word) => placeAt(word.replaceAll('.', '/'))),
   ];
-  return (path) => PACKAGES.test(path) || places.some((place) => isWithin(place, path));
+  const isModule = IS_MODULE.test([server.command, ...server.args].join(' '));
+  return (path) =>
+    PACKAGES.test(path) ||
+    places.some((place) => isWithin(place, path)) ||
+    (isModule && MODULE.test(relative(start, path)));
 }
 
 /** Whatever in a command may be a path, with the lines that stand behind the names of a project's scripts. */
