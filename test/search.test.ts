@@ -55,7 +55,8 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
 });
 
 test('a word is replaced once it was looked at, and comes back as it was', async () => {
-  await app.page.getByLabel('Search in project').fill('price');
+  await press('Search');
+  await app.page.keyboard.type('price');
   await app.page.keyboard.press('Tab');
   await app.page.keyboard.type('amount');
   await press('Preview Replace');

@@ -13,8 +13,9 @@ import { followSearch, marksIn, searchText } from './search.ts';
 import { SearchSection } from './search-section.tsx';
 
 export function installSearch(): void {
-  addSidebarSection({ id: 'search', label: 'Search', order: 20, icon: Search, view: SearchSection });
-  addCommands({ id: 'focus-search', label: 'Find in Files', run: focusSearch });
+  const command = 'focus-search';
+  addSidebarSection({ id: 'search', label: 'Search', order: 20, icon: Search, view: SearchSection, command });
+  addCommands({ id: command, label: 'Find in Files', run: focusSearch });
   addLineMarks(marksIn);
   followSearch();
   followProgress();

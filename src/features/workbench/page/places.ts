@@ -22,6 +22,8 @@ export interface Place {
  */
 export interface SidebarSection extends Place {
   readonly icon: LucideIcon;
+  /** A command that its button runs after showing it. */
+  readonly command?: string;
   /** A number on the button; 0 shows none. */
   readonly badge?: ReadonlySignal<number>;
   /** Small controls beside the section's title. */

@@ -176,7 +176,7 @@ function Sidebar() {
   return (
     <div class="sidebar" hidden={!sidebarShown.value}>
       <nav class="activity-bar" aria-label="Sections">
-        {sections.map(({ id, label, icon: Icon, badge }) => (
+        {sections.map(({ id, label, icon: Icon, badge, command }) => (
           <button
             key={id}
             type="button"
@@ -186,7 +186,10 @@ function Sidebar() {
             aria-label={badge?.value ? `${label}, ${badge.value}` : label}
             data-tip={label}
             data-tip-place="beside"
-            onClick={() => showSection(id)}
+            onClick={() => {
+              showSection(id);
+              if (command) runCommand(command);
+            }}
           >
             <Icon size={19} strokeWidth={1.6} aria-hidden="true" />
             {badge && badge.value > 0 && (
