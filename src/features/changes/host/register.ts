@@ -16,7 +16,7 @@ import {
   requireWorkspacePath,
 } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
-import { attempt, hashOf, writeTextFile } from '../../workspace/host/text.ts';
+import { attempt, bytesFor, hashOf, writeTextFile } from '../../workspace/host/text.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
 import {
   type AgentChange,
@@ -88,11 +88,12 @@ function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentC
   if ((there?.hash ?? '') !== base) {
     throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
   }
-  const hash = hashOf(content);
+  const bytes = attempt(target, () => bytesFor(target, content));
+  const hash = hashOf(bytes);
   const newFolder = there ? '' : missingFolderAbove(target);
   const id = attempt(target, () => store.keep(batch, [{ path: target, there, left: hash, newFolder }]));
   attempt(target, () => announce([{ path: target, before: there?.hash ?? '' }]));
-  writeTextFile(target, content);
+  writeTextFile(target, bytes);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
 }

@@ -73,7 +73,7 @@ const remove = (path: string) => ({ type: 'delete_file', path });
 
 const open = async (path: string) => (await page.openFileByPath(at(path)))!;
 const link = (path: string, target: string) => symlinkSync(join(home, target), at(path));
-const PICTURE = new Uint8Array([137, 80, 78, 71, 255]);
+const PICTURE = new Uint8Array([137, 80, 78, 71, 0, 255]);
 /** Every file below the temporary home, with its bytes. */
 const snapshot = () =>
   readdirSync(home, { recursive: true, withFileTypes: true })
@@ -132,7 +132,7 @@ describe('a batch', () => {
   });
 
   it.each<[string, () => void, FileActionRecord, RegExp]>([
-    ['write over a picture', () => write('x', PICTURE), create('x', 'text'), /not a UTF-8 text file/],
+    ['write over a picture', () => write('x', PICTURE), create('x', 'text'), /cannot be shown as text/],
     [
       'write through a link that leads out',
       () => link('x', 'out'),

@@ -6,9 +6,9 @@ import { basename, relative } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { decodeText } from '../../workspace/host/encoding.ts';
 import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
-import { decodeUtf8 } from '../../workspace/host/utf8.ts';
 import { contextChannels } from '../channels.ts';
 import { sayKeptBack, whyBlocked } from '../redact.ts';
 
@@ -36,7 +36,7 @@ const MOST_BYTES = 3;
 export function readForAgent(path: string, most: number): string {
   const real = requireForAgent(path);
   const bytes = readBytes(real, most * MOST_BYTES);
-  const text = bytes && decodeUtf8(bytes, { isCut: bytes.length === most * MOST_BYTES });
+  const text = bytes && decodeText(bytes, { isCut: bytes.length === most * MOST_BYTES });
   // A folder above the file may have become a link meanwhile.
   if (text === undefined || requireForAgent(path) !== real) {
     throw new Refusal(`${basename(path)} cannot be read.`);

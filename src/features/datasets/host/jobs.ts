@@ -1,5 +1,6 @@
 /** Reads files of business data. It runs in a thread of its own: a long file takes seconds. */
 import { createReadStream } from 'node:fs';
+import { isWestern, localEncoding } from '../../workspace/host/encoding.ts';
 import { type Analysis, type DatasetFormat, NO_TEXT, type Pass, readerOf } from '../analysis.ts';
 import type { Answers } from '../notation.ts';
 import type { Summary } from '../summary.ts';
@@ -54,33 +55,9 @@ async function analyzeFile(
   } catch (error) {
     if (!(error instanceof TypeError)) throw error;
   }
-  const encoding = localEncoding(Intl.DateTimeFormat().resolvedOptions().locale);
-  const found = await readAs(encoding, false);
-  const isForeign = encoding === WESTERN && FOREIGN_LETTERS.test(JSON.stringify(found));
+  const found = await readAs(localEncoding, false);
+  const isForeign = isWestern && FOREIGN_LETTERS.test(JSON.stringify(found));
   return isForeign ? { ...found, parseWarning: WRONG_LETTERS } : found;
-}
-
-const WESTERN = 'windows-1252';
-/** What spreadsheets write as CSV where the system speaks one of these languages, unless one asks for UTF-8. */
-const ENCODINGS = {
-  'windows-1250': 'bs cs hr hu pl ro sk sl sq',
-  'windows-1251': 'be bg kk mk ru sr uk',
-  'windows-1253': 'el',
-  'windows-1254': 'az tr',
-  'windows-1255': 'he',
-  'windows-1256': 'ar fa ur',
-  'windows-1257': 'et lt lv',
-  'windows-874': 'th',
-  big5: 'zh-HK zh-TW',
-  gb18030: 'zh',
-  shift_jis: 'ja',
-  'euc-kr': 'ko',
-};
-
-function localEncoding(locale: string): string {
-  const of = (name: string) =>
-    Object.entries(ENCODINGS).find(([, all]) => all.split(' ').includes(name))?.[0];
-  return of(locale) ?? of(locale.split('-')[0]!) ?? WESTERN;
 }
 
 /** No western word has so many letters with accents in a row; those of other alphabets look like that. */

@@ -139,7 +139,7 @@ export async function notOnDisk(
   const targets = [...new Set(hunks.map((hunk) => actionTarget(hunk).trim()))];
   const hashes = targets.map(async (target) => {
     const now = await readNow(resolveActionFilePath(target, folder.peek())).catch(() => undefined);
-    return [target, now?.hash] as const;
+    return [target, now?.content === undefined ? now?.hash : await hashOf(now.content)] as const;
   });
   const now = new Map(await Promise.all(hashes));
   return leftOf(hunks, steps, (target) => now.get(target));

@@ -59,10 +59,7 @@ function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly s
     const bytes = readBytes(path, MOST_BYTES + 1);
     if (!bytes) continue;
     const leave = (reason: string) => left.push({ path, message: `"${basename(path)}" ${reason}.` });
-    if (!bytes.includes(query)) {
-      if (isOtherTextWith(bytes, query) && textIn(bytes) === undefined) leave(NOT_UTF8);
-      continue;
-    }
+    if (!bytes.includes(query) && !isOtherTextWith(bytes, query)) continue;
     if (bytes.length > MOST_BYTES) {
       leave('is too large');
       continue;
@@ -72,11 +69,12 @@ function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly s
       if (isOtherTextWith(bytes, query)) leave(NOT_UTF8);
       continue;
     }
+    const matches = countOf(text, query);
+    if (!matches) continue;
     if (isUnsaved.has(path)) {
       leave('has unsaved changes');
       continue;
     }
-    const matches = countOf(text, query);
     totalMatches += matches;
     changing.push(path);
     if (files.length === MOST_FILES) continue;

@@ -12,7 +12,7 @@ import { takeBack } from '../../changes/host/take-back.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { textIn } from '../../workspace/host/reading.ts';
-import { hashOf, refusalFor, writeTextFile } from '../../workspace/host/text.ts';
+import { bytesFor, hashOf, refusalFor, writeTextFile } from '../../workspace/host/text.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { FileLeft, ReplaceProgress, ReplaceResult, RestoreResult } from '../channels.ts';
 import { countOf } from '../matching.ts';
@@ -50,7 +50,10 @@ export async function replaceIn(
     const matches = text === undefined ? 0 : countOf(text, query);
     if (!matches) return;
     if (isUnsaved(path)) throw new Refusal(`"${basename(path)}" has unsaved changes.`);
-    const after = text!.replaceAll(query, () => replaceWith);
+    const after = bytesFor(
+      path,
+      text!.replaceAll(query, () => replaceWith),
+    );
     store.keep(batch, [{ path, there, left: hashOf(after) }]);
     writeTextFile(path, after);
     openFiles().touch(path);

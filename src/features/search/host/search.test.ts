@@ -107,7 +107,7 @@ describe('a replacement', () => {
     const unsaved = [at('open.js')];
 
     const preview = await desktopIDE.previewReplaceInFiles({ folderPath, query: 'foo', unsaved });
-    expect(preview).toMatchObject({ totalFiles: 3, totalMatches: 5 });
+    expect(preview).toMatchObject({ totalFiles: 4, totalMatches: 6 });
     expect(preview.files?.[0]).toEqual({
       filePath: at('a.txt'),
       matches: 2,
@@ -116,21 +116,18 @@ describe('a replacement', () => {
         { lineNumber: 2, before: 'foo' },
       ],
     });
-    const reasons = [
-      '"latin.txt" is not UTF-8 text.',
-      '"open.js" has unsaved changes.',
-      '"wide.txt" is not UTF-8 text.',
-    ];
+    const reasons = ['"open.js" has unsaved changes.', '"wide.txt" is not UTF-8 text.'];
     expect(preview.left?.map(({ message }) => message).sort()).toEqual(reasons);
 
     const answer = await replace('foo', '$&', unsaved);
-    expect(answer).toMatchObject({ changedFiles: 3, changedMatches: 5, problem: '' });
+    expect(answer).toMatchObject({ changedFiles: 4, changedMatches: 6, problem: '' });
     expect(answer.left?.map(({ message }) => message).sort()).toEqual(reasons);
     expect(read('a.txt')).toBe('Foo and $&\r\n$&\r\n');
+    expect(read('latin.txt')).toBe('$& caf\xe9');
     expect(readlinkSync(at('link.txt'))).toBe('a.txt');
     expect(statSync(at('run.sh')).mode & 0o777).toBe(0o755);
 
-    expect(await restore(answer.batch)).toMatchObject({ restoredFiles: 3, kept: [], refused: [] });
+    expect(await restore(answer.batch)).toMatchObject({ restoredFiles: 4, kept: [], refused: [] });
     for (const [name, bytes] of Object.entries(files)) expect(readFileSync(at(name))).toEqual(bytes);
     expect(lstatSync(at('link.txt')).isSymbolicLink()).toBe(true);
     expect(await restore(answer.batch)).toMatchObject({ ok: false });

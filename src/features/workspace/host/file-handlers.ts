@@ -8,7 +8,7 @@ import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../
 import { activeWorkspace } from './active.ts';
 import { destinationOf, entryAt, entryPath, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
-import { attempt, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
+import { attempt, bytesFor, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
 
 export interface SavedFile {
   readonly path: string;
@@ -65,19 +65,19 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
       (found) => found.mtimeMs,
       () => 0,
     );
-    const content = await readTextFile(resolvedPath);
-    return { content, resolvedPath, mtimeMs, hash: hashOf(content) };
+    return { ...(await readTextFile(resolvedPath)), resolvedPath, mtimeMs };
   });
 
   handle(fileChannels.saveFile, (request, window) => {
     const path = saveTarget(request, window);
     const { content = '', base } = request;
     const there = base === undefined ? '' : hashAt(path);
-    const hash = hashOf(content);
+    const bytes = attempt(path, () => bytesFor(path, content));
+    const hash = hashOf(bytes);
     if (there && there !== base && there !== hash) {
       throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
     }
-    writeTextFile(path, content);
+    writeTextFile(path, bytes);
     openFiles()?.touch(path);
     for (const run of savedFollowers) {
       run({ path, content, by: window, reindex: !request.skipRagIndex });

@@ -1,6 +1,6 @@
 /** Reads many files one after another, as quickly as the system gives them. */
 import { closeSync, constants, openSync, readSync } from 'node:fs';
-import { decodeUtf8 } from './utf8.ts';
+import { decodeText, encodeLocal } from './encoding.ts';
 
 /** Where something else stands by now than an ordinary file, a link or a pipe, it is not waited for. */
 const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
@@ -31,16 +31,16 @@ export function readBytes(path: string, most: number): Buffer | undefined {
   }
 }
 
-/** The text of a file; undefined for bytes that are not UTF-8, and for those that are no text at all. */
+/** The text of a file; undefined for bytes that are none. */
 export function textIn(bytes: Uint8Array): string | undefined {
-  return bytes.includes(0) ? undefined : decodeUtf8(bytes);
+  return bytes.includes(0) ? undefined : decodeText(bytes);
 }
 
-/** For bytes that are not UTF-8: whether they are text of another kind that holds the words. */
+/** Whether bytes may be text in other letters than UTF-8 that holds the words. */
 export function isOtherTextWith(bytes: Buffer, query: string): boolean {
   const wide = Buffer.from(query, 'utf16le');
   const [first, second] = bytes;
   if (first === 0xff && second === 0xfe) return bytes.includes(wide);
   if (first === 0xfe && second === 0xff) return bytes.includes(wide.swap16());
-  return bytes.includes(Buffer.from(query, 'latin1')) && !bytes.includes(0);
+  return bytes.includes(encodeLocal(query) ?? Buffer.from(query, 'latin1')) && !bytes.includes(0);
 }

@@ -1,4 +1,4 @@
-/** Reads text files without ever damaging them: bytes that are not UTF-8 are refused, never replaced. */
+/** Reads and writes text files without ever damaging them: what is no text is refused, never replaced. */
 import { createHash } from 'node:crypto';
 import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
@@ -6,10 +6,10 @@ import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { describeFileError } from '../../messages/system-errors.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
-import { decodeUtf8 } from './utf8.ts';
+import { decodeText, encodeLocal, isLocal, localEncoding } from './encoding.ts';
 
-/** The whole text of a file; a `Refusal` says why there is none. */
-export async function readTextFile(path: string): Promise<string> {
+/** The whole text of a file, and the hash of its bytes; a `Refusal` says why there is none. */
+export async function readTextFile(path: string): Promise<{ content: string; hash: string }> {
   try {
     const found = await stat(path);
     // Reading a pipe or a device would never end.
@@ -17,12 +17,13 @@ export async function readTextFile(path: string): Promise<string> {
       const kind = found.isDirectory() ? 'a folder' : 'no ordinary file';
       throw new Refusal(`"${basename(path)}" is ${kind}.`, { notText: true });
     }
-    const text = decodeUtf8(await readFile(path));
+    const bytes = await readFile(path);
+    const text = decodeText(bytes);
     if (text === undefined) {
-      const message = `"${basename(path)}" is not a UTF-8 text file. Open it with another program.`;
+      const message = `"${basename(path)}" cannot be shown as text. Open it with another program.`;
       throw new Refusal(message, { notText: true });
     }
-    return text;
+    return { content: text, hash: hashOf(bytes) };
   } catch (error) {
     throw refusalFor(error, path);
   }
@@ -32,11 +33,25 @@ export async function readTextFile(path: string): Promise<string> {
 export const textAt = (path: string): string | undefined =>
   statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path, 'utf8') : undefined;
 
+/** A text as a file is to hold it: in the letters in which that stands already. */
+export function bytesFor(path: string, text: string): Buffer {
+  const isFile = statSync(path, { throwIfNoEntry: false })?.isFile();
+  if (!isFile || !isLocal(readFileSync(path))) return Buffer.from(text);
+  const bytes = encodeLocal(text);
+  if (bytes) return bytes;
+  const letters = Array.from(text);
+  const at = letters.findIndex((letter) => !encodeLocal(letter));
+  const line = letters.slice(0, at).filter((letter) => letter === '\n').length + 1;
+  throw new Refusal(
+    `"${basename(path)}" is an older text file (${localEncoding}), which cannot hold "${letters[at]}" in line ${line}. Replace it there, or save the text under another name.`,
+  );
+}
+
 /** Gives a file its new text. One that is protected stays: putting another in its place would get round that. */
-export function writeTextFile(path: string, text: string): void {
+export function writeTextFile(path: string, bytes: Buffer): void {
   try {
     if (existsSync(path)) accessSync(path, constants.W_OK);
-    atomicWriteUtf8FileSync(path, text);
+    atomicWriteUtf8FileSync(path, bytes);
   } catch (error) {
     throw refusalFor(error, path);
   }

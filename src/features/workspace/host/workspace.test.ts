@@ -168,10 +168,23 @@ describe('reading and saving', () => {
     });
   });
 
+  it('keeps an old text in its letters, and says which letter these do not have', async () => {
+    const bytes = Uint8Array.from({ length: 224 }, (_, at) => at + 32);
+    const path = write('pump.c', Buffer.concat([bytes, Buffer.from('\r\n')]));
+    const { content, hash } = await ask(fileChannels.readFile, path);
+    expect(content).toMatch(/~\x7f€.*äåæ/);
+    const save = (content: string) => ask(fileChannels.saveFile, { filePath: path, content, base: hash });
+    const refused = await save(`${content}x ≥ 1`);
+    expect(refused.message).toMatch(/cannot hold "≥" in line 2/);
+    const saved = await save(`${content}ß`);
+    expect(readFileSync(path)).toEqual(Buffer.concat([bytes, Buffer.from('\r\n\xdf', 'latin1')]));
+    expect(await ask(fileChannels.readFile, path)).toMatchObject({ hash: saved.hash });
+  });
+
   it('refuses what it would damage, and says when nothing is there', async () => {
-    const latin = write('latin.txt', Uint8Array.of(0x63, 0x61, 0x66, 0xe9));
-    const refused = await ask(fileChannels.readFile, latin);
-    expect(refused).toMatchObject({ ok: false, message: expect.stringContaining('not a UTF-8 text file') });
+    const picture = write('a.png', Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0));
+    const refused = await ask(fileChannels.readFile, picture);
+    expect(refused).toMatchObject({ ok: false, message: expect.stringContaining('cannot be shown as text') });
     expect(refused).not.toHaveProperty('missing');
     expect(await ask(fileChannels.readFile, at('gone'))).toMatchObject({ ok: false, missing: true });
     expect(await ask(fileChannels.readFile, folder)).toMatchObject({
