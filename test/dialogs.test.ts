@@ -28,6 +28,12 @@ test('a folder is found by keyboard: typed in part, completed, chosen from the l
   await path.pressSequentially('pro');
   await path.press('Enter');
   expect(await second).toEqual({ ok: true, folderPath: join(home.folder, 'projects') });
+
+  const third = page.evaluate(() => window.desktopIDE.pickFolderPath());
+  await path.fill('~/projects/sh');
+  await page.getByRole('option', { name: 'shop' }).waitFor();
+  await path.press('Enter');
+  expect(await third).toEqual({ ok: true, folderPath: join(home.folder, 'projects', 'shop') });
 });
 
 test('a pasted path is taken as it is, a wrong one says so, Escape takes nothing', async () => {

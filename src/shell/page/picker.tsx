@@ -85,7 +85,9 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   };
   /** What the list has narrowed to, where something is to be opened: its name need not be typed to the end. */
   const onlyMatch = (): Entry | undefined => {
-    const isListed = typed.value !== '' && text.value === folder + typed.value;
+    const home = places.find(({ label }) => label === 'Home')?.path ?? '~';
+    const path = text.value.replace(/^~(?=[\\/])/, () => home);
+    const isListed = typed.value !== '' && path === folder + typed.value;
     const isWhole = view.value.entries.some(({ name }) => name === typed.value);
     const rows = list.rows.peek();
     return pick !== 'save' && isListed && !isWhole && rows.length === 1 ? rows[0] : undefined;
