@@ -144,6 +144,33 @@ test('starters stand before common words, and an Enter behind a whole word is a 
   await expect.poll(lines).toContain('if err != nil {');
 });
 
+test('a sentence between tags or in a template ends with Enter, whatever letters its last word has', async () => {
+  const before = '/** inDenWarenkorb, EUR */\nconst page = (\n  ';
+  await start({ 'shop.jsx': before, 'page.html': '<p>\n', 'words.js': 'const inDenWarenkorb = "EUR";\n' });
+  const { keyboard } = app.page;
+  await open('words.js');
+  for (const [name, opening] of Object.entries({ 'shop.jsx': '<p>', 'page.html': '' })) {
+    await open(name);
+    await click();
+    await keyboard.insertText(opening);
+    for (const text of ['Viel Spaß', 'Lampen in', 'Hier ist er', 'Preis in €', 'Größe']) {
+      await keyboard.type(text, { delay: 50 });
+      // As long as a list takes to come where there is one.
+      await app.page.waitForTimeout(300);
+      await keyboard.press('Enter');
+      await expect.poll(async () => (await lines()).at(-1)).toBe('');
+      expect((await lines()).at(-2)?.replace('<p>', '')).toBe(text);
+    }
+  }
+  // Beside a word that has such a letter the whole word is offered, and taken.
+  await open('words.js');
+  await click();
+  await keyboard.type('const Möbelhaus = 1;\nMöb', { delay: 50 });
+  await list().getByText('Möbelhaus').first().waitFor();
+  await keyboard.press('Tab');
+  await expect.poll(async () => (await lines()).at(-1)).toBe('Möbelhaus');
+});
+
 test('in prose an Enter ends the line, whatever word is offered', async () => {
   await start({ 'a.js': 'const onError = 1;\n', 'notes.md': '' });
   await open('a.js');

@@ -1,5 +1,6 @@
 /** Offers starters and common words while one types. Neither needs the network. */
 import type * as Monaco from 'monaco-editor/editor.js';
+import { textKindAt } from '../../editor/page/scripts.ts';
 import { KEYWORD_PACKS, PACKS } from './packs.ts';
 
 type Model = Monaco.editor.ITextModel;
@@ -28,9 +29,14 @@ export function registerOffers({ languages, Range }: typeof Monaco): void {
       languages.registerCompletionItemProvider(id, {
         // Letters would be the wrong choice here: at those, only the providers that name them are asked.
         triggerCharacters: WITH_TAGS.includes(id) ? ['<'] : [],
-        provideCompletionItems(model: Model, { lineNumber, column }: Monaco.Position) {
+        async provideCompletionItems(model: Model, position: Monaco.Position) {
+          const { lineNumber, column } = position;
+          const kind = await textKindAt(model, position);
           const line = model.getLineContent(lineNumber).slice(0, column - 1);
           const word = typed.exec(line)?.[0] ?? '';
+          // "Spaß" ends in no such word, and "Größe" in a part of one.
+          const isWhole = model.getWordUntilPosition(position).word.length <= word.length;
+          if (!isWhole || (kind !== 'code' && id !== 'html')) return { suggestions: [] };
           const range = new Range(lineNumber, column - word.length, lineNumber, column);
           const before = line.slice(0, line.length - word.length);
           return { suggestions: itemsFor(word, before, id).map((item) => ({ ...item, range })) };

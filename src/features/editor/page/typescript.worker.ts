@@ -4,7 +4,8 @@
  * it are not there.
  */
 // @ts-expect-error the component brings no types for its workers
-import { TypeScriptWorker } from 'monaco-editor/languages/features/typescript/ts.worker.js';
+import { TypeScriptWorker, ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
+import type { TextKind } from './scripts.ts';
 
 const { getScriptKind } = TypeScriptWorker.prototype;
 TypeScriptWorker.prototype.getScriptKind = function (address: string): number {
@@ -53,12 +54,33 @@ TypeScriptWorker.prototype.isWithinFunction = async function (address: string, a
   return isIn(this._languageService.getProgram().getSourceFile(found.fileName));
 };
 
+const { SyntaxKind } = ts.typescript;
+const SENTENCES = [
+  SyntaxKind.JsxText,
+  SyntaxKind.NoSubstitutionTemplateLiteral,
+  SyntaxKind.TemplateHead,
+  SyntaxKind.TemplateMiddle,
+  SyntaxKind.TemplateTail,
+];
+
+TypeScriptWorker.prototype.textKindAt = async function (address: string, at: number): Promise<TextKind> {
+  const isAround = (node: SyntaxNode) => node.pos < at && at <= node.end;
+  let node: SyntaxNode | undefined = this._languageService.getProgram().getSourceFile(address);
+  for (let inner = node; inner; inner = node.forEachChild((child) => (isAround(child) ? child : undefined))) {
+    node = inner;
+  }
+  if (!node) return 'code';
+  if (SENTENCES.includes(node.kind)) return 'sentence';
+  return node.kind === SyntaxKind.StringLiteral ? 'string' : 'code';
+};
+
 interface SyntaxNode {
+  readonly kind: number;
   readonly pos: number;
   readonly end: number;
   readonly name?: SyntaxNode;
   /** Of functions alone. */
   readonly parameters?: unknown;
   getStart(): number;
-  forEachChild(look: (child: SyntaxNode) => boolean): boolean | undefined;
+  forEachChild<Found>(look: (child: SyntaxNode) => Found | undefined): Found | undefined;
 }

@@ -5,6 +5,7 @@ import { isWithin } from '../../workspace/paths.ts';
 import { collectWords, typedPrefix } from '../words.ts';
 import { documents } from './documents.ts';
 import { whenEditorsExist } from './editors.ts';
+import { textKindAt } from './scripts.ts';
 
 const LANGUAGES = [
   'javascript typescript php python go java cpp c json html css scss less yaml sql markdown plaintext kotlin',
@@ -19,8 +20,12 @@ const LONG_TEXT = 200_000;
 export function installWordCompletion(): void {
   whenEditorsExist(({ monaco }) => {
     monaco.languages.registerCompletionItemProvider(LANGUAGES, {
-      provideCompletionItems(model, { lineNumber, column }) {
+      async provideCompletionItems(model, position) {
+        const { lineNumber, column } = position;
+        if ((await textKindAt(model, position)) === 'sentence') return { suggestions: [] };
         const prefix = typedPrefix(model.getLineContent(lineNumber).slice(0, column - 1));
+        // behind "12a" or "€" it would not take their place
+        if (!prefix && model.getWordUntilPosition(position).word) return { suggestions: [] };
         const range = new monaco.Range(lineNumber, column - prefix.length, lineNumber, column);
         // offered itself, the word being typed would swallow the Enter behind it
         const typed = model.getWordAtPosition({ lineNumber, column })?.word;

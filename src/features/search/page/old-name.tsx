@@ -10,6 +10,7 @@ import { onFreeEscape } from '../../../ui/escape.ts';
 import { documentAt, documents } from '../../editor/page/documents.ts';
 import { type CodeEditor, whenEditorsExist } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
+import { askAboutScript } from '../../editor/page/scripts.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
@@ -44,25 +45,11 @@ const nameAtCursor = (editor: CodeEditor): string =>
 async function tellOf(old: string, editor: CodeEditor): Promise<void> {
   const model = editor.getModel()!;
   const version = model.getVersionId();
-  if (!folder.peek() || model.getLanguageId() === 'html' || (await isWithinFunction(editor))) return;
+  if (!folder.peek() || model.getLanguageId() === 'html') return;
+  if (await askAboutScript('isWithinFunction', model, editor.getPosition()!)) return;
   const files = await filesWith(old, documentOf(model)?.path);
   if (files.length && editor.getModel() === model && model.getVersionId() === version)
     show(old, files, editor);
-}
-
-/** Whether the name at the cursor means something within one function alone. */
-async function isWithinFunction(editor: CodeEditor): Promise<boolean> {
-  const model = editor.getModel()!;
-  const language = model.getLanguageId();
-  if (!/^(java|type)script$/.test(language)) return false;
-  const scripts = await import('monaco-editor/languages/features/typescript/register.js');
-  const workerFor = await (language === 'javascript'
-    ? scripts.getJavaScriptWorker()
-    : scripts.getTypeScriptWorker());
-  const worker = (await workerFor(model.uri)) as unknown as {
-    isWithinFunction(address: string, offset: number): Promise<boolean>;
-  };
-  return worker.isWithinFunction(model.uri.toString(), model.getOffsetAt(editor.getPosition()!));
 }
 
 /** Of an open file its text counts, not what is saved of it. */
