@@ -15,7 +15,7 @@ let platform = '';
 const asked: string[] = [];
 let answerEager = () => {};
 const server = createServer(({ url, headers }, response) => {
-  asked.push(url === '/sly' ? `/sly as ${headers.cookie ?? 'nobody'}` : url!);
+  asked.push(url?.startsWith('/sly') ? `${url} as ${headers.cookie ?? 'nobody'}` : url!);
   if (url === '/eager') return void (answerEager = () => response.end());
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
   response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada; SameSite=Lax; HttpOnly' });
@@ -119,15 +119,24 @@ test('an application keeps its session there, and leads to no page of the platfo
   await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
   await expect.poll(() => page.locator('.preview-foot').textContent()).toContain('Shop');
 
-  // A page that came with the folder does nothing there in the person's name.
+  // A page that came with the folder does nothing there in the person's name, nor does one of another website.
   const inTheirName = "{ method: 'POST', mode: 'no-cors', credentials: 'include' }";
-  const sly = `<script>fetch('${at}/sly', ${inTheirName})</script>`;
-  await address.fill(pathToFileURL(app.home.write('w/sly.html', sly)).href);
-  await address.press('Enter');
-  await expect.poll(() => asked).toContain('/sly as nobody');
-  await address.fill(at);
-  await address.press('Enter');
-  await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
+  const sly = `<script>fetch('${at}/sly?' + Notification.permission, ${inTheirName})</script>`;
+  const elsewhere = createServer((_, response) => response.setHeader('content-type', 'text/html').end(sly));
+  await new Promise<void>((done) => elsewhere.listen(0, '127.0.0.1', done));
+  for (const other of [
+    pathToFileURL(app.home.write('w/sly.html', sly)).href,
+    `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`,
+  ]) {
+    asked.length = 0;
+    await address.fill(other);
+    await address.press('Enter');
+    await expect.poll(() => asked).toContain('/sly?denied as nobody');
+    await address.fill(at);
+    await address.press('Enter');
+    await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
+  }
+  elsewhere.close();
 
   await frame.getByRole('link').click();
   await expect

@@ -28,7 +28,7 @@ test('the window is called by the product, whatever the page wants', async () =>
     );
     return (await Promise.all(states)).map(({ state }) => state);
   });
-  expect(asked).toEqual(['granted', 'granted', 'denied']);
+  expect(asked).toEqual(['granted', 'granted', 'prompt']);
 });
 
 test("a company's proxy hears nothing of the workbench's own pages", async () => {

@@ -13,7 +13,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { SPLASH_HOST } from '../bridge/host/server.ts';
+import { SPLASH_HOST, WORKBENCH_HOST } from '../bridge/host/server.ts';
 import { isJsonObject, type JsonObject, parseJson, recordOf } from '../json.ts';
 import { findProgram, isProgram } from '../search-path.ts';
 import { openPipe, type Pipe } from './pipe.ts';
@@ -174,6 +174,10 @@ function isInUse(profile: string): boolean {
   }
 }
 
+/** What the workbench's own page may use without a question. Allowed over the pipe, pages in its frames might, too. */
+const ALLOWED = ['media_stream_mic', 'media_stream_camera', 'clipboard', 'notifications'];
+const ALLOWS = { [`http://${WORKBENCH_HOST}:80,*`]: { setting: 1 } };
+
 /** The windows are no browser: nothing offers to translate a page, or to keep what is typed into a field. */
 const PREFERENCES: JsonObject = {
   credentials_enable_service: false,
@@ -183,6 +187,7 @@ const PREFERENCES: JsonObject = {
     cookie_controls_mode: 0,
     block_third_party_cookies: false,
     default_content_setting_values: { legacy_cookie_access: 1 },
+    content_settings: { exceptions: Object.fromEntries(ALLOWED.map((name) => [name, ALLOWS])) },
   },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },

@@ -16,8 +16,6 @@ export const shellChannels = {
     'ide:reload-web-view',
     'as is',
   ),
-  /** Whether the pages in frames may act elsewhere in the name of whoever has signed in there. */
-  lendSignIns: request<{ readonly areLent: boolean }>('ide:lend-sign-ins', 'as is'),
   onWebView: push<WebViewEvent>('ide:web-view', 'as is'),
 };
 

@@ -173,7 +173,6 @@ export function openShell(options: ShellOptions): Shell {
     printToPng: (html, width) => printToPng(html, width, printer),
     watchWebView: (window, view, watcher) => windows.watchWebView(window, view, watcher),
     reloadWebView: (window, view) => windows.reloadWebView(window, view),
-    lendSignIns: (areLent) => windows.lendSignIns(areLent),
   };
 }
 

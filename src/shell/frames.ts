@@ -3,6 +3,7 @@
  * another origin; the engine tells where it is, what it is called and why it did not load.
  */
 import type { Protocol } from 'devtools-protocol';
+import { oneByOne } from '../in-turn.ts';
 import type { WebViewEvent } from './channels.ts';
 import type { Pipe } from './pipe.ts';
 import type { FrameWatcher } from './shell.ts';
@@ -67,6 +68,7 @@ export function watchFrames(pipe: Pipe): Frames {
   /** Frames with a page from elsewhere, which has a session of its own. */
   const sessions = new Map<string, string>();
   const listening = new Set<string>();
+  const inTurn = oneByOne();
 
   /** Each page of a frame that comes from elsewhere runs on its own and is asked on its own. */
   const listen = async (session: string) => {
@@ -75,7 +77,10 @@ export function watchFrames(pipe: Pipe): Frames {
     const isOfFrame = [...sessions.values()].includes(session);
     // Those after which a page may ask for the next, with the cookies that the first has set.
     const types = isOfFrame ? (['Document', 'Fetch', 'XHR'] as const) : (['Document'] as const);
-    const patterns = types.map((resourceType) => ({ resourceType, requestStage: 'Response' as const }));
+    const patterns = [
+      ...types.map((resourceType) => ({ resourceType, requestStage: 'Response' as const })),
+      { resourceType: 'Document' as const, requestStage: 'Request' as const },
+    ];
     await Promise.all([
       pipe.send('Page.enable', undefined, session),
       isOfFrame && pipe.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
@@ -99,13 +104,23 @@ export function watchFrames(pipe: Pipe): Frames {
 
   /**
    * The engine keeps no cookies with `SameSite=Lax` or `Strict` for a page in a frame, and so most frameworks would
-   * forget who is signed in. This is the person's own project: it gets them, as it would in a window of its own.
+   * forget who is signed in. A page gets those of its own site, as it would in a window of its own; to other sites none go
+   * along: there it would act in the person's name.
    */
+  let host = '';
+  /** The domain that the page shares with others; the engine tells it once the page is there. */
+  let site = '';
+  const isOwn = (domain: string) =>
+    domain === host ||
+    (domain.startsWith('.') && `.${host}`.endsWith(domain)) ||
+    (site !== '' && `.${domain}`.endsWith(`.${site}`));
+  const lend = () => inTurn(() => lendCookies(pipe, isOwn)).catch(() => {});
   const setting = new Map<string, Promise<unknown>>();
   pipe.on('Network.responseReceivedExtraInfo', ({ requestId, blockedCookies }) => {
     const cookies = blockedCookies.flatMap(({ cookie, blockedReasons }) => {
       if (!cookie || !blockedReasons.some((reason) => /SameSite(Lax|Strict)/.test(reason))) return [];
       const { name, value, domain, path, httpOnly, secure, session, expires } = cookie;
+      if (!isOwn(domain)) return [];
       return [{ name, value, domain, path, httpOnly, secure, ...(!session && { expires: expires ?? 1 }) }];
     });
     if (!cookies.length) return;
@@ -118,6 +133,11 @@ export function watchFrames(pipe: Pipe): Frames {
     const { requestId, frameId, request, responseErrorReason } = paused;
     await setting.get(paused.networkId ?? '');
     const frame = paused.resourceType === 'Document' ? watched.get(frameId) : undefined;
+    if (frame) {
+      host = new URL(request.url).hostname;
+      if (!`.${host}`.endsWith(`.${site}`)) site = '';
+      await lend();
+    }
     const isRefused = frame && !frame.mayShow(request.url);
     const reason = isRefused ? 'BlockedByClient' : responseErrorReason;
     if (frame && reason) {
@@ -159,6 +179,10 @@ export function watchFrames(pipe: Pipe): Frames {
   pipe.on('Page.frameNavigated', ({ frame }, session) => {
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     tellOf(frame.id, session, { kind: 'moved', address });
+    if (watched.has(frame.id) && site !== frame.domainAndRegistry) {
+      site = frame.domainAndRegistry;
+      void lend();
+    }
     if (session && sessions.get(frame.id) === session) void hearChords(frame.id, session).catch(() => {});
   });
   /** Until the frame goes on. The script runs in a world of its own, which the page does not see. */
@@ -213,17 +237,17 @@ export function watchFrames(pipe: Pipe): Frames {
 }
 
 /** A cookie without `SameSite` goes along with whatever a page in a frame asks of its server, one with `Lax` never. */
-export async function lendCookies(pipe: Pipe, areLent: boolean): Promise<void> {
+async function lendCookies(pipe: Pipe, isOwn: (domain: string) => boolean): Promise<void> {
   const { cookies } = await pipe.send('Storage.getCookies');
   const changed = cookies
     .filter(({ partitionKey }) => !partitionKey)
-    .filter(({ sameSite }) => sameSite !== 'None' && areLent !== (sameSite === undefined))
+    .filter(({ sameSite, domain }) => sameSite !== 'None' && isOwn(domain) !== (sameSite === undefined))
     .map(({ name, value, domain, path, secure, httpOnly, session, expires }) => ({
       ...{ name, value, path, secure, httpOnly },
       // Only with its dot it is for the hosts below, too.
       ...(domain.startsWith('.') ? { domain } : { url: `http${secure ? 's' : ''}://${domain}${path}` }),
       ...(!session && { expires }),
-      ...(!areLent && { sameSite: 'Lax' as const }),
+      ...(!isOwn(domain) && { sameSite: 'Lax' as const }),
     }));
   if (changed.length) await pipe.send('Storage.setCookies', { cookies: changed });
 }

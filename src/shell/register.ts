@@ -56,11 +56,6 @@ export function registerShell({ bridge, shell, docs, mayShow }: ShellHost): void
     reloaded: await shell.reloadWebView(window, view),
   }));
 
-  handle(shellChannels.lendSignIns, async ({ areLent }) => {
-    await shell.lendSignIns(areLent);
-    return {};
-  });
-
   handle(shellChannels.openDocs, async () => {
     if (!URL.canParse(docs)) throw new Refusal('Invalid documentation URL.');
     if (!/^https?:$/.test(new URL(docs).protocol)) {

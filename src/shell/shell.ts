@@ -49,8 +49,6 @@ export interface Shell {
   watchWebView(window: PageWindow, view: string, watcher: FrameWatcher): Promise<boolean>;
   /** Loads a watched frame's page again, which stays where it was scrolled to; false where that cannot be done. */
   reloadWebView(window: PageWindow, view: string): Promise<boolean>;
-  /** Whether what servers know people by goes along with what pages in frames ask of them. */
-  lendSignIns(areLent: boolean): Promise<void>;
 }
 
 export interface FrameWatcher {

@@ -27,7 +27,6 @@ export function openTabs(
     show: async () => {},
     watchWebView: async () => false,
     reloadWebView: async () => false,
-    lendSignIns: async () => {},
     end: async () => {},
   };
 }

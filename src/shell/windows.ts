@@ -4,19 +4,11 @@ import type { PageWindow } from '../bridge/host/bridge.ts';
 import { type PageServer, SPLASH_HOST, WORKBENCH_HOST } from '../bridge/host/server.ts';
 import { DISPLAY_NAME } from '../features/messages/messages.ts';
 import { type Browser, type BrowserOptions, GROUND, startBrowser } from './browser.ts';
-import { type Frames, lendCookies, watchFrames } from './frames.ts';
+import { type Frames, watchFrames } from './frames.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 
 const SIZE = { width: 1400, height: 900 };
 const SMALLEST = { width: 1024, height: 700 };
-/** What the workbench's own page may use without a question; every other page and permission is refused. */
-const PERMISSIONS = [
-  'audioCapture',
-  'videoCapture',
-  'clipboardReadWrite',
-  'clipboardSanitizedWrite',
-  'notifications',
-] as const;
 
 export interface WindowsOptions extends BrowserOptions {
   readonly server: PageServer;
@@ -39,7 +31,6 @@ export interface Windows {
   show(window: PageWindow): Promise<void>;
   readonly watchWebView: Shell['watchWebView'];
   readonly reloadWebView: Shell['reloadWebView'];
-  readonly lendSignIns: Shell['lendSignIns'];
   readonly invitation: Shell['invitation'];
   end(): Promise<void>;
 }
@@ -90,15 +81,9 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       throw new Error(reason || 'The browser engine ended at once.');
     });
     watch(browser);
-    const origin = `http://${WORKBENCH_HOST}`;
     await Promise.race([
       ended,
-      Promise.all([
-        pipe.send('Target.setDiscoverTargets', { discover: true }),
-        // An engine that knows another set asks the person when it comes to it.
-        pipe.send('Browser.grantPermissions', { origin, permissions: [...PERMISSIONS] }).catch(() => {}),
-        firstArrival,
-      ]),
+      Promise.all([pipe.send('Target.setDiscoverTargets', { discover: true }), firstArrival]),
     ]);
     hasStarted = true;
     return browser;
@@ -296,7 +281,6 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       }),
     reloadWebView: (page, view) =>
       withWindow(page, async ({ session }) => (await frames?.reload(session, view)) ?? false),
-    lendSignIns: async (areLent) => lendCookies((await started).pipe, areLent),
     invitation: () => '',
     async end() {
       const browser = await started.catch(() => undefined);

@@ -1,14 +1,10 @@
 /** Other pages in a frame of the workbench, as in the live preview: what they may do, where they are, why one does not load. */
 import { desktopIDE } from '../../bridge/page/bridge.ts';
-import { oneByOne } from '../../in-turn.ts';
 import type { WebViewEvent } from '../channels.ts';
 
 export interface WebView {
-  /**
-   * An http or https address, or `about:blank`. A `stranger` finds nobody signed in anywhere: else it could act there in
-   * the person's name.
-   */
-  load(address: string, options?: { stranger?: boolean }): void;
+  /** An http or https address, or `about:blank`. */
+  load(address: string): void;
   /** The page that is on show, wherever its links have led. */
   reload(): Promise<void>;
   readonly address: string;
@@ -24,7 +20,6 @@ const ALLOWED =
   'allow-downloads allow-pointer-lock allow-presentation allow-storage-access-by-user-activation';
 
 let lastView = 0;
-const inTurn = oneByOne();
 
 /**
  * Puts a frame into `place`. In an ordinary browser `tell` hears only of the beginning and the end of what `load`
@@ -56,19 +51,10 @@ export async function openWebView(
   const { watched } = await desktopIDE.watchWebView({ view });
   if (!watched) frame.addEventListener('load', () => hear({ view, kind: 'stopped' }));
 
-  let isStranger: boolean | undefined;
-  const lend = () => inTurn(() => desktopIDE.lendSignIns({ areLent: !isStranger }));
-  let lastLoad = 0;
-  const load: WebView['load'] = async (next, { stranger = false } = {}) => {
-    const own = ++lastLoad;
+  const load: WebView['load'] = (next) => {
     if (!watched) {
       hear({ view, kind: 'started' });
       hear({ view, kind: 'moved', address: next });
-    }
-    if (watched && next !== 'about:blank' && isStranger !== stranger) {
-      isStranger = stranger;
-      await lend();
-      if (own !== lastLoad) return;
     }
     frame.src = next;
   };
@@ -78,9 +64,7 @@ export async function openWebView(
       // Put into the page anew it loads anew, also where the address names a place in the page; but the engine then
       // knows it no more.
       if (!watched) return place.append(frame);
-      // Another window may show a stranger since.
-      if (!isStranger) await lend();
-      if (!(await desktopIDE.reloadWebView({ view })).reloaded) load(address, { stranger: !!isStranger });
+      if (!(await desktopIDE.reloadWebView({ view })).reloaded) load(address);
     },
     get address() {
       return address;

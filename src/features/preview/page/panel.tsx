@@ -85,9 +85,9 @@ function Page({ onWidth }: { onWidth: (px: number) => void }) {
     const opening = openWebView(element, 'Preview', hear).then((view) => {
       if (isGone) return view.close();
       const end = effect(() => {
-        const { address, isFile = false, isAnew } = order.value;
+        const { address, isAnew } = order.value;
         if (isAnew || (address === view.address && address !== 'about:blank')) void view.reload();
-        else view.load(address, { stranger: isFile });
+        else view.load(address);
       });
       stop = () => {
         end();

@@ -45,8 +45,6 @@ export type Problem =
 
 export interface Order {
   readonly address: string;
-  /** A page of the folder, which anybody may have written: nobody has signed in to anything for it. */
-  readonly isFile?: boolean;
   /** The page on show, wherever its links have led, loads again instead. */
   readonly isAnew?: boolean;
 }
@@ -222,7 +220,7 @@ export async function navigate(given: string, { isSilent = false } = {}): Promis
   }
   follow(way.shown);
   problem.value = undefined;
-  order.value = { address: way.frame, isFile: isFileUrl(way.shown) };
+  order.value = { address: way.frame };
   notice(`Live preview: ${way.shown}`);
 }
 
