@@ -118,6 +118,8 @@ test('a program that takes the whole screen gets keys, mouse and size, and leave
     ['F10', '\\\\u001b\\[21~'],
     ['Control+s', '\\\\u0013'],
     ['Control+w', '\\\\u0017'],
+    ['Control+k', '\\\\u000b'],
+    ['Control+v', '\\\\u0016'],
     ['Alt+f', '\\\\u001bf'],
   ] as const) {
     await page.keyboard.press(key);

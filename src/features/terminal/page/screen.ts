@@ -154,6 +154,8 @@ function usesClipboard(terminal: Terminal, event: KeyboardEvent): boolean {
     return true;
   }
   if (hasCtrl ? key !== 'v' : !(event.shiftKey && key === 'insert')) return false;
+  // A program that fills the screen has its own use for it: it turns pages, or selects columns.
+  if (hasCtrl && !event.shiftKey && terminal.buffer.active.type === 'alternate') return false;
   event.preventDefault();
   void pasteClipboard(terminal);
   return true;

@@ -116,8 +116,13 @@ const KEYMAP: readonly KeyRow[] = [
     where: shouldHandleGlobalAssistantShortcut,
     says: 'Generate feature ready (Ctrl/Cmd+Shift+K)',
   },
-  // Before the terminal, which would send it to the shell.
-  { command: 'open-terminal-command', chord: 'Ctrl+K', isFirst: true, where: isInTerminal },
+  // Before the terminal, which would send it to the shell. An editor there cuts a line with it.
+  {
+    command: 'open-terminal-command',
+    chord: 'Ctrl+K',
+    isFirst: true,
+    where: (event) => isInTerminal(event) && !isIn(event, FULL_SCREEN),
+  },
   { command: 'suggest-next', chord: 'Ctrl+Alt+.' },
   { command: 'suggest-next', chord: 'Ctrl+Alt+Period' },
   {
