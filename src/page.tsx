@@ -26,6 +26,7 @@ import { installWindow } from './shell/page/window.ts';
 import { stopBrowserHabits } from './ui/browser-habits.ts';
 import { restCaret } from './ui/caret.ts';
 import { heedDoubleClicks } from './ui/double-click.ts';
+import { heedEscapes } from './ui/escape.ts';
 import { afterFirstPaint } from './ui/first-paint.ts';
 import { installTips } from './ui/tips.ts';
 import { watchTyping } from './ui/typing.ts';
@@ -46,6 +47,7 @@ watchPageFailures({ showStatus, showFailure, report: desktopIDE.reportRendererEr
 const features: readonly (() => unknown)[] = [
   stopBrowserHabits,
   heedDoubleClicks,
+  heedEscapes,
   watchTyping,
   restCaret,
   installPreferences,

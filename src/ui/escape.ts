@@ -10,3 +10,18 @@ export function onFreeEscape(run: () => unknown): () => void {
   addEventListener('keydown', hear);
   return () => removeEventListener('keydown', hear);
 }
+
+let last = Number.NEGATIVE_INFINITY;
+let isSecond = false;
+
+/** Many press it twice: the second time means nothing that the first one has brought to light. */
+export const isSecondEscape = (): boolean => isSecond;
+
+export function heedEscapes(): void {
+  const hear = ({ key, timeStamp }: KeyboardEvent) => {
+    if (key !== 'Escape') return;
+    isSecond = timeStamp - last < 500;
+    last = timeStamp;
+  };
+  addEventListener('keydown', hear, { capture: true });
+}

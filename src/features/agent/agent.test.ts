@@ -237,6 +237,16 @@ describe('a turn', { retry: 1 }, () => {
     expect(platform.requests(TURN)).toHaveLength(1);
   });
 
+  test('goes on where Escape, pressed twice, was meant for its command', async () => {
+    platform.script(TURN, stream(...asksToRun('node check.js')));
+    platform.script(AFTER_COMMAND, stream({ pause: 200 }, final('Then I leave it out.')));
+    await ask('run check.js');
+    await says('The coding agent wants to run this');
+    await button('Cancel').press('Escape');
+    await prompt().press('Escape');
+    await says('Then I leave it out.');
+  });
+
   test('stops while the agent thinks and while its command runs', async () => {
     platform.script(TURN, stream({ type: 'status', kind: 'read', path: 'check.js' }, { end: 'silent' }));
     await ask('fix check.js');

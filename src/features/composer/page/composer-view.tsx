@@ -5,6 +5,7 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
+import { isSecondEscape } from '../../../ui/escape.ts';
 import { controlsOf } from '../../../ui/list-view.tsx';
 import { Places } from '../../workbench/page/part.tsx';
 import { composerItems } from '../../workbench/page/places.ts';
@@ -121,7 +122,7 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
   const onKeyDown = (event: KeyboardEvent) => {
     // An input method that is composing a word has its own Enter and Escape.
     if (event.isComposing || takeMentionKey(event, box.current!) || mentionMenu.peek()) return;
-    if (event.key === 'Escape' && running.peek()) {
+    if (event.key === 'Escape' && running.peek() && !isSecondEscape()) {
       event.preventDefault();
       stopRun('AI stream stopped (Esc)');
     } else if (event.key === 'Enter' && !event.shiftKey) {
