@@ -176,6 +176,9 @@ function makeEditors(monaco: typeof Monaco): Editors {
     { keybinding: KeyCode.Enter, command: '', when: BOX_HAS_CLOSED },
     { keybinding: KeyCode.UpArrow, command: 'cursorUp', when: BOX_HAS_CLOSED },
     { keybinding: KeyCode.DownArrow, command: 'cursorDown', when: BOX_HAS_CLOSED },
+    // Elsewhere in the editor it opens the "Run" menu, and not the next search with another meaning.
+    { keybinding: KeyMod.Alt | KeyCode.KeyR, command: '-toggleFindRegex' },
+    { keybinding: KeyMod.Alt | KeyCode.KeyR, command: 'toggleFindRegex', when: 'findInputFocussed' },
     // No key comes after Ctrl+K: that edits at the cursor.
     {
       keybinding: KeyMod.chord(KeyMod.CtrlCmd | KeyCode.KeyK, KeyMod.CtrlCmd | KeyCode.KeyF),
