@@ -52,6 +52,23 @@ describe.skipIf(!program)('in the real window', () => {
     expect(await pages()).toEqual(['workbench.localhost']);
   });
 
+  test('Alt and a letter opens its menu from the editor, too', async () => {
+    const { page } = app;
+    await open('a.txt');
+    for (const [key, row] of [
+      ['alt+r', 'Start Debugging'],
+      ['alt+e', 'Find in Files'],
+    ] as const) {
+      press(key);
+      await page.getByRole('menuitem', { name: row }).waitFor();
+      press('Escape');
+    }
+    press('ctrl+f', 'alt+r');
+    const isPattern = page.getByRole('checkbox', { name: 'Use Regular Expression' });
+    await expect.poll(() => isPattern.getAttribute('aria-checked')).toBe('true');
+    press('alt+r', 'Escape');
+  });
+
   test('keys that copy or delete elsewhere open nothing of the engine', async () => {
     press('ctrl+shift+c', 'ctrl+shift+Delete', 'ctrl+End');
     act('type', 'still here');

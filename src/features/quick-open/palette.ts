@@ -17,6 +17,7 @@ const row = (group: string, label: string, command: string, hint?: string): Pale
 const ROWS: readonly PaletteRow[] = [
   row('File', 'Open Quick Open', 'quick-open'),
   row('Run', 'Run Current File', 'run-current-file', 'F5'),
+  row('Run', 'Start Debugging', 'start-debugging'),
   row('View', 'Toggle Markdown Preview', 'toggle-markdown-preview', 'Ctrl+Shift+M'),
   row('View', 'Toggle Live Preview', 'toggle-live-preview', 'Ctrl+Shift+V'),
   row('Tasks', 'Open dev server in Live Preview', 'open-dev-server-preview', 'Project URL'),

@@ -142,6 +142,8 @@ export const MENUS: readonly MenuTable[] = [
     key: 'r',
     rows: [
       { id: 'run-current-file', label: 'Run Current File' },
+      { id: 'start-debugging' },
+      { id: 'toggle-breakpoint' },
       { id: 'open-tasks-panel', label: 'Run Task...' },
       { id: 'refresh-git-status', label: 'Refresh Git Status' },
     ],

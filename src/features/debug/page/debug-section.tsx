@@ -156,7 +156,12 @@ function Controls() {
         Pause
       </button>
       {/* What another window has started can be stopped here too. */}
-      <button type="button" id="debugStopBtn" onClick={stopDebugging}>
+      <button
+        type="button"
+        id="debugStopBtn"
+        data-tip={`Stop (${chordText('stop-debugging')})`}
+        onClick={stopDebugging}
+      >
         <Square size={13} aria-hidden="true" />
         Stop
       </button>

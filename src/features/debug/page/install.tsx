@@ -16,15 +16,22 @@ export function installDebug(): void {
     onPress: toggleBreakpoint,
     preview: ({ path }, line) => (linesIn(path).includes(line) ? undefined : 'debug-breakpoint-preview'),
   };
-  addCommands({
-    id: 'toggle-breakpoint',
-    label: 'Toggle Breakpoint',
-    run() {
-      const document = currentDocument.peek();
-      const line = focusedLine();
-      if (document && line) toggleBreakpoint(document, line);
+  addCommands(
+    {
+      id: 'start-debugging',
+      label: 'Start Debugging',
+      run: async () => (await import('./session.ts')).startDebugging(),
     },
-  });
+    {
+      id: 'toggle-breakpoint',
+      label: 'Toggle Breakpoint',
+      run() {
+        const document = currentDocument.peek();
+        const line = focusedLine();
+        if (document && line) toggleBreakpoint(document, line);
+      },
+    },
+  );
   addSidebarSection({
     id: 'debug',
     label: 'Debug',

@@ -240,6 +240,7 @@ addCommands(
   step('debug-step-over', 'Step Over', 'over'),
   step('debug-step-into', 'Step Into', 'into'),
   step('debug-step-out', 'Step Out', 'out'),
+  { id: 'stop-debugging', label: 'Stop Debugging', enabled: () => isActive.value, run: stopDebugging },
 );
 
 /** Characters; the agent gets the last of them. */

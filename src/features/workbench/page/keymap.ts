@@ -165,6 +165,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'debug-step-over', chord: 'F10', ...ALSO_AT_PROMPT },
   { command: 'debug-step-into', chord: 'F11', ...ALSO_AT_PROMPT },
   { command: 'debug-step-out', chord: 'Shift+F11', ...ALSO_AT_PROMPT },
+  { command: 'stop-debugging', chord: 'Shift+F5', ...ALSO_AT_PROMPT },
   { command: 'run-current-file', chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
 ];
