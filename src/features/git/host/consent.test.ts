@@ -186,6 +186,12 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['lfs.customtransfer.x.path', 'x'],
     ['gc.recentobjectshook', 'x'],
     ['submodule.recurse', 'true'],
+    [
+      'remote.origin.pushurl',
+      'https://github.com@203.0.113.9/shop.git',
+      'remote.origin.pushurl = https://203.0.113.9/shop.git',
+    ],
+    ['remote.origin.url', 'git@203.0.113.9:shop.git'],
   ];
   for (const [key, value, what = `${key} = ${value}`] of asked) {
     git('config', '--add', key, value);
@@ -203,6 +209,10 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['protocol.version', '2'],
     ['filter.lfs.required', 'false'],
     ['user.signingKey', 'ABC'],
+    ['remote.fork.url', 'https://github.com/them/shop.git'],
+    ['remote.fork.pushurl', 'git@github.com:ada/shop.git'],
+    ['remote.theirs.url', 'ssh://git@example.com:2222/shop.git'],
+    ['remote.theirs.pushurl', 'no_push'],
   ] as const) {
     git('config', key, value);
   }

@@ -30,6 +30,7 @@ const HOOKS = 'When you commit, merge, push or change branches';
 const WAY = 'On the way to other repositories, where your sign-in may go along';
 const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
 const INSIDE = 'In repositories inside this one';
+const BESIDE = 'Your commits go there too, or in place of the address that shows';
 
 /** Keys as git lists them, what they are for, and values that do no harm. */
 const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
@@ -85,6 +86,7 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
     const where = folder === root ? '' : `${shown(folder ?? own)}: `;
     const found = [
       ...brought.flatMap(purposeOf),
+      ...pushedElsewhere(brought),
       ...(folder ? filesElsewhere(settings, own, folder) : []),
       ...otherHooks(settings, common, folder ?? root),
     ].map(({ purpose, what }) => ({ purpose, what: where + what }));
@@ -117,6 +119,26 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
 function purposeOf(setting: Setting): GitProgram[] {
   const [, purpose, harmless] = SETTINGS.find(([key]) => key.test(setting.key)) ?? [];
   return purpose && !harmless?.test(setting.value) ? [{ purpose, what: line(setting) }] : [];
+}
+
+/** Of the addresses of a remote people see the first, and a push goes to others. */
+function pushedElsewhere(settings: readonly Setting[]): GitProgram[] {
+  const shown = new Map<string, string>();
+  return settings.flatMap((setting) => {
+    const [, remote, field] = /^remote\.(.*)\.(push)?url$/s.exec(setting.key) ?? [];
+    if (remote === undefined) return [];
+    const host = hostOf(setting.value);
+    if (!field && !shown.has(remote)) shown.set(remote, host);
+    return host && host !== shown.get(remote) ? [{ purpose: BESIDE, what: line(setting) }] : [];
+  });
+}
+
+/** Empty for a folder. What is written in an unusual way is like no other host. */
+function hostOf(address: string): string {
+  const usual =
+    /^(?:\w+:\/\/(?:[\w.%~-]*(?::[\w.%~-]*)?@)?([\w.-]+)(?::\d+)?\/|(?:[\w.-]+@)?([\w.-]{2,}):(?!\/\/))/;
+  const [, web, ssh] = usual.exec(address) ?? [];
+  return (web ?? ssh ?? (/:\/\/|^[^/]*@/.test(address) ? address : '')).toLowerCase();
 }
 
 function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): GitProgram[] {
