@@ -122,20 +122,29 @@ test('an application keeps its session there, and leads to no page of the platfo
   // A page that came with the folder does nothing there in the person's name, nor does one of another website.
   const inTheirName = "{ method: 'POST', mode: 'no-cors', credentials: 'include' }";
   const sly = `<script>fetch('${at}/sly?' + Notification.permission, ${inTheirName})</script>`;
-  const elsewhere = createServer((_, response) => response.setHeader('content-type', 'text/html').end(sly));
+  const form = `<form method="post" action="${at}/sly?form"></form><script>document.forms[0].submit()</script>`;
+  const elsewhere = createServer(({ url }, response) => {
+    response.setHeader('content-type', 'text/html').end(url === '/form' ? form : sly);
+  });
   await new Promise<void>((done) => elsewhere.listen(0, '127.0.0.1', done));
-  for (const other of [
-    pathToFileURL(app.home.write('w/sly.html', sly)).href,
-    `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`,
-  ]) {
+  const others = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
+  for (const [other, what] of [
+    [pathToFileURL(app.home.write('w/sly.html', sly)).href, 'denied'],
+    [others, 'denied'],
+    [`${others}/form`, 'form'],
+  ] as const) {
     asked.length = 0;
     await address.fill(other);
     await address.press('Enter');
-    await expect.poll(() => asked).toContain('/sly?denied as nobody');
+    await expect.poll(() => asked).toContain(`/sly?${what} as nobody`);
     await address.fill(at);
     await address.press('Enter');
     await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
   }
+  const opened = page.context().waitForEvent('page');
+  await frame.getByRole('heading').evaluate((_, url) => void window.open(url), others);
+  await expect.poll(() => asked).toContain('/sly?default as nobody');
+  await (await opened).close();
   elsewhere.close();
 
   await frame.getByRole('link').click();

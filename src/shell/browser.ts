@@ -174,9 +174,15 @@ function isInUse(profile: string): boolean {
   }
 }
 
+const ALLOW = { setting: 1 };
+const OF_WORKBENCH = `http://${WORKBENCH_HOST}:80`;
 /** What the workbench's own page may use without a question. Allowed over the pipe, pages in its frames might, too. */
-const ALLOWED = ['media_stream_mic', 'media_stream_camera', 'clipboard', 'notifications'];
-const ALLOWS = { [`http://${WORKBENCH_HOST}:80,*`]: { setting: 1 } };
+const FOR_WORKBENCH = Object.fromEntries(
+  ['media_stream_mic', 'media_stream_camera', 'clipboard', 'notifications'].map((name) => [
+    name,
+    { [`${OF_WORKBENCH},*`]: ALLOW },
+  ]),
+);
 
 /** The windows are no browser: nothing offers to translate a page, or to keep what is typed into a field. */
 const PREFERENCES: JsonObject = {
@@ -184,10 +190,11 @@ const PREFERENCES: JsonObject = {
   profile: {
     password_manager_enabled: false,
     // A page in a frame of the workbench keeps who is signed in there, as it would in a window of its own.
-    cookie_controls_mode: 0,
-    block_third_party_cookies: false,
     default_content_setting_values: { legacy_cookie_access: 1 },
-    content_settings: { exceptions: Object.fromEntries(ALLOWED.map((name) => [name, ALLOWS])) },
+    content_settings: { exceptions: { ...FOR_WORKBENCH, cookies: { [`*,${OF_WORKBENCH}`]: ALLOW } } },
+    // Elsewhere, as in a window that a page has opened, nobody acts in the person's name.
+    cookie_controls_mode: 1,
+    block_third_party_cookies: true,
   },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },

@@ -114,7 +114,7 @@ export function watchFrames(pipe: Pipe): Frames {
     domain === host ||
     (domain.startsWith('.') && `.${host}`.endsWith(domain)) ||
     (site !== '' && `.${domain}`.endsWith(`.${site}`));
-  const lend = () => inTurn(() => lendCookies(pipe, isOwn)).catch(() => {});
+  const lend = (isLent = isOwn) => inTurn(() => lendCookies(pipe, isLent)).catch(() => {});
   const setting = new Map<string, Promise<unknown>>();
   pipe.on('Network.responseReceivedExtraInfo', ({ requestId, blockedCookies }) => {
     const cookies = blockedCookies.flatMap(({ cookie, blockedReasons }) => {
@@ -134,9 +134,13 @@ export function watchFrames(pipe: Pipe): Frames {
     await setting.get(paused.networkId ?? '');
     const frame = paused.resourceType === 'Document' ? watched.get(frameId) : undefined;
     if (frame) {
-      host = new URL(request.url).hostname;
+      const { hostname } = new URL(request.url);
+      const isAnswered = paused.responseStatusCode !== undefined || responseErrorReason !== undefined;
+      // Whatever another site has put into a form is sent in nobody's name.
+      const isForged = !isAnswered && request.method !== 'GET' && !isOwn(hostname);
+      host = hostname;
       if (!`.${host}`.endsWith(`.${site}`)) site = '';
-      await lend();
+      await lend(isForged ? () => false : isOwn);
     }
     const isRefused = frame && !frame.mayShow(request.url);
     const reason = isRefused ? 'BlockedByClient' : responseErrorReason;
@@ -237,17 +241,17 @@ export function watchFrames(pipe: Pipe): Frames {
 }
 
 /** A cookie without `SameSite` goes along with whatever a page in a frame asks of its server, one with `Lax` never. */
-async function lendCookies(pipe: Pipe, isOwn: (domain: string) => boolean): Promise<void> {
+async function lendCookies(pipe: Pipe, isLent: (domain: string) => boolean): Promise<void> {
   const { cookies } = await pipe.send('Storage.getCookies');
   const changed = cookies
     .filter(({ partitionKey }) => !partitionKey)
-    .filter(({ sameSite, domain }) => sameSite !== 'None' && isOwn(domain) !== (sameSite === undefined))
+    .filter(({ sameSite, domain }) => sameSite !== 'None' && isLent(domain) !== (sameSite === undefined))
     .map(({ name, value, domain, path, secure, httpOnly, session, expires }) => ({
       ...{ name, value, path, secure, httpOnly },
       // Only with its dot it is for the hosts below, too.
       ...(domain.startsWith('.') ? { domain } : { url: `http${secure ? 's' : ''}://${domain}${path}` }),
       ...(!session && { expires }),
-      ...(!isOwn(domain) && { sameSite: 'Lax' as const }),
+      ...(!isLent(domain) && { sameSite: 'Lax' as const }),
     }));
   if (changed.length) await pipe.send('Storage.setCookies', { cookies: changed });
 }
