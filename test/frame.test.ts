@@ -276,14 +276,16 @@ describe('keys', () => {
       }
       return found;
     };
-    expect(await others('#prompt')).toEqual(['Ctrl+W: close-chat']);
+    // It hides the terminal from there alone.
+    const leads = 'Ctrl+`: show-terminal';
+    expect(await others('#prompt')).toEqual(['Ctrl+W: close-chat', leads]);
     // The component has a search of its own.
-    const ofEditor = ['Ctrl+W: close-editor', 'Ctrl+F: nothing', 'Ctrl+H: nothing'];
+    const ofEditor = ['Ctrl+W: close-editor', 'Ctrl+F: nothing', 'Ctrl+H: nothing', leads];
     expect(await others('#editor .native-edit-context')).toEqual(ofEditor);
     const ofShell = 'B L W N O Q F H \\ J'.split(' ').map((key) => `Ctrl+${key}`);
     const inShell = await others('#shell textarea');
     expect(inShell.map((found) => found.replace(': nothing', '')).sort()).toEqual(
-      [...ofShell, 'Ctrl+W', 'Ctrl+Alt+E', 'Ctrl+Shift+V'].sort(),
+      [...ofShell, 'Ctrl+W', 'Ctrl+Alt+E', 'Ctrl+Shift+V', 'F9'].sort(),
     );
     // An editor in the terminal saves its own text.
     await page.evaluate(() => shell.print('\x1b[?1049h').then(shell.got));

@@ -152,6 +152,18 @@ test('its chord leads there from another tab of the panel, and the next command 
   await shows('so 42');
 });
 
+test('its chord leads there from the file, too, and hides it from there', async () => {
+  await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
+  await openPanel();
+  await page.locator('#editorArea').click();
+  await page.locator('.monaco-editor.focused').waitFor();
+  await page.keyboard.press('Control+`');
+  await enter('echo "so $((40 + 2))"');
+  await shows('so 42');
+  await page.keyboard.press('Control+`');
+  await expect.poll(() => page.locator('#terminalPanel').isVisible()).toBe(false);
+});
+
 test('after a folder was closed, no shell starts in the next one before it is asked for', async () => {
   await openPanel();
   await page.keyboard.press('Control+Shift+w');

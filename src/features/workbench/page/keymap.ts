@@ -25,7 +25,8 @@ const isIn = (event: KeyboardEvent, places: string) =>
   event.target instanceof Element && event.target.closest(places) !== null;
 
 const EDITOR = '.monaco-editor';
-const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList';
+/** The last one holds the keys for a terminal that still loads. */
+const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList, .early-keys[aria-label="Terminal"]';
 /** A terminal marks itself so while one program fills it: an editor there has its own chord for saving. */
 const FULL_SCREEN = '[data-full-screen]';
 
@@ -139,9 +140,11 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'open-command-palette', chord: 'Ctrl+Shift+P' },
   { command: 'open-command-palette', chord: 'Ctrl+Alt+Shift+P' },
   { command: 'focus-search', binding: 'search' },
-  { command: 'toggle-terminal', binding: 'terminal' },
+  { command: 'toggle-terminal', binding: 'terminal', where: isInTerminal },
   { command: 'new-terminal', binding: 'newTerminal', says: 'New terminal (Ctrl/Cmd+Shift+`)' },
   { command: 'show-terminal', binding: 'showTerminal', says: 'Terminal panel (Ctrl/Cmd+J)' },
+  // From elsewhere it leads there: the command that follows would land in the text.
+  { command: 'show-terminal', binding: 'terminal' },
 
   { command: 'new-text-file', chord: 'Ctrl+N' },
   { command: 'new-window', chord: 'Ctrl+Shift+N' },
