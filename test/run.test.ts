@@ -11,6 +11,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
       'shop/main.cjs': '\n\nprocess.stdin.once("data", (name) => { throw new Error("no " + name); });',
       'shop/slow.cjs':
         'process.stdout.write("Wait "); setTimeout(() => console.log("later"), 2000);setTimeout(() => {}, 9000);',
+      'shop/greet.cjs': 'process.stdin.once("data", (name) => process.exit(console.log("Hello " + name)));',
     },
   });
   const { page } = app;
@@ -80,6 +81,17 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
     await shows('later');
     await expect.poll(hasKeyboard(editor)).toBe(true);
+    await page.getByRole('button', { name: 'Stop' }).first().click();
+
+    // A button has no use for what one types after it: that is for the program, and at its end for nobody.
+    await page.getByRole('button', { name: 'Explorer' }).click();
+    await page.getByText('greet.cjs').first().dblclick();
+    await editor.getByText('Hello').first().click();
+    await page.getByRole('button', { name: 'Run file' }).click();
+    await page.keyboard.type('Bob B\n');
+    await shows('Hello Bob B');
+    await page.keyboard.type('more', { delay: 1_100 });
+    expect(await editor.innerText()).not.toContain('more');
   } finally {
     await app.close();
   }

@@ -15,6 +15,7 @@ import { createConsole } from './console.ts';
 import { openProgramForm, type Program } from './program-form.ts';
 import {
   addSession,
+  answerFromNow,
   answerProgram,
   answerWhenAsked,
   type Badge,
@@ -73,8 +74,15 @@ export const takeCurrentFile = (): void =>
 export const badge = signal<Badge>({ tone: 'muted', label: 'Idle' });
 export const isActive = signal(false);
 
+/** What was typed for a program before it runs; undefined once it does. */
+let early: string | undefined;
+
 export const output = createConsole({
-  onInput: (text) => isActive.peek() && desktopIDE.runInput({ text }),
+  onInput(text) {
+    if (!isActive.peek()) return;
+    if (early === undefined) desktopIDE.runInput({ text });
+    else early += text;
+  },
   onSize: desktopIDE.runResize,
 });
 
@@ -98,7 +106,7 @@ function openRunSidebarForExecution(): void {
 }
 
 const isFree = (): boolean => {
-  if (isActive.peek()) showStatus('A run is already active — Stop it first');
+  if (isActive.peek()) showStatus('A run is already active — Stop it first', 5_000);
   return !isActive.peek();
 };
 
@@ -167,6 +175,8 @@ async function start(
 ): Promise<string | undefined> {
   const own = ++lastStart;
   isActive.value = true;
+  early = '';
+  answerFromNow(run);
   const isSaved = await saveForProgram(folder.peek());
   const answer = isSaved ? await desktopIDE.runValidate({ runtime, targetPath }) : undefined;
   // F5 runs others than what the form holds.
@@ -185,8 +195,12 @@ async function start(
   const begun = await desktopIDE.runStart({ runtime, targetPath, args });
   // It was stopped while it was compiled.
   if (!isActive.peek() || own !== lastStart) return undefined;
-  if (begun.ok) showStatus(running);
-  else {
+  const text = early;
+  early = undefined;
+  if (begun.ok) {
+    showStatus(running);
+    if (text) desktopIDE.runInput({ text });
+  } else {
     isActive.value = false;
     output.end(`[error] ${begun.message}`, 'bad');
     badge.value = { tone: 'danger', label: 'Failed' };

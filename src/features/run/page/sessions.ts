@@ -51,7 +51,7 @@ export const shownSession = computed(
 
 export function addSession<S extends Session>(session: S): S {
   all.value = [...all.peek(), session];
-  session.program?.isActive.subscribe((isActive) => void (isActive || leaveLine()));
+  session.program?.isActive.subscribe((isActive) => void (isActive || leaveLine(session)));
   return session;
 }
 
@@ -92,6 +92,18 @@ export const answerProgram = (session: Session): boolean =>
     earlyAnswer.value = session.program && { to: session, release: holdKeys('Input for the program') };
   });
 
+/** Started by a button: at its end the keyboard stays there, where nothing is typed, and does not go into a text. */
+let pressed: Session | undefined;
+
+/**
+ * To be called when a program is started. A button has no use for what one types next, so that goes to the program; who has
+ * started it otherwise writes on until it asks.
+ */
+export function answerFromNow(session: Session): void {
+  pressed = document.activeElement?.matches('button') ? session : undefined;
+  if (pressed) answerProgram(session);
+}
+
 /** Output that has not changed for so long, in ms, stands still. */
 const STILL_MS = 300;
 
@@ -100,6 +112,7 @@ const STILL_MS = 300;
  * or clicks. Who has done so before then writes on where they are: a server takes no keys from them.
  */
 export function answerWhenAsked(session: Session): void {
+  if (document.activeElement?.matches('.output-input, .early-keys')) return;
   const person = new AbortController();
   const options = { capture: true, signal: person.signal };
   for (const type of ['keydown', 'pointerdown']) addEventListener(type, () => person.abort(), options);
@@ -129,5 +142,7 @@ export function answerWhenAsked(session: Session): void {
 const LEAVING_MS = 400;
 
 /** Once a program has ended, the keyboard goes back from its line to where it came from. */
-const leaveLine = () =>
-  void setTimeout(() => whenNobodyTypes(() => goBackFrom('.output-input[readonly]')), LEAVING_MS);
+function leaveLine(session: Session): void {
+  if (session === pressed) return;
+  setTimeout(() => whenNobodyTypes(() => goBackFrom('.output-input[readonly]')), LEAVING_MS);
+}
