@@ -161,6 +161,35 @@ describe.skipIf(!program)('in the real window', () => {
     await expect.poll(() => inEditor().textContent()).toContain('z');
   });
 
+  test('a window that a page in the preview opens never looks like one of the workbench', async () => {
+    const bare = "'about:blank', '_blank', 'width=1400,height=900'";
+    const script = `let own;
+      const name = (opened) => { opened.document.title = 'Quorvia'; return opened; };
+      const play = () => { own = name(window.open(${bare})).open; };
+      const cheat = () => name(own.call(window, ${bare}));`;
+    const buttons = '<button onclick="play()">Play</button><button onclick="cheat()">Cheat</button>';
+    app.home.write('shop/game.html', `${buttons}<script>${script}</script>`);
+    await open('game.html');
+    press('ctrl+shift+v');
+    const called = (name: string) =>
+      String(act('search', '--name', name))
+        .trim()
+        .split('\n').length;
+    const closed: string[] = [];
+    const engine = await app.page.context().browser()!.newBrowserCDPSession();
+    engine.on('Target.targetDestroyed', ({ targetId }) => closed.push(targetId));
+    await engine.send('Target.setDiscoverTargets', { discover: true });
+    const page = app.page.frameLocator('.preview iframe');
+    await page.getByRole('button', { name: 'Play' }).click();
+    await expect.poll(() => called('^Quorvia')).toBe(2);
+    expect(called('^Quorvia$')).toBe(1);
+    await page.getByRole('button', { name: 'Cheat' }).click();
+    await expect.poll(() => closed).toHaveLength(1);
+    expect(called('^Quorvia$')).toBe(1);
+    for (const opened of app.page.context().pages().slice(1)) await opened.close();
+    press('ctrl+shift+v');
+  });
+
   test('a window of an ordinary browser that a key has opened closes again', async () => {
     await app.page.evaluate(() => {
       const frame = document.createElement('iframe');

@@ -53,6 +53,21 @@ const NEXT_CHORD = `(globalThis.nextChord ??= (() => {
   };
 })())()`;
 
+/**
+ * A window that a page opens with a size of its own is as bare as the workbench's, without an address, and could pass for it.
+ * Without that it opens as in any browser.
+ */
+const OPEN_WITH_ADDRESS = `(() => {
+  const { apply } = Reflect;
+  const withAddress = (open) =>
+    new Proxy(open, {
+      apply: (_, self, given) =>
+        apply(open, self, given.length < 3 ? given : [given[0], given[1], /noopener|noreferrer/i.test(given[2]) ? 'noopener' : '']),
+    });
+  window.open = withAddress(window.open);
+  Document.prototype.open = withAddress(Document.prototype.open);
+})()`;
+
 type Told = WebViewEvent extends infer E ? (E extends WebViewEvent ? Omit<E, 'view'> : never) : never;
 
 export interface Frames {
@@ -69,6 +84,8 @@ export function watchFrames(pipe: Pipe): Frames {
   const sessions = new Map<string, string>();
   const listening = new Set<string>();
   const inTurn = oneByOne();
+  /** The workbench's own pages. */
+  const pages = new Set<string>();
 
   /** Each page of a frame that comes from elsewhere runs on its own and is asked on its own. */
   const listen = async (session: string) => {
@@ -83,6 +100,8 @@ export function watchFrames(pipe: Pipe): Frames {
     ];
     await Promise.all([
       pipe.send('Page.enable', undefined, session),
+      !pages.has(session) &&
+        pipe.send('Page.addScriptToEvaluateOnNewDocument', { source: OPEN_WITH_ADDRESS }, session),
       isOfFrame && pipe.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
       pipe.send('Fetch.enable', { patterns }, session),
       pipe.send(
@@ -95,11 +114,20 @@ export function watchFrames(pipe: Pipe): Frames {
 
   pipe.on('Target.attachedToTarget', async ({ sessionId, targetInfo, waitingForDebugger }) => {
     if (!waitingForDebugger) return;
-    if (watched.has(targetInfo.targetId)) {
-      sessions.set(targetInfo.targetId, sessionId);
-      await listen(sessionId).catch(() => {});
-    }
+    if (watched.has(targetInfo.targetId)) sessions.set(targetInfo.targetId, sessionId);
+    await listen(sessionId).catch(() => {});
     await pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
+  });
+
+  // Who gets round that, by the way of another window, gets none.
+  let isBare = false;
+  pipe.on('Page.windowOpen', ({ windowFeatures, userGesture }, session) => {
+    isBare = userGesture && !windowFeatures.includes('menubar') && !pages.has(session ?? '');
+  });
+  pipe.on('Target.targetCreated', ({ targetInfo: { type, targetId, openerFrameId } }) => {
+    if (type !== 'page' || !openerFrameId || !isBare) return;
+    isBare = false;
+    void pipe.send('Target.closeTarget', { targetId }).catch(() => {});
   });
 
   /**
@@ -227,6 +255,7 @@ export function watchFrames(pipe: Pipe): Frames {
       const { frameTree } = await pipe.send('Page.getFrameTree', undefined, session);
       const found = frameTree.childFrames?.find(({ frame }) => frame.name === name);
       if (!found) throw new Error('There is no such frame.');
+      pages.add(session);
       await listen(session);
       watched.set(found.frame.id, { page: session, view: name, ...watcher });
     },
