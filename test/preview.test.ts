@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -35,6 +35,7 @@ beforeAll(async () => {
     },
     files: {
       'w/index.html': '<link rel="stylesheet" href="a.css"><h1>Hello</h1><p style="height: 3000px">',
+      'w/start.js': "require('fs').writeFileSync('started', '')",
       'w/a.css': 'h1 { color: rgb(1, 1, 1) }',
       'w/read.md': '# Read\n\n[on](docs/next.md#further) [out](https://told.invalid)\n\n![dot](docs/dot.svg)',
       'w/docs/next.md': `# Next\n\n${'text\n\n'.repeat(80)}## Further`,
@@ -98,6 +99,14 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   await expect.poll(() => heading.evaluate(() => scrollY)).toBe(500);
 
   await heading.evaluate(() => scrollTo(0, 0));
+  await page.getByRole('treeitem', { name: 'start.js' }).click();
+  await heading.evaluate(() => Object.assign(window, { isOld: true }));
+  await heading.click();
+  // Whoever has written the page may ask for this key.
+  await page.keyboard.press('F5');
+  await expect.poll(() => heading.evaluate(() => 'isOld' in window)).toBe(false);
+  expect(existsSync(join(home.folder, 'w/started'))).toBe(false);
+
   await heading.click();
   await page.keyboard.press('Control+Shift+V');
   await expect.poll(() => page.locator('iframe').isVisible()).toBe(false);

@@ -14,6 +14,7 @@ import {
   isOpen,
   openDevServer,
   openDevServerInBrowser,
+  reloadCurrent,
   toggle,
   width,
 } from './preview.ts';
@@ -25,6 +26,12 @@ export function installPreview(): void {
       label: 'Toggle Live Preview',
       enabled: () => folder.value !== '',
       run: toggle,
+    },
+    {
+      id: 'reload-live-preview',
+      label: 'Reload Live Preview',
+      enabled: () => isOpen.value,
+      run: () => reloadCurrent(),
     },
     {
       id: 'open-dev-server-preview',

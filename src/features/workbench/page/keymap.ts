@@ -169,6 +169,8 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'debug-step-into', chord: 'F11', ...ALSO_AT_PROMPT },
   { command: 'debug-step-out', chord: 'Shift+F11', ...ALSO_AT_PROMPT },
   { command: 'stop-debugging', chord: 'Shift+F5', ...ALSO_AT_PROMPT },
+  // Who reads a page means the page, and starts no program by it.
+  { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: (event) => isIn(event, '.preview') },
   { command: 'run-current-file', chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
 ];
