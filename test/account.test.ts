@@ -76,7 +76,7 @@ test('what a foreign page tries changes nothing, while a sign-in waits and after
   const { origin } = new URL(new URL(address).searchParams.get('cb')!);
   await fetch(`${origin}/guess?token=${eve}`);
   await fetch(`${origin}/?token=${eve}`);
-  const question = app.page.getByRole('dialog').filter({ hasText: 'Sign in as Eve (eve@example.org)?' });
+  const question = app.page.getByRole('dialog').filter({ hasText: /this account\?eve@example.org\s+Eve/ });
   await question.getByRole('button', { name: 'Cancel' }).click();
   const openLink = async () => {
     const launch = startHost(home, { env: env(), args: [`kuv-ide://auth?token=${eve}`] });

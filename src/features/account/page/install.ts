@@ -1,15 +1,13 @@
 /** Keeps the window's copy of the account in step with the host's, and shows it. */
 import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
-import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addSettingsPane, addStatusItem, addTitleItem } from '../../workbench/page/places.ts';
-import { type Account, nameOf } from '../account.ts';
 import { UNASKED_ACCOUNT } from '../channels.ts';
 import { readAccount, takeAccount } from './account.ts';
 import { StatusUserBadge, TitleAvatar } from './badge.tsx';
 import { AccountCard, openAccountPage } from './card.tsx';
-import { showSignInPage } from './sign-in-page.tsx';
+import { askUnasked, showSignInPage } from './sign-in-page.tsx';
 
 export async function installAccount(): Promise<void> {
   const place = { id: 'account', label: 'The account' };
@@ -29,14 +27,4 @@ export async function installAccount(): Promise<void> {
     takeAccount(state);
   });
   await readAccount();
-}
-
-function askUnasked(account: Account): Promise<boolean> {
-  const who = [nameOf(account), account.userEmail && `(${account.userEmail})`].filter(Boolean).join(' ');
-  return confirmWithRemember(
-    `Sign in as ${who}?`,
-    'A page or program outside asks for this. Go on only if you have just signed in there yourself.',
-    '',
-    { unasked: true },
-  );
 }

@@ -1,11 +1,13 @@
-/** Says where a sign-in waits for the person, for when no browser shows it, and ends it when they have had enough. */
+/** Says where a sign-in waits for the person, for when no browser shows it, and asks about one that they have not begun. */
 import { useSignal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { copyText } from '../../../ui/clipboard.ts';
 import { Field } from '../../../ui/controls.tsx';
-import { openDialog } from '../../dialogs/page/dialogs.tsx';
+import { WholeText } from '../../../ui/whole-text.tsx';
+import { confirm, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { type Account, nameOf } from '../account.ts';
 import type { SignInPage } from '../channels.ts';
 
 /** How long a message stays that says what to do next, in ms. */
@@ -62,3 +64,17 @@ function Waiting({ page: { address, isOpen }, cancel }: { page: SignInPage; canc
     </form>
   );
 }
+
+/** Whoever has made an account has chosen its name: what it is known by stands first. */
+export const askUnasked = (account: Account): Promise<boolean> =>
+  confirm({
+    title: 'Sign in with this account?',
+    message: (
+      <>
+        <WholeText text={[account.userEmail, nameOf(account)].filter(Boolean).join('\n')} />A page or program
+        outside asks for this. Go on only if you have just signed in there yourself.
+      </>
+    ),
+    confirmLabel: 'Sign in',
+    unasked: true,
+  });
