@@ -90,12 +90,15 @@ test('selected lines change once the answer is taken, and one undo brings them b
   await hasText(...CODE);
 });
 
-test('no part of an answer stands far to the right, where nobody would see it', async () => {
-  platform.script(ASKED, json({ code: `let cents = 0;${' '.repeat(400)}send(order);\ncents += 1;` }));
+test('no part of an answer stands where nobody would see it', async () => {
+  const middle = '// cents\n'.repeat(300);
+  const code = `let cents = 0;${' '.repeat(400)}send(order);\n${middle}cents\u200B += 1;`;
+  platform.script(ASKED, json({ code }));
   await askFor('count cents');
   await says('Ready — Accept (Enter) or Esc');
   const preview = app.page.locator('.inline-edit-preview');
   expect(await preview.evaluate((box) => box.scrollWidth - box.clientWidth)).toBe(0);
+  expect(await preview.textContent()).toMatch(/cents\[U\+200B\]\s\+=\s1;$/);
   await press('Escape');
 });
 

@@ -8,6 +8,7 @@ test.each([
   [`ls\n${' '.repeat(30)}\n\t\n\n\nrm`, 'ls\n[4 empty lines]\nrm'],
   ['one\r\n\ntwo\n', 'one\r\n\ntwo\n'],
   [`ls${' '.repeat(2000)}\nrm`, 'ls[2000 spaces]\nrm'],
+  [`ls${'\u2800\u00A0'.repeat(50)}rm`, 'ls[100 spaces]rm'],
   ['a\u202Eb\u2066\u2069c\x1B[8m\r', 'a[U+202E]b[U+2066 U+2069]c[U+001B][8m[U+000D]'],
   ['\u{E0072}\u{E006D}\uFEFF', '[U+E0072 U+E006D U+FEFF]'],
   ['नमस्\u200Dते 👩🏽\u200D💻 ❤\uFE0F\u200D🔥', 'नमस्\u200Dते 👩🏽\u200D💻 ❤\uFE0F\u200D🔥'],

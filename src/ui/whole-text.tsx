@@ -5,11 +5,10 @@
 import './whole-text.css';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { counted } from '../text.ts';
+import { numbersOf, UNSEEN } from '../unseen.ts';
 
-/** Between letters of some scripts, and in emoji, they belong to the writing. */
-const OF_WRITING = String.raw`(?<=[^\0-\x7F\p{DI}]\uFE0F?)[\u200C\u200D\uFE0F]`;
-const UNSEEN = String.raw`(?:(?!${OF_WRITING})(?!\r?\n|\t)[\p{DI}\p{Cc}\p{Zl}\p{Zp}])+`;
-const SPACES = String.raw`[^\S\n]{40,}`;
+/** U+2800 draws nothing either, and counts as a letter. */
+const SPACES = String.raw`(?:[^\S\n]|\u2800){40,}`;
 const EMPTY_LINES = String.raw`(?<=\n)(?:[^\S\n]{0,39}\n){3,}`;
 const HIDING = new RegExp(`(${UNSEEN}|${SPACES}|${EMPTY_LINES})`, 'u');
 
@@ -32,7 +31,7 @@ export function Plain({ text }: { readonly text: string }) {
           <mark key={at} class="whole-text-mark">
             {lines
               ? counted(lines, 'empty line')
-              : /^[^\S\r]{40,}$/.test(part)
+              : /^(?:[^\S\r]|\u2800){40,}$/.test(part)
                 ? counted(part.length, 'space')
                 : numbersOf(part)}
           </mark>,
@@ -42,17 +41,6 @@ export function Plain({ text }: { readonly text: string }) {
     </>
   );
 }
-
-/** "U+200B ×3 U+202E" */
-const numbersOf = (signs: string): string =>
-  (signs.match(/(.)\1*/gsu) ?? [])
-    .map((same) => {
-      const [sign] = same;
-      const count = same.length / sign!.length;
-      const number = sign!.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0');
-      return `U+${number}${count > 1 ? ` ×${count}` : ''}`;
-    })
-    .join(' ');
 
 /** In a box that scrolls, and says so. */
 export function WholeText({ text }: { readonly text: string }) {

@@ -1,5 +1,6 @@
 /** The difference of two texts as people read it: lines aligned, what is equal folded away. */
 import { diffArrays } from 'diff';
+import { withNumbers } from '../../unseen.ts';
 import { linesOf } from './new-text.ts';
 
 export interface DiffLine {
@@ -7,6 +8,7 @@ export interface DiffLine {
   /** Counted from 1; undefined on the side where the line is not. */
   readonly oldNumber?: number;
   readonly newNumber?: number;
+  /** With what nobody would see in it named. */
   readonly text: string;
   /** The part that differs from the line's counterpart, as offsets. */
   readonly changed?: readonly [from: number, to: number];
@@ -27,8 +29,9 @@ export function alignedDiff(before: string, after: string): DiffLine[] {
   let newNumber = 0;
   for (const [at, { value, removed, added }] of runs.entries()) {
     const other = removed ? runs[at + 1] : runs[at - 1];
-    const replaced = (removed && other?.added) || (added && other?.removed) ? other.value : [];
-    for (const [index, text] of value.entries()) {
+    const isReplaced = (removed && other?.added) || (added && other?.removed);
+    const replaced = isReplaced ? other!.value.map(withNumbers) : [];
+    for (const [index, text] of value.map(withNumbers).entries()) {
       // Its counterpart stands as far from the first line, or from the last.
       const changed =
         changedPart(text, replaced[index]) ??

@@ -77,6 +77,19 @@ test('a file of secrets is ticked only for whoever speaks of it alone, and sees 
   expect(isTicked('why is the port in .env wrong?', '.env')).toBe(false);
 });
 
+test('a new file whose name hides something is not written, one that is there stays the person’s', () => {
+  const outcome = (path: string, ...files: string[]) =>
+    decideChanges([{ type: 'write_full_file', path, content: 'text' }], {
+      wish: readWish('write the notes'),
+      gate: { mode: 'agent' },
+      project: project(files),
+      autoApply: true,
+    })[0]!.outcome;
+  expect(outcome('notes\u202Etxt.js')).toBe('refused');
+  expect(outcome('notes 👩‍💻.md')).toBe('written');
+  expect(outcome('Icon\r', 'Icon\r')).toBe('written');
+});
+
 test('one change in two forms is one change', () => {
   const asked = {
     wish: readWish('fix a.py'),

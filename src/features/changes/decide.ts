@@ -1,11 +1,12 @@
 /**
  * What becomes of the file changes that the agent proposes. Every way to the disk asks here.
  *
- *   refused   the mode changes no files, it is git's own data, or it lies outside the folder
+ *   refused   the mode changes no files, it is git's own data, it lies outside the folder, or its new name hides something
  *   offered   all together where the prompt leaves a doubt or names other files; and by themselves, unticked, what it
  *             rules out, files of secrets, and what git runs on its own
  *   written   the rest; what changes existing files, only where the person wants no review of that
  */
+import { hasUnseen } from '../../unseen.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import { type Part, plain, type Wish, wordsIn } from '../prompt/wish.ts';
 import { isSecretFile } from '../secrets/files.ts';
@@ -81,6 +82,8 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     if (place === null)
       return refused(actionTarget(action).trim() ? 'it lies outside the folder' : 'it names no file');
     if (project.targetOf(place).isGits) return refused("it is git's own data");
+    // It would be read as another one wherever it is named.
+    if (hasUnseen(place) && !project.exists(place)) return refused('nobody can see all of its name');
     const doubt = ruledOut.get(place) || doubtOf(place, places, asked);
     if (!doubt) return { action, outcome: 'written', why: whyToLook(action, place) };
     return { action: { ...action, meta: { ...action.meta, doubt } }, outcome: 'offered', why: doubt };

@@ -3,6 +3,7 @@ import '../../changes/page/diff.css';
 import './diff.css';
 import { FileDiff, UnfoldVertical } from 'lucide-preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
+import { withNumbers } from '../../../unseen.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../../changes/aligned-diff.ts';
 import { detectLanguage } from '../../editor/language.ts';
 import { editors } from '../../editor/page/editors.ts';
@@ -78,7 +79,7 @@ function useColours(path: string, before: string, after: string): Colours | unde
     if (!monaco || before.length + after.length > MOST_COLOURED) return;
     let isWanted = true;
     const linesOf = async (text: string) => {
-      const html = await monaco.editor.colorize(text, detectLanguage(path), { tabSize: TAB });
+      const html = await monaco.editor.colorize(withNumbers(text), detectLanguage(path), { tabSize: TAB });
       // With its fixed blanks a line could not wrap between words.
       return html.replace(/&nbsp;|&#160;|\u00a0/g, ' ').split('<br/>');
     };

@@ -4,6 +4,7 @@
  */
 import { signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
+import { withNumbers } from '../../../unseen.ts';
 import { type Ask, createAsk } from '../../ask/page/ask.ts';
 import { alignedDiff } from '../../changes/aligned-diff.ts';
 import { restoreRedacted } from '../../changes/restore-redacted.ts';
@@ -20,7 +21,6 @@ interface PreviewLine {
   readonly isNew: boolean;
 }
 
-const MOST_PREVIEWED = 1200;
 /** Line ends as "\n", whatever the file has. */
 const LF = 1;
 
@@ -134,8 +134,7 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
       return ask.fail('Failed — try again', (error as Error).message);
     }
     const whole = (lineStart.trim() ? '' : lineStart) + text.trimEnd();
-    const shown = whole.length > MOST_PREVIEWED ? `${whole.slice(0, MOST_PREVIEWED)}\n…` : whole;
-    const html = await monaco.editor.colorize(shown, language, { tabSize });
+    const html = await monaco.editor.colorize(withNumbers(whole), language, { tabSize });
     if (!placeNow()) return;
     proposed = newLine + text;
     showChange(text, html.replace(/<br\/>$/, '').split('<br/>'), range);
