@@ -13,16 +13,7 @@ import { homeFolder } from './folders.ts';
 import { openKeychain } from './keychain.ts';
 import { type PickerRequest, pickPath } from './picker.ts';
 import { type Engine, NO_ENGINE, printToPdf, printToPng } from './print.ts';
-import {
-  CLIPBOARD,
-  LEAVE,
-  MESSAGE,
-  type MessageBox,
-  PICK,
-  PICKED,
-  type PickerWish,
-  TYPING,
-} from './questions.ts';
+import { CLIPBOARD, LEAVE, PICK, PICKED, type PickerWish, TYPING } from './questions.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 import { openWithSystem, showInFolder, systemClipboard } from './system.ts';
 import { openTabs } from './tabs.ts';
@@ -105,12 +96,6 @@ export function openShell(options: ShellOptions): Shell {
   // Pages of an ordinary browser carry no name until one opens another.
   const awaited = new Map<string, (page: PageWindow) => void>();
   bridge.onOpened((page) => awaited.get(page.desktopWindow ?? firstName)?.(page));
-  async function showMessage(window: PageWindow, message: MessageBox): Promise<number> {
-    const buttons = message.buttons ?? ['OK'];
-    const pressed = await bridge.ask(window, MESSAGE, { ...message, buttons });
-    return typeof pressed === 'number' ? pressed : buttons.length - 1;
-  }
-
   const newest = () => {
     const window = bridge.newest();
     if (!window) throw new Error('No window is open.');
@@ -158,7 +143,6 @@ export function openShell(options: ShellOptions): Shell {
         folder: isAbsolute(startAt) ? dirname(resolve(startAt)) : lastFolder(),
         name: basename(startAt),
       }),
-    showMessage,
 
     openPath: openWithSystem,
     showInFolder,

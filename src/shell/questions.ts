@@ -12,21 +12,10 @@ export const CLOSE_TAB = 'shell:close-tab';
 export const OPEN_TAB = 'shell:open-tab';
 /** Reads the clipboard when given nothing, else writes the text. */
 export const CLIPBOARD = 'shell:clipboard';
-/** A `MessageBox`; gives the index of the pressed button. */
-export const MESSAGE = 'shell:message';
 /** A `PickerView`; gives a `PickerWish`, or nothing when the dialog is dismissed. */
 export const PICK = 'shell:pick';
 /** Puts the picker away. */
 export const PICKED = 'shell:picked';
-
-export interface MessageBox {
-  readonly kind: 'info' | 'warning' | 'error' | 'question';
-  readonly title: string;
-  readonly message: string;
-  readonly detail?: string;
-  /** Default: one "OK". */
-  readonly buttons?: readonly string[];
-}
 
 /** What the file dialog shows. The host sends a new one for each wish, until one is a choice. */
 export interface PickerView {

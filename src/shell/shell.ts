@@ -4,7 +4,6 @@
  */
 import type { PageWindow } from '../bridge/host/bridge.ts';
 import type { WebViewEvent } from './channels.ts';
-import type { MessageBox } from './questions.ts';
 
 export interface Shell {
   /** Opens another workbench window; resolves once its page has connected, or with nothing when it fails. */
@@ -26,8 +25,6 @@ export interface Shell {
   showOpenDialog(window: PageWindow, options: OpenDialog): Promise<string | undefined>;
   /** The chosen path, absolute; undefined when cancelled. Asks by itself before a file would be replaced. */
   showSaveDialog(window: PageWindow, options: SaveDialog): Promise<string | undefined>;
-  /** The index of the pressed button; the last one when dismissed. */
-  showMessage(window: PageWindow, message: MessageBox): Promise<number>;
 
   /** A file, a folder or an address, with the program that the system has for it; fails when it has none. */
   openPath(path: string): Promise<void>;

@@ -1,52 +1,14 @@
 /** The shell's dialogs, drawn in the window: the same on every system. */
 import { type Signal, signal } from '@preact/signals';
-import { CircleAlert, CircleQuestionMark, Info, TriangleAlert } from 'lucide-preact';
 import { onQuestion } from '../../bridge/page/bridge.ts';
 import { openDialog } from '../../features/dialogs/page/dialogs.tsx';
-import { MESSAGE, type MessageBox, PICK, PICKED, type PickerView, type PickerWish } from '../questions.ts';
+import { PICK, PICKED, type PickerView, type PickerWish } from '../questions.ts';
 import './dialogs.css';
 import { Picker } from './picker.tsx';
 
-const ICONS = { info: Info, warning: TriangleAlert, error: CircleAlert, question: CircleQuestionMark };
-
 export function installShellDialogs(): void {
-  onQuestion(MESSAGE, showMessage);
   onQuestion(PICK, showPicker);
   onQuestion<string>(PICKED, (id) => pickers.get(id)?.close());
-}
-
-function showMessage({
-  kind,
-  title,
-  message,
-  detail,
-  buttons = [],
-}: MessageBox): Promise<number | undefined> {
-  const Icon = ICONS[kind];
-  return openDialog<number>((close) => (
-    <form method="dialog" class="message-box" data-kind={kind}>
-      <h2>
-        <Icon size={18} aria-hidden />
-        {title}
-      </h2>
-      <div class="dialog-message">{message}</div>
-      {detail && <div class="message-box-detail">{detail}</div>}
-      <footer>
-        {/* The first button is the one to press; it stands last, where the hand looks for it. */}
-        {[...buttons.entries()].reverse().map(([index, label]) => (
-          <button
-            key={label}
-            type="button"
-            class={index === 0 ? 'primary' : ''}
-            autofocus={index === 0}
-            onClick={() => close(index)}
-          >
-            {label}
-          </button>
-        ))}
-      </footer>
-    </form>
-  ));
 }
 
 interface OpenPicker {

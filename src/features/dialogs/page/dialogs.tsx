@@ -7,6 +7,7 @@ import type { ComponentChildren, TargetedEvent, TargetedMouseEvent } from 'preac
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Field } from '../../../ui/controls.tsx';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
+import { Plain } from '../../../ui/whole-text.tsx';
 
 /**
  * `question`: waits its turn. `window`: something to work in, like the settings; questions show over it.
@@ -79,6 +80,11 @@ export function Answers({ children }: { children: ComponentChildren }) {
   return <footer onClickCapture={hear}>{children}</footer>;
 }
 
+/** Names and reasons in it may come from anywhere. */
+export const Message = ({ children }: { children: ComponentChildren }) => (
+  <div class="dialog-message">{typeof children === 'string' ? <Plain text={children} /> : children}</div>
+);
+
 interface FormProps {
   readonly title: string;
   readonly unasked?: boolean | undefined;
@@ -98,7 +104,7 @@ function Form({ title, unasked, onSubmit, buttons, children }: FormProps) {
       }}
     >
       <h2 tabIndex={-1} autofocus={unasked} class="dialog-title">
-        {title}
+        <Plain text={title} />
       </h2>
       {children}
       <Answers>{buttons}</Answers>
@@ -142,7 +148,7 @@ export async function confirm(question: Confirmation): Promise<boolean> {
           </>
         }
       >
-        <div class="dialog-message">{question.message}</div>
+        <Message>{question.message}</Message>
       </Form>
     ),
     { signal: question.signal },
@@ -271,7 +277,7 @@ export async function askUnsaved(
           </>
         }
       >
-        <div class="dialog-message">"{name}" has unsaved changes. What do you want to do?</div>
+        <Message>{`"${name}" has unsaved changes. What do you want to do?`}</Message>
       </Form>
     ),
     { id: 'closeTabModal' },

@@ -2,7 +2,7 @@
 
 import { readText, writeText } from '../../../ui/storage.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { Answers, openDialog } from './dialogs.tsx';
+import { Answers, Message, openDialog } from './dialogs.tsx';
 
 const DIALOG_SUPPRESS_PREFIX = 'kuv_ide_dialog_suppress_';
 /** Keys of an earlier form, forgotten with the others. */
@@ -31,7 +31,7 @@ export async function confirmWithRemember(
         <h2 tabIndex={-1} autofocus={unasked} class="dialog-title">
           {title.trim() || 'Confirm'}
         </h2>
-        <div class="dialog-message">{message}</div>
+        <Message>{message}</Message>
         {id && (
           <label class="dialog-remember">
             <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />

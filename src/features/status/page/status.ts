@@ -2,6 +2,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import type { DevLogEntry } from '../../../bridge/channels.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { withNumbers } from '../../../unseen.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 
 const IDLE = 'Ready';
@@ -15,7 +16,7 @@ export function createStatusLine(idle: string) {
   /** After `hold` ms the line is idle again; 0 keeps the message until the next one. */
   const say = (message: string, hold = HOLD): void => {
     clearTimeout(timer);
-    text.value = message.trim();
+    text.value = withNumbers(message.trim());
     if (hold > 0) timer = setTimeout(() => (text.value = idle), hold);
   };
   return { text, say };
@@ -50,7 +51,7 @@ const READING = 50;
  */
 export function showFailure(error: unknown, fallback?: string, hold?: number): void {
   const text = error instanceof Error ? error.message : String(error ?? '');
-  const reason = sanitizeUserFacingMessage(text, fallback ? { fallback } : {});
+  const reason = withNumbers(sanitizeUserFacingMessage(text, fallback ? { fallback } : {}));
   const what = fallback?.replace(/[.:]$/, '');
   pushDiagnostic(what && !reason.startsWith(what) ? `${what}: ${reason}` : reason);
   showStatus(reason, hold ?? Math.max(HOLD, reason.length * READING));
