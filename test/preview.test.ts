@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -11,6 +11,8 @@ let app: App;
 const logs = mkdtempSync(join(tmpdir(), 'quorvia-log-'));
 /** All that the engine does on the network. */
 const log = join(logs, 'net.json');
+/** What was handed to the system's programs, a line each. */
+const started = join(logs, 'started.txt');
 let platform = '';
 const asked: string[] = [];
 let answerEager = () => {};
@@ -27,9 +29,13 @@ const backend = createServer((_, response) => response.end('platform'));
 beforeAll(async () => {
   for (const each of [server, backend]) await new Promise<void>((done) => each.listen(0, '127.0.0.1', done));
   platform = `http://127.0.0.1:${(backend.address() as AddressInfo).port}`;
+  for (const name of ['xdg-open', 'xdg-email']) {
+    writeFileSync(join(logs, name), `#!/bin/sh\necho "$1" >> '${started}'\n`, { mode: 0o755 });
+  }
   app = await startApp({
     window: true,
     env: {
+      PATH: `${logs}:${process.env.PATH}`,
       KUV_IDE_APP_URL: platform,
       KUV_IDE_BROWSER_ARGS: `--remote-debugging-port=0 --log-net-log=${log}`,
     },
@@ -178,6 +184,20 @@ test('a page there opens the workbench neither in its own place nor in a window'
   await popup.close();
   await heading.evaluate((_, url) => void (location.href = url), workbench);
   await page.frameLocator('iframe').getByText(refusal).waitFor();
+});
+
+test('a page there begins no mail before one of its addresses is pressed', async () => {
+  const { page, home } = app;
+  const mail =
+    '<iframe src="mailto:sly@example.org"></iframe><a href="mailto:ada@example.org?body=A%20b">A</a>';
+  const address = page.getByRole('textbox', { name: 'Address' });
+  await address.fill(pathToFileURL(home.write('w/mail.html', mail)).href);
+  await address.press('Enter');
+  const link = page.frameLocator('iframe').getByRole('link', { name: 'A' });
+  await link.click();
+  await expect.poll(() => existsSync(started)).toBe(true);
+  expect(readFileSync(started, 'utf8')).toBe('mailto:ada@example.org?body=A%20b\n');
+  expect(await link.isVisible()).toBe(true);
 });
 
 test('a picture from elsewhere in Markdown is loaded once its server may hear of it', async () => {

@@ -59,6 +59,8 @@ export interface BrowserOptions {
   readonly profile: string;
   /** Of the first window, in px, until the person has made it another: from then on the profile knows how it stands. */
   readonly size?: { readonly width: number; readonly height: number };
+  /** Hears of each `mailto:` address that a page leads to, behind the "?". */
+  readonly mail?: string;
   /** Further arguments for the engine, for those who know it. */
   readonly arguments: readonly string[];
 }
@@ -84,7 +86,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const profile = reachableProfile(options);
   await freeProfile(profile);
   const { size } = options;
-  const isNew = !recordOf(prepareProfile(profile).browser).app_window_placement;
+  const isNew = !recordOf(prepareProfile(profile, options.mail).browser).app_window_placement;
   const own = [
     `--user-data-dir=${profile}`,
     '--class=quorvia',
@@ -204,11 +206,22 @@ const PREFERENCES: JsonObject = {
   extensions: { theme: { system_theme: 1 } },
 };
 
+/** The engine asks before a page starts a program, but for a mail program it never does. */
+const handlersOf = (mail: string): JsonObject => ({
+  enabled: true,
+  registered_protocol_handlers: [
+    { protocol: 'mailto', url: `${mail}/?%s`, title: 'Quorvia', default: true, security_level: 0 },
+  ],
+});
+
 /** Gives back all the preferences with which the engine starts. */
-function prepareProfile(profile: string): JsonObject {
+function prepareProfile(profile: string, mail?: string): JsonObject {
   const file = join(profile, 'Default', 'Preferences');
   const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
-  const wanted = withAll(recordOf(parseJson(text)), PREFERENCES);
+  const wanted = withAll(recordOf(parseJson(text)), {
+    ...PREFERENCES,
+    ...(mail && { custom_handlers: handlersOf(mail) }),
+  });
   const written = JSON.stringify(wanted);
   if (written !== text) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });

@@ -5,6 +5,7 @@ import { type PageServer, SPLASH_HOST, WORKBENCH_HOST } from '../bridge/host/ser
 import { DISPLAY_NAME } from '../features/messages/messages.ts';
 import { type Browser, type BrowserOptions, GROUND, startBrowser } from './browser.ts';
 import { type Frames, watchFrames } from './frames.ts';
+import { openMailSite } from './mail.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 
 const SIZE = { width: 1400, height: 900 };
@@ -65,6 +66,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     const browser = await startBrowser({
       ...options,
       size: SIZE,
+      mail: openMailSite(server),
       arguments: [
         `--host-resolver-rules=${[WORKBENCH_HOST, SPLASH_HOST].map((host) => `MAP ${host} 127.0.0.1:${server.port}`)}`,
         ...options.arguments,

@@ -1,0 +1,14 @@
+/** Mail addresses in the pages of a window: a press of the person's opens one in their mail program, a page alone never. */
+import type { PageServer } from '../bridge/host/server.ts';
+import { openWithSystem } from './system.ts';
+
+/** Gives where the engine is to ask for them. */
+export const openMailSite = (server: PageServer): string =>
+  server.openSite(({ headers, url = '' }, response) => {
+    const address = decodeURIComponent(url.replace(/^.*?\?/, ''));
+    const isPressed = headers['sec-fetch-user'] === '?1';
+    if (isPressed && /^mailto:/i.test(address)) openWithSystem(address).catch(() => {});
+    // The page stays, and a window that the link has opened goes.
+    if (headers['sec-fetch-dest'] !== 'document') response.writeHead(204).end();
+    else response.setHeader('content-type', 'text/html').end('<script>close()</script>');
+  }).origin;
