@@ -107,12 +107,12 @@ export async function packageFiles(path: string): Promise<string[]> {
   return [basename(path), ...(await filesWithoutStart(path, /(?<!_test)\.go$/, /^func main\(/m))];
 }
 
-/** Names of the files beside one that belong to whichever program needs them. */
+/** The files beside one that belong to whichever program needs them. No compiler takes such a path for an option. */
 async function filesWithoutStart(path: string, ending: RegExp, start: RegExp): Promise<string[]> {
   const folder = dirname(path);
   const names = (await readdir(folder)).filter((name) => ending.test(name) && name !== basename(path));
   const texts = await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8').catch(() => '')));
-  return names.filter((_, at) => !start.test(texts[at]!));
+  return names.filter((_, at) => !start.test(texts[at]!)).map((name) => `./${name}`);
 }
 
 /** A program under the name that it has here. With a `path`, which the person has started, the one of its project. */

@@ -1,5 +1,13 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
@@ -74,6 +82,21 @@ print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{
   const { tree } = await desktopIDE.listFolderTree(folder);
   expect(tree!.find(({ name }) => name === 'qav-package')).toMatchObject({ children: [] });
 }, 200_000);
+
+test('no name of a file tells the compiler what to start', async () => {
+  const { pack, folder } = await open({
+    'main.c': 'int other(void); int main(void) { return other(); }',
+    // A list of further options, as compilers read it.
+    '@list.c': '',
+    'list.c': '-Btools/',
+    'tools/cc1': '',
+  });
+  const started = join(folder, 'started');
+  writeFileSync(join(folder, 'tools/cc1'), `#!/bin/sh\ntouch '${started}'\n`);
+  chmodSync(join(folder, 'tools/cc1'), 0o755);
+  expect((await pack('main.c')).ok).toBe(false);
+  expect(existsSync(started)).toBe(false);
+});
 
 test('a program in C++ runs by the line that its README names, with nothing else there', async () => {
   const { pack, folder } = await open({
