@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -55,6 +55,30 @@ afterAll(async () => {
   await app?.close();
   rmSync(logs, { recursive: true });
   for (const each of [server, backend]) each.close();
+});
+
+test('a page of the folder saves nothing by itself, and does not fill the disk', async () => {
+  const { page, home } = app;
+  const script = `const save = (name) => Object.assign(document.createElement('a'), { download: name, href: 'data:,x' }).click();
+    save('unasked.sh')`;
+  const file = home.write(
+    'w/save.html',
+    `<button onclick="save('asked.csv')">Save</button><script>${script}</script>`,
+  );
+  await page.getByRole('treeitem', { name: 'index.html' }).click();
+  await page.locator('#editorArea .view-lines').click();
+  await page.keyboard.press('Control+Shift+V');
+  const address = page.getByRole('textbox', { name: 'Address' });
+  await address.fill(pathToFileURL(file).href);
+  await address.press('Enter');
+  await page.getByText('"unasked.sh" is not saved').first().waitFor();
+  const button = page.frameLocator('iframe').getByRole('button');
+  await button.click({ delay: 100 });
+  await expect.poll(() => readdirSync(home.folder)).toContain('Downloads');
+  await expect.poll(() => readdirSync(join(home.folder, 'Downloads'))).toEqual(['asked.csv']);
+  const keep = () => caches.open('a').then((all) => all.put('/', new Response(new Uint8Array(400_000_000))));
+  expect(await button.evaluate(`(${keep})().catch(({ name }) => name)`)).toBe('QuotaExceededError');
+  await page.keyboard.press('Control+Shift+V');
 });
 
 test('a page there does not take the keyboard from whoever types', async () => {

@@ -61,6 +61,8 @@ export interface BrowserOptions {
   readonly size?: { readonly width: number; readonly height: number };
   /** Hears of each `mailto:` address that a page leads to, behind the "?". */
   readonly mail?: string;
+  /** Of the open folder's own pages, whose names never come again: what they keep ends with the engine. */
+  readonly port?: number;
   /** Further arguments for the engine, for those who know it. */
   readonly arguments: readonly string[];
 }
@@ -86,7 +88,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const profile = reachableProfile(options);
   await freeProfile(profile);
   const { size } = options;
-  const isNew = !recordOf(prepareProfile(profile, options.mail).browser).app_window_placement;
+  const isNew = !recordOf(prepareProfile(profile, options).browser).app_window_placement;
   const own = [
     `--user-data-dir=${profile}`,
     '--class=quorvia',
@@ -214,14 +216,23 @@ const handlersOf = (mail: string): JsonObject => ({
   ],
 });
 
+/** The engine's number for sites that keep things until it ends, and not many. */
+const FOR_SESSION = 4;
+const exceptionsFor = (port: number): JsonObject => ({
+  content_settings: {
+    exceptions: { cookies: { [`http://[*.]localhost:${port},*`]: { setting: FOR_SESSION } } },
+  },
+});
+
 /** Gives back all the preferences with which the engine starts. */
-function prepareProfile(profile: string, mail?: string): JsonObject {
+function prepareProfile(profile: string, { mail, port }: BrowserOptions): JsonObject {
   const file = join(profile, 'Default', 'Preferences');
   const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
-  const wanted = withAll(recordOf(parseJson(text)), {
-    ...PREFERENCES,
+  const own = withAll(PREFERENCES, {
     ...(mail && { custom_handlers: handlersOf(mail) }),
+    ...(port && { profile: exceptionsFor(port) }),
   });
+  const wanted = withAll(recordOf(parseJson(text)), own);
   const written = JSON.stringify(wanted);
   if (written !== text) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });

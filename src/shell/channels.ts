@@ -35,6 +35,8 @@ export type WebViewEvent = { readonly view: string } & (
   | { readonly kind: 'started' | 'stopped' }
   | { readonly kind: 'moved'; readonly address: string }
   | { readonly kind: 'titled'; readonly title: string }
+  /** The page would have saved a file by itself. */
+  | { readonly kind: 'unsaved'; readonly name: string }
   /** A chord for which the page had no use. */
   | { readonly kind: 'chord'; readonly chord: FrameChord }
   /**

@@ -68,6 +68,11 @@ const OPEN_WITH_ADDRESS = `(() => {
   Document.prototype.open = withAddress(Document.prototype.open);
 })()`;
 
+/** Ends once the person presses something in the page. */
+const PRESS = `new Promise((end) => {
+  for (const kind of ['pointerdown', 'keydown']) addEventListener(kind, (e) => e.isTrusted && end(true), true);
+})`;
+
 type Told = WebViewEvent extends infer E ? (E extends WebViewEvent ? Omit<E, 'view'> : never) : never;
 
 export interface Frames {
@@ -143,6 +148,18 @@ export function watchFrames(pipe: Pipe): Frames {
     (domain.startsWith('.') && `.${host}`.endsWith(domain)) ||
     (site !== '' && `.${domain}`.endsWith(`.${site}`));
   const lend = (isLent = isOwn) => inTurn(() => lendCookies(pipe, isLent)).catch(() => {});
+
+  /** Whose pages save no file before the person has pressed something in one: else they would do it by themselves. */
+  let asking = '';
+  /** Only what is refused is told. */
+  const letSave = (mayThey: boolean) =>
+    pipe
+      .send('Browser.setDownloadBehavior', {
+        behavior: mayThey ? 'default' : 'deny',
+        eventsEnabled: !mayThey,
+      })
+      .catch(() => {});
+
   const setting = new Map<string, Promise<unknown>>();
   pipe.on('Network.responseReceivedExtraInfo', ({ requestId, blockedCookies }) => {
     const cookies = blockedCookies.flatMap(({ cookie, blockedReasons }) => {
@@ -169,6 +186,10 @@ export function watchFrames(pipe: Pipe): Frames {
       host = hostname;
       if (!`.${host}`.endsWith(`.${site}`)) site = '';
       await lend(isForged ? () => false : isOwn);
+    }
+    if (frame && showsPage(paused) && host !== asking) {
+      asking = host;
+      await letSave(false);
     }
     const isRefused = frame && !frame.mayShow(request.url);
     const reason = isRefused ? 'BlockedByClient' : responseErrorReason;
@@ -221,6 +242,11 @@ export function watchFrames(pipe: Pipe): Frames {
   const hearChords = async (frameId: string, session: string) => {
     const world = { frameId, worldName: 'workbench' };
     const { executionContextId: contextId } = await pipe.send('Page.createIsolatedWorld', world, session);
+    const pressed = { expression: PRESS, contextId, awaitPromise: true };
+    void pipe.send('Runtime.evaluate', pressed, session).then(
+      ({ result }) => result.value && letSave(true),
+      () => {},
+    );
     for (;;) {
       const next = { expression: NEXT_CHORD, contextId, awaitPromise: true, returnByValue: true };
       const { result } = await pipe.send('Runtime.evaluate', next, session);
@@ -228,6 +254,10 @@ export function watchFrames(pipe: Pipe): Frames {
       tellOf(frameId, session, { kind: 'chord', chord: result.value });
     }
   };
+  pipe.on('Browser.downloadWillBegin', ({ frameId, suggestedFilename: name }) => {
+    const frame = watched.get(frameId);
+    frame?.tell({ view: frame.view, kind: 'unsaved', name });
+  });
   pipe.on('Page.navigatedWithinDocument', ({ frameId, url }, session) =>
     tellOf(frameId, session, { kind: 'moved', address: url }),
   );
@@ -287,11 +317,22 @@ async function lendCookies(pipe: Pipe, isLent: (domain: string) => boolean): Pro
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
+const isRedirect = ({ responseStatusCode = 0 }: Paused): boolean =>
+  responseStatusCode >= 300 && responseStatusCode < 400;
+
+/** A file may be what the person has asked for. */
+function showsPage(paused: Paused): boolean {
+  const header = (wanted: string) =>
+    paused.responseHeaders?.find(({ name }) => name.toLowerCase() === wanted)?.value ?? '';
+  const isFile = /^\s*attachment/i.test(header('content-disposition'));
+  const mayRun = /^(?:$|text\/(?:html|xml)|application\/(?:xhtml\+)?xml|image\/svg)/i;
+  return !!paused.responseStatusCode && !isRedirect(paused) && !isFile && mayRun.test(header('content-type'));
+}
+
 /** Nobody frames a redirect. */
-const forbidsFraming = ({ responseStatusCode = 0, responseHeaders = [] }: Paused): boolean =>
-  responseStatusCode >= 200 &&
-  !(responseStatusCode >= 300 && responseStatusCode < 400) &&
-  responseHeaders.some((header) => withoutFraming(header)[0] !== header);
+const forbidsFraming = (paused: Paused): boolean =>
+  !isRedirect(paused) &&
+  (paused.responseHeaders ?? []).some((header) => withoutFraming(header)[0] !== header);
 
 interface Header {
   readonly name: string;

@@ -368,6 +368,9 @@ export function hear(event: WebViewEvent): void {
     case 'titled':
       footText.value = event.title;
       break;
+    case 'unsaved':
+      showStatus(`Live Preview: "${event.name}" is not saved, as nobody has pressed anything in the page`);
+      break;
     case 'failed':
       hearFailure(event.code, asShown(event.address));
   }
