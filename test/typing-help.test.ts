@@ -171,6 +171,20 @@ test('a sentence between tags or in a template ends with Enter, whatever letters
   await expect.poll(async () => (await lines()).at(-1)).toBe('Möbelhaus');
 });
 
+test('a new file goes on in the steps of what is pasted into it', async () => {
+  await start({ 'old.py': 'def f(x):\n    for i in range(x):\n        print(i)', 'new.py': '' });
+  const { keyboard } = app.page;
+  await open('old.py');
+  await click();
+  for (const chord of ['Control+A', 'Control+C']) await keyboard.press(chord);
+  await open('new.py');
+  await click();
+  for (const chord of ['Control+V', 'Enter', 'Backspace']) await keyboard.press(chord);
+  await keyboard.type('y = 1');
+  const last = app.page.locator('#editorArea .view-line').last();
+  await expect.poll(() => last.textContent()).toMatch(/^\s{4}y\s=\s1$/);
+});
+
 test('in prose an Enter ends the line, whatever word is offered', async () => {
   await start({ 'a.js': 'const onError = 1;\n', 'notes.md': '' });
   await open('a.js');

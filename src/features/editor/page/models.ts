@@ -16,13 +16,21 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   const model = monaco.editor.createModel(document.read(), document.language, addressOf(monaco, document));
   models.set(document, model);
   document.holdIn(textOf(model));
-  model.onDidChangeContent(({ changes }) =>
+  let isIndented = INDENTED.test(model.getValue());
+  model.onDidChangeContent(({ changes }) => {
+    // The component looks at the first text alone, and what is pasted into a new file goes on in steps of its own.
+    if (!isIndented && changes.some(({ text }) => INDENTED.test(text))) {
+      isIndented = true;
+      model.detectIndentation(true, model.getOptions().tabSize);
+    }
     document.edited(
       changes.map(({ rangeOffset, rangeLength, text }) => ({ at: rangeOffset, length: rangeLength, text })),
-    ),
-  );
+    );
+  });
   return model;
 }
+
+const INDENTED = /\n[\t ]+\S/;
 
 /** Whether the editor holds its text, and tells of each change. */
 export const hasModel = (document: OpenDocument): boolean => models.has(document);
