@@ -31,6 +31,7 @@ test.each<[string, string, string, Partial<ServerEntry>?]>([
   ['node server.js', 'server.js lib/db.js', ''],
   ['./run.sh', 'run.sh src/app.ts', ''],
   ['node server.js', 'tools/server.js', 'src/app.ts', { cwd: 'tools' }],
+  ['npx x-server', '.npmrc tools/.npmrc', 'src/app.ts', { cwd: 'tools' }],
   ['python -m pkg.server', 'pkg/server.py pkg/db.py', 'server.js'],
   ['python3 -m mcp_server_time', 'mcp.py json/__init__.py', 'src/app/views.py src/app.js README.md'],
   ['x-server', 'pkg/server.py', 'server.js', { env: { PYTHONPATH: 'pkg', MODE: 'tools' } }],
@@ -40,6 +41,7 @@ test.each<[string, string, string, Partial<ServerEntry>?]>([
   ['deno run -A /opt/x.ts', 'deno.json', 'src/app.ts'],
   ['go run .', 'main.go lib/a.go', ''],
   ['uv run a-server', 'src/a.py', ''],
+  ['just serve', 'justfile', ''],
   // These come from elsewhere, and work on the folder.
   ['npx -y @x/server-files .', 'package.json', 'server.js src/app.ts README.md'],
   [`uvx x-git --repository ${folder}`, 'pyproject.toml', 'server.js'],

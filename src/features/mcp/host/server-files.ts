@@ -9,14 +9,14 @@ import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
 import { textAt } from '../../workspace/host/text.ts';
 import type { ServerEntry } from '../records.ts';
 
-/** What some programs read unasked in the folder where they start, to know what to run; "." stands for all of it. */
+/** What some programs read unasked where they start, or above, to know what to run; "." stands for the whole folder. */
 const RUNNERS = [
   ['npm npx pnpm pnpx yarn bun bunx', 'package.json .npmrc .yarnrc.yml pnpm-workspace.yaml bunfig.toml'],
   // They may say what an import stands for.
   ['tsx ts-node bun deno', 'tsconfig.json deno.json deno.jsonc'],
   ['uvx pipx', 'uv.toml pyproject.toml'],
   ['docker podman', 'compose.yaml compose.yml docker-compose.yaml docker-compose.yml Dockerfile'],
-  ['uv poetry go cargo make dotnet mvn gradle bundle rake', '.'],
+  ['uv poetry pdm pipenv hatch pixi go cargo make just task mise nix dotnet mvn gradle bundle rake', '.'],
 ].map((row) => row.map((names) => names.split(' ')) as [string[], string[]]);
 
 /** They bring a server from elsewhere: the open folder is merely what it works on. */
@@ -48,7 +48,7 @@ export function filesOf(workspace: string, server: ServerEntry): (path: string) 
   };
   const places = [
     ...RUNNERS.filter(([names]) => programs.some((name) => names.includes(name))).flatMap(([, files]) =>
-      files.map((name) => join(start, name)),
+      foldersFrom(start, root).flatMap((folder) => files.map((name) => join(folder, name))),
     ),
     ...(server.cwd ? placeAt('.') : []),
     ...words.flatMap(placeAt),
@@ -63,6 +63,10 @@ export function filesOf(workspace: string, server: ServerEntry): (path: string) 
     places.some((place) => isWithin(place, path)) ||
     (isModule && MODULE.test(relative(start, path)));
 }
+
+/** This one and those around it, up to the last. */
+const foldersFrom = (folder: string, last: string): string[] =>
+  folder !== last && isWithin(last, folder) ? [folder, ...foldersFrom(dirname(folder), last)] : [folder];
 
 /** Whatever in a command may be a path, with the lines that stand behind the names of a project's scripts. */
 function wordsOf({ command, args, env }: ServerEntry, start: string): string[] {
