@@ -20,7 +20,7 @@ const STARTS = { 'package.json': INSTALL, 'database/seed.js': SEED, 'server.js':
 const hashOf = (content: Uint8Array) => createHash('sha256').update(content).digest('hex');
 
 export function openProjects(userData: UserData) {
-  const placeOf = (folder: string, name: string) => join(userData.workspaceFolder(folder), name);
+  const placeOf = (folder: string, name: string) => join(userData.trustFolder(folder), name);
   const hashesOf = (folder: string) => readJsonFile<Record<string, string>>(placeOf(folder, WRITTEN), {});
   /** Anybody can give a folder a demo's name. */
   const isOwn = (folder: string) => {

@@ -1,6 +1,15 @@
 /** Folders from strangers, whose configuration and hooks name a program that would leave a mark. */
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
@@ -137,6 +146,18 @@ test.each(CASES)('%s starts after a yes only, and then for good', async (_, brin
   ({ ide } = await openShop(await openHost({ home: host.home })));
   await work('three');
   expect(existsSync(mark)).toBe(true);
+});
+
+test('a yes does not count for a folder that comes to stand in the place of the first', async () => {
+  const { ide, hook, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  hook('.git/hooks/post-commit');
+  const { asks } = (await ide.gitStageAll()) as Refused;
+  await ide.gitAllowPrograms(asks!);
+  expect(await ide.gitStageAll()).toEqual({ ok: true });
+  cpSync(root, `${root}-2`, { recursive: true });
+  rmSync(root, { recursive: true });
+  renameSync(`${root}-2`, root);
+  expect(await ide.gitStageAll()).toMatchObject(refused(root));
 });
 
 test('no step gets past the question', async () => {

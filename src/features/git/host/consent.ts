@@ -24,7 +24,7 @@ interface Answer {
 let fileOf = (_folder: string): string => '';
 
 export function registerConsent(bridge: Bridge, userData: UserData): void {
-  fileOf = (folder) => join(userData.workspaceFolder(folder), 'git-consent.json');
+  fileOf = (folder) => join(userData.trustFolder(folder), 'git-consent.json');
   bridge.handle(gitChannels.gitAllowPrograms, async ({ folder, id }) => {
     const place = await placeOf(folder);
     if (!place || idOf(await programsOf(place)) !== id) {

@@ -5,7 +5,7 @@ import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 
 const placeOf = (userData: UserData, folder: string) =>
-  join(userData.workspaceFolder(folder), 'edge-allowed.json');
+  join(userData.trustFolder(folder), 'edge-allowed.json');
 
 export const allowPack = (userData: UserData, folder: string): void =>
   writeJsonFile(placeOf(userData, folder), true);

@@ -28,8 +28,8 @@ export interface Consent {
 }
 
 export function openConsent(userData: UserData) {
-  const fileOf = (folder: string) => join(userData.workspaceFolder(folder), 'mcp-consent.json');
-  const changesOf = (folder: string) => join(userData.workspaceFolder(folder), 'mcp-changed.json');
+  const fileOf = (folder: string) => join(userData.trustFolder(folder), 'mcp-consent.json');
+  const changesOf = (folder: string) => join(userData.trustFolder(folder), 'mcp-changed.json');
   /** By the ids of the commands. */
   const read = (folder: string) => readJsonFile<Decisions>(fileOf(folder), {});
   const readChanges = (folder: string) => readJsonFile<Record<string, Before>>(changesOf(folder), {});

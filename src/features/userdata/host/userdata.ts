@@ -1,6 +1,6 @@
 /** The application's own folder for one user, and in it a private folder for each workspace. */
 import { createHash } from 'node:crypto';
-import { realpathSync } from 'node:fs';
+import { realpathSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { readJsonFile, writeJsonFile } from './atomic-write.ts';
 
@@ -11,6 +11,8 @@ export interface UserData {
   writeJson(name: string, value: unknown): void;
   /** The private folder of a workspace; nothing creates it before the first file goes in. */
   workspaceFolder(workspace: string): string;
+  /** In there, for what the person lets start: another folder that has come to stand at its path begins anew. */
+  trustFolder(workspace: string): string;
 }
 
 export function openUserData(folder: string): UserData {
@@ -20,8 +22,11 @@ export function openUserData(folder: string): UserData {
     readJson: (name, fallback) => readJsonFile(join(folder, name), fallback),
     writeJson: (name, value) => writeJsonFile(join(folder, name), value),
     workspaceFolder,
+    trustFolder: (workspace) => join(workspaceFolder(workspace), `since-${madeAt(workspace)}`),
   };
 }
+
+const madeAt = (folder: string): number => statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0;
 
 /** The path with its links resolved, or merely made absolute while nothing stands there. */
 export function normalizeGuardPath(path: string): string {
