@@ -108,7 +108,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       '--disable-component-update',
       '--disable-sync',
       '--disable-breakpad',
-      '--disable-features=Translate,MediaRouter',
+      '--disable-features=Translate,MediaRouter,OptimizationHints,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',
       // Without it the engine does not know what keeps a frame from taking the keyboard (`page/web-view.ts`).
       '--enable-features=BlockingFocusWithoutUserActivation',
       // The pages keep no passwords: a keychain that asks to be unlocked would ask for nothing.
