@@ -1,7 +1,8 @@
 /** What a file of business data holds: its columns, its rows, and what they say together. */
 import { isJsonObject, type JsonObject } from '../../json.ts';
 import { counted } from '../../text.ts';
-import { type Answers, type Question, readFigure, readTime } from './notation.ts';
+import type { Answers, Question } from './columns.ts';
+import { readFigure, readTime } from './notation.ts';
 import { recordReader, type TableListener } from './records.ts';
 import { type Cells, openSummary, openSurvey, type Summary, type Survey } from './summary.ts';
 

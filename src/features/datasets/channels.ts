@@ -1,7 +1,7 @@
 /** What the page asks of the host about imported business data. */
 import { push, request } from '../../bridge/channel.ts';
 import type { DatasetFormat } from './analysis.ts';
-import type { Answers, Question } from './notation.ts';
+import type { Answers, Question } from './columns.ts';
 import type { Summary } from './summary.ts';
 
 /** What is kept beside the file of a dataset. */

@@ -2,17 +2,13 @@
  * What all the rows of a table say together: sums, counts, least and greatest of each column, and sums for each label.
  * It is made once, when a file comes in. Whoever shows or tells a figure of a dataset takes it from here.
  */
+import { type Answers, type ColumnCells, decide, MOST_LABELS, openColumn } from './columns.ts';
 import {
-  type Answers,
-  type ColumnCells,
-  decide,
   type Form,
   isCode,
   isEmpty,
   type Kind,
   type Mark,
-  MOST_LABELS,
-  openColumn,
   readFigure,
   readTime,
   remembered,
@@ -75,7 +71,7 @@ export function openSurvey(columns: readonly string[]) {
       for (const [at, column] of cells.entries()) column.take(row[at] ?? '');
     },
     /** Whether there is anything to add up. */
-    hasFigures: () => cells.some((column) => !/text|number/.test(column.kind())),
+    hasFigures: () => cells.some((column) => !/text|number/.test(column.look(false))),
     decide: (delimiter: string, answers: Answers) => decide(cells, delimiter, answers),
     cells,
   };
@@ -93,17 +89,13 @@ const readName = remembered((cell) =>
 );
 const IS_AVERAGE = new RegExp(`^(?:${AVERAGE})`, 'iu');
 
-/** Headings of what is measured, rated or given for one piece: each figure stands for itself. */
-const STANDS_ALONE =
-  /(?<!\p{L})(?:ph|temp(?:erature?|eratur|eratura)?|press(?:ure|ion)|druck|presión|bar|rpm|humidity|(?:luft)?feuchte|speed|velocity|geschwindigkeit|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|max|mm|kw(?! ?\d)|reading|odometer|(?:zähler|kilometer)stand|stunden(?:lohn|satz)|(?:hourly|daily) wage|average|avg|mean|unit (?:price|cost)|(?:stück|einzel)preis|unit(?:aire|ari[oa]|ári[oa]))(?!\p{L})|°|ø/iu;
-
 const MOST_GROUPINGS = 4;
 
 /** Adds up what the survey has understood; the rows come once more. */
 export function openSummary(survey: Survey, delimiter: string, answers: Answers, notes: readonly string[]) {
   const { kinds, marks, examples, leftOut } = survey.decide(delimiter, answers);
   const columns = survey.cells.map((cells, at) => openSums(cells, kinds[at]!, marks[at]!));
-  const isSummed = columns.map(({ kind }) => kind === 'amount' || kind === 'duration');
+  const isSummed = columns.map(({ isFigures }, at) => isFigures && !survey.cells[at]!.standsAlone());
   const groupings = labelColumns(survey.cells, kinds).map((at) => ({
     at,
     groups: new Map<string, Group>(),
@@ -125,6 +117,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   const totals: string[] = [];
   /** What they say that is not the sum; above the rows that is known at the end alone. */
   const stated: { name: string; at: number; value: number; cell: string; sum: number | undefined }[] = [];
+  const averages = new Set<number>();
   const odd = new Map<number, { count: number; cell: string }>();
 
   /** Whether a row adds up others; then it says what it has to say. */
@@ -151,8 +144,16 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     if (!name) totals.push(texts[0] ?? '');
     if (IS_AVERAGE.test(name)) return true;
     for (const { at, value } of given.filter((one) => !fitting.includes(one))) {
-      const sum = partRows ? part[at] : undefined;
-      stated.push({ name: texts[0] ?? '', at, value, cell: row[at]!, sum });
+      // Beside sums, what lies among its rows is their average.
+      if (hasSum && columns[at]!.isWithin(value)) averages.add(at);
+      else
+        stated.push({
+          name: texts[0] ?? '',
+          at,
+          value,
+          cell: row[at]!,
+          sum: partRows ? part[at] : undefined,
+        });
     }
     part = columns.map(() => 0);
     partRows = 0;
@@ -197,7 +198,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   function end(): Summary {
     const money = survey.cells.findIndex(hasCurrencies);
     const found = prices.end();
-    const ended = columns.map((column, at) => column.end(found.has(at)));
+    const ended = columns.map((column, at) => column.end(found.has(at) || averages.has(at)));
     /** Francs and euros have no sum. */
     const isMixed = ({ kind }: ColumnSummary) => money >= 0 && kind === 'amount';
     const byLabel = groupings.map(({ at, groups, merged }) => {
@@ -220,7 +221,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     });
     const show = (value: number, at: number) => written(value, columns[at]!);
     const nameOf = (at: number) => columns[at]!.name;
-    const levels = ended.filter(({ kind, sum }) => kind === 'amount' && sum === null);
+    const levels = ended.filter(({ least, sum, sign }) => least !== null && sum === null && !sign);
     const alone = [...leftOut, ...levels.map(({ name }) => name)];
     const isWrong = ({ at }: { at: number }) => ended[at]!.sum !== null;
     const wrong = stated.filter(isWrong).map(({ name, at, value, cell, sum }) => {
@@ -302,7 +303,7 @@ function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): 
   const usable = columns.flatMap(({ labels }, at) => {
     const isFew = labels.size > 0 && labels.size <= MOST_LABELS;
     const isName = isFew && [...labels].every((label) => label.length <= LONGEST_LABEL);
-    return isName && !/amount|duration|percent/.test(kinds[at]!) ? at : [];
+    return isName && !/amount|duration/.test(kinds[at]!) ? at : [];
   });
   const rank = (at: number) =>
     hasCurrencies(columns[at]!)
@@ -311,8 +312,8 @@ function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): 
   return usable.sort((a, b) => rank(a) - rank(b) || a - b).slice(0, MOST_GROUPINGS);
 }
 
-function openSums({ name, figures, times, units }: ColumnCells, kind: Kind, mark: Mark) {
-  const isFigures = /amount|duration|percent|mixed/.test(kind);
+function openSums({ name, figures, times, units, standsAlone }: ColumnCells, kind: Kind, mark: Mark) {
+  const isFigures = kind === 'amount' || kind === 'duration';
   const decimals =
     kind === 'duration' ? Number(times.hasSeconds) : Math.max(figures.decimals, figures.open[mark] ? 3 : 0);
   let count = 0;
@@ -343,6 +344,7 @@ function openSums({ name, figures, times, units }: ColumnCells, kind: Kind, mark
       greatest = Math.max(greatest, value);
     },
     sum: () => sum,
+    isWithin: (value: number) => least < value && value < greatest,
     follow(at: number, values: Values, before: Values): void {
       if (!(isLevel || isUpwards) || !before.length) return;
       const change = Math.abs((values[at] ?? Number.NaN) - (before[at] ?? Number.NaN));
@@ -355,13 +357,8 @@ function openSums({ name, figures, times, units }: ColumnCells, kind: Kind, mark
       if (change >= 10) steps++;
     },
     end(isPrice: boolean): ColumnSummary {
-      const isKnown = isFigures && count > 0 && kind !== 'mixed';
-      const isSummed =
-        isKnown &&
-        kind !== 'percent' &&
-        !isPrice &&
-        !((isLevel || isUpwards) && steps > 2) &&
-        !(kind === 'amount' && STANDS_ALONE.test(name));
+      const isKnown = isFigures && count > 0;
+      const isSummed = isKnown && !isPrice && !((isLevel || isUpwards) && steps > 2) && !standsAlone();
       return {
         name,
         kind,

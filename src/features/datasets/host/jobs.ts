@@ -2,7 +2,7 @@
 import { createReadStream } from 'node:fs';
 import { isWestern, localEncoding } from '../../workspace/host/encoding.ts';
 import { type Analysis, type DatasetFormat, NO_TEXT, type Pass, readerOf } from '../analysis.ts';
-import type { Answers } from '../notation.ts';
+import type { Answers } from '../columns.ts';
 import type { Summary } from '../summary.ts';
 
 export const jobs = { analyzeFile };

@@ -13,7 +13,7 @@ import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { detectFormat } from '../analysis.ts';
 import type { DatasetPreview, EnterpriseDatasetManifest } from '../channels.ts';
-import type { Answers } from '../notation.ts';
+import type { Answers } from '../columns.ts';
 import type { Summary } from '../summary.ts';
 import type { FileAnalysis, jobs } from './jobs.ts';
 

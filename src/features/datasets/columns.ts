@@ -1,0 +1,271 @@
+/**
+ * What the columns of a table hold, and how their figures are written. Each column looks at its own cells; what these
+ * leave open the other columns decide, and then the person. What stands in remarks or names tells nothing.
+ */
+import {
+  HOUR,
+  isDate,
+  isEmpty,
+  type Kind,
+  type Mark,
+  other,
+  readFigure,
+  readTime,
+  type Time,
+} from './notation.ts';
+
+/**
+ * What a column looks like by itself: a `time` may be one of day or a duration, a `count` an amount or a number of
+ * something. `serial` surely numbers something, and figures that are `mixed` have several units: nobody adds these up.
+ */
+type Look = Kind | 'time' | 'count' | 'serial' | 'mixed';
+
+/** What the cells of one column tell together. */
+export function openColumn(name: string, isFirst: boolean) {
+  let filled = 0;
+  let dates = 0;
+  const figures = {
+    count: 0,
+    decimals: 0,
+    proven: { '.': 0, ',': 0 },
+    open: { '.': '', ',': '' },
+    hundreds: 0,
+    isGrouped: false,
+  };
+  const times = {
+    count: 0,
+    most: 0,
+    first: '',
+    last: Number.NEGATIVE_INFINITY,
+    isRising: true,
+    sum: 0,
+    /** The last is the sum of the others: nobody adds up times of day. */
+    endsWithSum: false,
+    hasSeconds: false,
+    tells: undefined as Time['tells'],
+  };
+  const units = new Set<string>();
+  let isScaled = false;
+  /** Figures without a unit; a total below the others may do without. */
+  let bare = 0;
+  let isLastBare = false;
+  const labels = new Set<string>();
+
+  function take(cell: string): void {
+    if (isEmpty(cell)) return;
+    filled++;
+    if (labels.size <= MOST_LABELS) labels.add(cell);
+    if (isDate(cell)) dates++;
+    const time = readTime(cell);
+    if (time) {
+      times.first ||= cell;
+      times.isRising &&= time.seconds >= times.last;
+      times.last = time.seconds;
+      times.endsWithSum = times.count > 1 && time.seconds === times.sum;
+      times.sum += time.seconds;
+      times.count++;
+      times.most = Math.max(times.most, time.seconds);
+      times.hasSeconds ||= time.hasSeconds;
+      times.tells ??= time.tells;
+      return;
+    }
+    const figure = readFigure(cell);
+    if (!figure) return;
+    figures.count++;
+    if (figure.unit && units.size < 9) units.add(figure.unit);
+    isScaled ||= figure.isScaled;
+    isLastBare = !figure.unit && figure.value['.'] !== 0;
+    bare += Number(isLastBare);
+    if (figure.proven) figures.proven[figure.proven]++;
+    if (figure.open) figures.open[figure.open] ||= cell;
+    else figures.decimals = Math.max(figures.decimals, figure.decimals);
+    if (!figure.open && !figure.proven && Math.abs(figure.value['.']) >= 100) figures.hundreds++;
+    figures.isGrouped ||= figure.isGrouped;
+  }
+
+  /** `isGrouped`: in this table something stands between thousands. */
+  function look(isGrouped: boolean): Look {
+    const most = filled / 2;
+    if (dates === filled) return 'text';
+    if (times.count > most) return lookOfTimes();
+    if (figures.count <= most || units.size > MOST_UNITS) return 'text';
+    const isMissing = isScaled && bare > Number(isLastBare && !MULTIPLES.test([...units].join()));
+    if (units.size > 1 || isMissing) return 'mixed';
+    return lookOfNumbers(isGrouped) ?? 'amount';
+  }
+
+  function lookOfTimes(): Look {
+    if (times.tells) return times.tells;
+    if (times.endsWithSum) return 'duration';
+    // What happened stands one after the other.
+    if (times.isRising && times.count >= A_LOG) return 'clock';
+    return times.most < 5 * HOUR ? 'duration' : times.most >= 12 * HOUR ? 'clock' : 'time';
+  }
+
+  /** Whether they number something, as those of accounts and orders do. */
+  function lookOfNumbers(isGrouped: boolean): Look | undefined {
+    const numbers = [...labels].filter((label) => /\d/.test(label));
+    if (!numbers.every((label) => /^\d+$/.test(label))) return undefined;
+    // 00123 is no figure, and what stands below it none either.
+    if (isNumbering(name) || numbers.some((label) => /^0\d/.test(label))) return 'number';
+    const greatest = Math.max(...numbers.map(Number));
+    const isAlike = figures.count > 1 && numbers.every(({ length }) => length === numbers[0]!.length);
+    // So long, and all of one length: what stands on labels and orders. Beside 1,200 a 4100 is an account.
+    if (isAlike && greatest >= (isGrouped ? 1000 : 1e8)) {
+      // No years and no long numbers that begin alike: these may count something as well.
+      const beginnings = new Set(numbers.map((label) => label.slice(0, 2)));
+      const isYear = greatest < 2100 && [...beginnings].every((two) => two === '19' || two === '20');
+      return !isFirst && !isYear && greatest < (beginnings.size > 1 ? 1e7 : 1e5) ? 'count' : 'serial';
+    }
+    const isRising = numbers.every((label, at) => !at || Number(label) > Number(numbers[at - 1]));
+    return isFirst && isRising && numbers.length > 2 ? 'number' : undefined;
+  }
+
+  /** What its own figures say of the mark before decimals. */
+  function mark(): Mark | undefined {
+    const { proven, open, hundreds } = figures;
+    // Beside 950, 1.020 is a thousand.
+    const votesFor = (one: Mark) => proven[one] + (open[other(one)] ? hundreds : 0);
+    for (const one of ['.', ','] as const) if (votesFor(one) > 4 * votesFor(other(one))) return one;
+    return undefined;
+  }
+
+  return {
+    name,
+    take,
+    look,
+    mark,
+    figures,
+    times,
+    labels,
+    units,
+    /** Each figure is measured, rated or given for one piece. */
+    standsAlone: () => STANDS_ALONE.test(name) || /[%°]/.test([...units].join()),
+  };
+}
+export type ColumnCells = ReturnType<typeof openColumn>;
+
+/** A column with more has no sums by label. */
+export const MOST_LABELS = 400;
+const MOST_UNITS = 3;
+const MULTIPLES = /(?:^| )(?:k|m|mio|mrd|tsd|bn|cr|lakh)$/;
+/** So many times in their order are no chance. */
+const A_LOG = 8;
+
+/** Headings of what names or numbers things, and does not count them as "Number of stops" does. */
+const NUMBERS = [
+  /(?:^|[^\p{L}])(?:id|no|nr|num|n[°º]|code|sku|ean|zip|plz|number|numéro|número)[.\s]*$|(?:nummer|nr|klasse)\.?$|^(?:id|nr|n[°º](?! ?de ))[^\p{L}]/iu,
+  /^(?:line|shift|machine|station|plant|order|batch|lot|date|year|month|week|day|hour)$/i,
+  /^(?:linie|schicht|maschine|anlage|werk|auftrag|charge|datum|jahr|monat|woche|kw|tag|pos)\.?$/i,
+  /^(?:ligne|équipe|année|mois|semaine|jour|línea|turno|máquina|fecha|año|mes|semana|día)$/i,
+];
+const isNumbering = (name: string) => {
+  const words = name.trim().replace(/(?<=\p{Ll})(?=\p{Lu})/gu, ' ');
+  return NUMBERS.some((form) => form.test(words));
+};
+
+/** Headings of what is no sum. "VAT 20%" holds amounts, and "KW 12" is a week. */
+const STANDS_ALONE =
+  /(?<!\p{L})(?:ph|temp(?:erature?|eratur|eratura)?|press(?:ure|ion)|druck|presión|rpm|humidity|(?:luft)?feuchte|speed|velocity|geschwindigkeit|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|max|mm|kw(?! ?\d)|reading|odometer|(?:zähler|kilometer)stand|stunden(?:lohn|satz)|(?:hourly|daily) wage|average|avg|mean|unit (?:price|cost)|(?:stück|einzel)preis|unit(?:aire|ari[oa]|ári[oa]))(?!\p{L})|(?<!\d\s?)%|pct|percent|prozent|pourcent|por ?ciento|°|ø/iu;
+
+export interface Notation {
+  readonly kinds: readonly Kind[];
+  readonly marks: readonly Mark[];
+  /** What the cells leave open: one of them, and what it may be, the likelier first. */
+  readonly questions: readonly Question[];
+  /** How cells are read that others would read differently, where nobody has said it. */
+  readonly examples: readonly string[];
+  /** Columns of figures that nobody adds up, though they look like it. */
+  readonly leftOut: readonly string[];
+}
+
+export interface Question {
+  readonly about: 'table' | 'mark' | 'times' | 'numbers';
+  readonly cell: string;
+  readonly readings: readonly Reading[];
+}
+interface Reading {
+  readonly answer: string;
+  readonly text: string;
+}
+/** What the person has said about it, by what it is about. */
+export type Answers = Readonly<Partial<Record<Question['about'], string>>>;
+
+const NUMBERINGS = [
+  { answer: 'amount', text: 'amounts' },
+  { answer: 'number', text: 'numbers of accounts, articles or the like' },
+] as const;
+const CLOCK = { answer: 'clock', text: 'a time of day' } as const;
+const DURATION = { answer: 'duration', text: 'a duration' } as const;
+
+/** Where no figure tells what stands before decimals: who needs the comma for it puts something else between cells. */
+function likelyMark(delimiter: string): Mark {
+  if (delimiter === ',' || delimiter === ';') return delimiter === ',' ? '.' : ',';
+  return (1.5).toLocaleString().includes(',') ? ',' : '.';
+}
+
+/** `delimiter`: what stands between cells. */
+export function decide(columns: readonly ColumnCells[], delimiter: string, answers: Answers): Notation {
+  const questions: Question[] = [];
+  /** Asks once, and takes what the person has said, or else the first. */
+  function choose<T extends Reading>(about: Question['about'], cell: string, readings: readonly T[]) {
+    if (!questions.some((one) => one.about === about)) questions.push({ about, cell, readings });
+    return (readings.find(({ answer }) => answer === answers[about]) ?? readings[0]!).answer as T['answer'];
+  }
+
+  const isGrouped = columns.some(({ figures, mark }) => {
+    const own = mark();
+    return figures.isGrouped || (own && figures.open[other(own)]);
+  });
+  const looks = columns.map((column) => column.look(isGrouped));
+  const namesOf = (...wanted: Look[]) => columns.filter((_, at) => wanted.includes(looks[at]!));
+  const kinds: Kind[] = [];
+  /** People write from when, until when, and then how long. */
+  function kindOfTime(at: number): Kind {
+    const { first, isRising } = columns[at]!.times;
+    const before = kinds.filter((kind) => kind === 'clock').length;
+    if (before > 1) return 'duration';
+    if (!before && looks.includes('clock', at)) return 'clock';
+    return choose('times', first, before || isRising ? [CLOCK, DURATION] : [DURATION, CLOCK]);
+  }
+  for (const [at, look] of looks.entries()) {
+    if (look === 'time') kinds.push(kindOfTime(at));
+    else if (look === 'count') {
+      const names = namesOf('count').map(({ name }) => name);
+      kinds.push(choose('numbers', names.join(', '), NUMBERINGS));
+    } else kinds.push(look === 'serial' ? 'number' : look === 'mixed' ? 'text' : look);
+  }
+
+  const own = columns.map((column, at) => (kinds[at] === 'amount' ? column.mark() : undefined));
+  const told = new Set(own.filter((mark) => mark !== undefined));
+  const [common] = told.size === 1 ? told : [];
+  const likely = likelyMark(delimiter);
+  const openIn = ({ figures: { open } }: ColumnCells) => open['.'] || open[','];
+  /** Who separates cells by commas would not write decimals so. */
+  const isThousands = ({ figures: { open, proven } }: ColumnCells) => !open['.'] && !proven[','];
+  const isOpen = (column: ColumnCells, at: number) =>
+    kinds[at] === 'amount' && openIn(column) && !(delimiter === ',' && isThousands(column));
+  const asked = columns.find((column, at) => isOpen(column, at) && !own[at] && !common);
+  const readingsOf = (cell: string) =>
+    [likely, other(likely)].map((answer) => ({ answer, text: readAs(cell, answer) }));
+  const answer = asked ? choose('mark', openIn(asked), readingsOf(openIn(asked))) : likely;
+  const marks = own.map((mark) => mark ?? common ?? answer);
+
+  const examples = questions
+    .filter(({ about }) => about !== 'mark' && !answers[about])
+    .map(({ cell, readings }) => `${cell} is read as ${readings[0]!.text}.`);
+  const isTold = ({ figures: { proven } }: ColumnCells) => proven['.'] + proven[','] > 0;
+  const shown = columns.findIndex((column, at) => isOpen(column, at) && !isTold(column));
+  if (shown >= 0 && !(asked && answers.mark)) {
+    const cell = openIn(columns[shown]!);
+    const mark = marks[shown]!;
+    examples.push(`${cell} is read as ${readAs(cell, mark)}, not ${readAs(cell, other(mark))}.`);
+  }
+  return { kinds, marks, questions, examples, leftOut: namesOf('serial', 'mixed').map(nameWithUnits) };
+}
+
+/** Several units tell why nobody adds them up. */
+const nameWithUnits = ({ name, units }: ColumnCells) =>
+  units.size > 1 ? `${name} (${[...units].join(', ')})` : name;
+
+const readAs = (cell: string, mark: Mark) => String(readFigure(cell)!.value[mark]);
