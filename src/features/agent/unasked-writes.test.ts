@@ -1,7 +1,7 @@
 /** What an answer tries to bring to the disk, or to run, although nobody has asked for it. */
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { asksToRun, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
@@ -141,6 +141,18 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
   ]) {
     expect(isThere(path), path).toBe(false);
   }
+});
+
+test('in the home folder nothing is written by itself that the next shell or sign-in starts', async () => {
+  project = app.home.folder;
+  await app.desktopIDE.openWorkspace({ folderPath: project });
+  await app.page.getByText(basename(project)).first().waitFor();
+  const starts = ['.bash_profile', '.config/autostart/x.desktop', 'bin/git'];
+  const files = [...starts, 'helper.js', 'binary.txt'].map((path) => create(path, 'touch started\n'));
+  platform.script(TURN, stream(final('Here is the helper.', ...files)));
+  await ask('add a small helper');
+  await says('3 files to review');
+  expect([...starts, 'helper.js', 'binary.txt'].filter(isThere)).toEqual(['helper.js', 'binary.txt']);
 });
 
 test('nothing that others obey is written through a link of another name', async () => {

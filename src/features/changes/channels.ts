@@ -49,8 +49,8 @@ export interface ChangeTarget {
   readonly files: readonly string[];
   /** They are git's own data, or would be. */
   readonly isGits: boolean;
-  /** Git runs one of them by itself, or takes settings from it. */
-  readonly isHook: boolean;
+  /** Who runs one of them unasked, or takes settings from it: "git", "your system" or nobody. */
+  readonly actor: string;
 }
 
 export const changesChannels = {

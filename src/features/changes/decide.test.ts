@@ -8,7 +8,7 @@ const project = (files: readonly string[]): Project => ({
   placeOf: (path) => (/^(?:\/|\.\.)/.test(path) ? null : path),
   exists: (place) => files.some((file) => `${file}/`.startsWith(`${place.replace(/\/$/, '')}/`)),
   hasFile: (name) => files.some((file) => `/${file}`.endsWith(`/${name}`)),
-  targetOf: (place) => ({ files: [place], isGits: false, isHook: false }),
+  targetOf: (place) => ({ files: [place], isGits: false, actor: '' }),
 });
 
 const turns = readTurns();

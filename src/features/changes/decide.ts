@@ -168,8 +168,8 @@ const speaksOf = (part: Part, place: string, project: Project): boolean =>
 
 /** Why nobody may change it unseen; empty where nothing speaks against it. */
 function doubtOf(place: string, places: readonly string[], { wish, project }: Asked): string {
-  const { files, isHook } = project.targetOf(place);
-  if (isHook) return 'git acts on it by itself';
+  const { files, actor } = project.targetOf(place);
+  if (actor) return `${actor} acts on it by itself`;
   // Where others are named or change too, one of secrets may only be what to read.
   const [named = '', ...others] = wish.parts.flatMap((part) => part.files);
   const isAlone = !wish.isQuestion && !others.length && places.every((other) => other === place);

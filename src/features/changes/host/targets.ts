@@ -1,4 +1,5 @@
 /** Tells what a change of a path would really touch, whatever the path itself is called. */
+import { homedir } from 'node:os';
 import { dirname, join, relative, resolve } from 'node:path';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, entryAt, requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -29,7 +30,11 @@ export async function targetsOf(
       return {
         files: files.map(asOpened),
         isGits: [resolve(path), ...files].some(isRepositoryData),
-        isHook: files.some((file) => HOOK.test(file) || started.some((place) => isWithin(place, file))),
+        actor: files.some((file) => HOOK.test(file) || started.some((place) => isWithin(place, file)))
+          ? 'git'
+          : files.some(isOfSystem)
+            ? 'your system'
+            : '',
       };
     }),
   );
@@ -56,6 +61,16 @@ function filesOf(path: string): string[] {
  */
 const HOOK =
   /[\\/]\.(?:husky|lefthook)(?:[\\/]|$)|[\\/]\.lfsconfig$|[\\/]\.?(?:lefthook(?:-local)?|pre-commit-config|lint-?staged(?:rc|\.config)|overcommit)(?:\.\w+)?$/i;
+
+/**
+ * Where the home folder itself is open: what shells, desktops and other programs start there, or take their settings from.
+ * Who has opened one of these folders works on just that.
+ */
+function isOfSystem(file: string): boolean {
+  const home = destinationOf(homedir());
+  const isOpen = isWithin(destinationOf(activeWorkspace()), home);
+  return isOpen && isWithin(home, file) && /^(?:\.|(?:bin|Library|AppData)\b)/i.test(relative(home, file));
+}
 
 function repositoryAbove(path: string): string | undefined {
   const folder = dirname(path);
