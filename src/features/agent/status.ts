@@ -20,6 +20,7 @@ export function rowOfEvent(told: AgentStatusEvent): StatusLogEntry {
     isShellTool(told) || lower(told.tool).includes('shell') || lower(told.tool).includes('terminal');
   return {
     message: told.message?.trim() || formatBackgroundProcessText(told, isShell),
+    isTold: true,
     status: told.status ?? 'loading',
     kind: isShell ? 'shell' : kind,
     ts: Date.now(),

@@ -56,3 +56,14 @@ test('narration goes only when a row or the finished reply says just the same', 
     'The  loop never ends.',
   ]);
 });
+
+test('what the agent says of a step in its own words is no step that was done', () => {
+  const done = 'Completed npm test — exit 0';
+  const told = { isTold: true, status: 'success' };
+  const lines = (...rows: StatusRow[]) => projectActivityFeed(rows.map((row) => ({ ...told, ...row })));
+  expect(lines({ kind: 'narrate', message: done })).toEqual([`“ ${done}`]);
+  expect(lines({ kind: 'tool', tool: 'check', message: `✓ ${done}` })).toEqual([`“ ${done}`]);
+  expect(lines({ kind: 'edit', message: done })).toEqual([`“ ${done}`]);
+  expect(lines({ kind: 'read', path: 'a.py', message: 'Reading a.py' })).toEqual(['Reading a.py']);
+  expect(lines({ isTold: false, kind: 'shell', command: 'npm test' })).toEqual([done]);
+});

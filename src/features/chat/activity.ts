@@ -10,8 +10,8 @@ export interface ActivityLine {
   category: 'narrate' | 'shell' | 'read' | 'edit' | 'create' | 'list' | 'web' | 'grep' | 'tool';
   /** The same for two reports of one step. */
   fingerprint: string;
-  /** Declined or stopped is neither done nor failed. */
-  outcome: 'done' | 'failed' | 'skipped';
+  /** Declined or stopped is neither done nor failed, and what the agent says in words of its own proves nothing. */
+  outcome: 'done' | 'failed' | 'skipped' | 'said';
 }
 
 /** The text in at most so many characters, the last of them "…" when it was cut. */
@@ -45,8 +45,9 @@ export function projectAgentActivity(row: StatusRow): ActivityLine | null {
   const line =
     row.phase === 'stopped' ? { category: 'tool' as const, text: reading.message } : wordingOf(row, reading);
   if (!line?.text) return null;
-  const outcome =
-    row.user_denied || row.phase === 'stopped' ? 'skipped' : hasFailed(reading) ? 'failed' : 'done';
+  const isSaid = row.isTold && wordingOf(row, { ...reading, message: '' })?.text !== line.text;
+  const isSkipped = row.user_denied || row.phase === 'stopped';
+  const outcome = isSkipped ? 'skipped' : hasFailed(reading) ? 'failed' : isSaid ? 'said' : 'done';
   return { ...line, fingerprint: activityFingerprint(row), outcome };
 }
 
@@ -132,8 +133,8 @@ export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOpt
   }
 
   // A step that failed must not read like one that is done.
-  const marks = { done: '', failed: '✗ ', skipped: '– ' };
-  return lines.map(({ text, outcome }) => (text.startsWith('✗') ? text : marks[outcome] + text));
+  const marks = { done: '', failed: '✗ ', skipped: '– ', said: '“ ' };
+  return lines.map(({ text, outcome }) => marks[outcome] + text.replace(/^[✓✗–“\s]+/, ''));
 }
 
 const comparable = (text = '') =>

@@ -145,7 +145,7 @@ export const printedInRun = (log: Log): Readonly<Record<string, string>> =>
 
 /** Whether a text is one of the lines that already stand above the reply. */
 export function isAmong(lines: readonly string[]): (text: string) => boolean {
-  const told = new Set(lines.map(keyOf).filter(Boolean));
+  const told = new Set(lines.map((line) => keyOf(line.replace(/^“ /, ''))).filter(Boolean));
   return (text) => told.size > 0 && told.has(keyOf(text));
 }
 

@@ -8,6 +8,8 @@ export interface StatusRow {
   phase?: string;
   status?: string;
   message?: string;
+  /** The message is the agent's, not the workbench's own. */
+  isTold?: boolean;
 
   path?: string;
   file?: string;

@@ -231,7 +231,7 @@ export class Run {
     const row = rowOfEvent(told);
     const message = told.message?.trim();
     if (!isHearsay(this.log, row)) this.log = addEventRow(this.log, row);
-    else if (message) this.note(message, 'done', { kind: 'narrate' });
+    else if (message) this.note(message, 'done', { kind: 'narrate', isTold: true });
   }
 
   /** Notes something in the log that the page did or found out itself. */

@@ -201,7 +201,7 @@ interface RunLinesProps extends Pick<Reading, 'lines' | 'printed'> {
   readonly isWaiting: boolean;
 }
 
-const OUTCOMES: Partial<Record<string, string>> = { '✗': 'failed', '–': 'skipped' };
+const OUTCOMES: Partial<Record<string, string>> = { '✗': 'failed', '–': 'skipped', '“': 'said' };
 
 interface RunLineProps {
   readonly text: string;
@@ -210,8 +210,9 @@ interface RunLineProps {
 }
 
 function RunLine({ text, printed, isAtWork }: RunLineProps) {
-  const outcome = OUTCOMES[text[0]!] ?? (isAtWork ? 'open' : 'done');
-  const told = text.replace(/^[✓✗–]\s*/, '');
+  const known = OUTCOMES[text[0]!] ?? 'done';
+  const outcome = isAtWork && /done|said/.test(known) ? 'open' : known;
+  const told = text.replace(/^[✓✗–“]\s*/, '');
   if (!printed)
     return (
       <li data-outcome={outcome}>
