@@ -384,6 +384,19 @@ describe('questions', () => {
     await expect.poll(shown).toEqual([]);
   });
 
+  test('a click that comes together with a question does not answer it, the next one does', async () => {
+    const answer = page.evaluate(() => frame.confirm({ title: 'Now?', message: '' }));
+    const isHit = await page.evaluate(async () => {
+      const button = () => document.querySelector('dialog .primary');
+      while (!button()) await new Promise(requestAnimationFrame);
+      const { x, y } = button()!.getBoundingClientRect();
+      return document.elementFromPoint(x + 5, y + 5) === button();
+    });
+    expect(isHit).toBe(false);
+    await page.getByRole('button', { name: 'OK', exact: true }).click();
+    expect(await answer).toBe(true);
+  });
+
   test('a key that was meant for a text never answers, and a ticked box answers the next time', async () => {
     const ask = () =>
       page.evaluate(() => frame.confirmWithRemember('Run this?', 'rm -r build', 'run', { unasked: true }));

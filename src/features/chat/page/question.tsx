@@ -32,10 +32,12 @@ export interface Question {
 }
 
 interface Asked extends Question {
+  readonly key: number;
   readonly answer: (isYes: boolean) => void;
 }
 
 const waiting = signal<readonly Asked[]>([]);
+let lastKey = 0;
 const current = computed(() => waiting.value[0]);
 /** The agent waits for the person. */
 export const isAsking = computed(() => current.value !== undefined);
@@ -55,7 +57,7 @@ export function askPerson(question: Question): Promise<boolean> {
       waiting.value = waiting.peek().filter((other) => other !== asked);
       resolve(isYes);
     };
-    const asked: Asked = { ...question, answer };
+    const asked: Asked = { ...question, key: ++lastKey, answer };
     question.signal.addEventListener('abort', () => answer(false), { once: true });
     waiting.value = [...waiting.peek(), asked];
   });
@@ -64,7 +66,7 @@ export function askPerson(question: Question): Promise<boolean> {
 export function AgentQuestion() {
   const question = current.value;
   if (!question) return null;
-  const { title, icon: Icon = CircleHelp, lead, subject, detail, more, remember, answer } = question;
+  const { title, icon: Icon = CircleHelp, lead, subject, detail, more, remember, key, answer } = question;
   // Read when the question closes.
   let isTicked = false;
   const close = (isYes: boolean) => {
@@ -73,7 +75,7 @@ export function AgentQuestion() {
   };
   return (
     <section
-      key={subject}
+      key={key}
       class="agent-question"
       role="alertdialog"
       aria-labelledby="agentQuestionTitle"

@@ -68,8 +68,8 @@ export function openDialog<T>(
 }
 
 /**
- * The buttons that answer a question. The second click of a double one is no answer: it was meant for what stood there
- * before, often another question.
+ * The buttons that answer a question. A click that comes together with it is no answer, nor is the second one of a double
+ * click: it was meant for what stood there before, often another question.
  */
 export function Answers({ children }: { children: ComponentChildren }) {
   const hear = (event: TargetedMouseEvent<HTMLElement>) => {
@@ -77,7 +77,11 @@ export function Answers({ children }: { children: ComponentChildren }) {
     event.preventDefault();
     event.stopPropagation();
   };
-  return <footer onClickCapture={hear}>{children}</footer>;
+  return (
+    <footer class="answers" onClickCapture={hear}>
+      {children}
+    </footer>
+  );
 }
 
 /** Names and reasons in it may come from anywhere. */
