@@ -1,6 +1,6 @@
 /** The search index through the real host, with the local platform's vectors. */
-import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { json } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
@@ -87,6 +87,21 @@ test('only what has changed is sent again, also after a restart', async () => {
   await desktopIDE.ragRebuild();
   expect(embedded()).toEqual([expect.stringContaining('Symbol: two')]);
   expect((await search('three', 9)).found.sort()).toEqual(['a.js one', 'a.js two', 'readme.md readme.md']);
+});
+
+test('of the folders opened long ago none keeps an index', async () => {
+  await start();
+  const folder = join(host!.home.userData, 'rag-index');
+  const old = Array.from({ length: 30 }, (_, at) => `old${at}.json`);
+  for (const [at, name] of old.entries()) {
+    host!.home.write(relative(host!.home.folder, join(folder, name)), '{}');
+    utimesSync(join(folder, name), at + 1, at + 1);
+  }
+  await desktopIDE.ragRebuild();
+  const left = readdirSync(folder);
+  expect(left).toHaveLength(20);
+  expect(left).not.toContain('old10.json');
+  expect(left.filter((name) => !old.includes(name))).toHaveLength(1);
 });
 
 test('a new file is followed by itself', async () => {

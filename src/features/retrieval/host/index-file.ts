@@ -1,5 +1,6 @@
 /** The search index of a folder as it is kept between starts. */
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { Chunk } from './chunks.ts';
 import type { Vectors } from './vectors.ts';
@@ -61,4 +62,15 @@ export function writeIndex(file: string, { chunks, vectors, ...index }: Index): 
     })),
   };
   atomicWriteUtf8FileSync(file, JSON.stringify(stored), 0o600);
+  dropOldest(dirname(file));
+}
+
+/** Each takes some ten megabytes, and can be made again. */
+const MOST_INDEXES = 20;
+
+function dropOldest(folder: string): void {
+  const files = readdirSync(folder).map((name) => join(folder, name));
+  const timeOf = new Map(files.map((file) => [file, statSync(file).mtimeMs]));
+  files.sort((a, b) => timeOf.get(b)! - timeOf.get(a)!);
+  for (const file of files.slice(MOST_INDEXES)) rmSync(file, { force: true });
 }
