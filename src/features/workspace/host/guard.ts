@@ -1,6 +1,6 @@
 /** Keeps what the page and the agent ask for inside the open folder. */
 import { lstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import ownRules, { basename, dirname, join, type PlatformPath, resolve, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from './active.ts';
@@ -51,12 +51,29 @@ export function refuseRepositoryData(path: string): void {
 /** Whether a path lies in the open folder, as it is written or as its links lead. */
 function isInWorkspace(path: string): boolean {
   const workspace = activeWorkspace();
-  if (!path || !workspace) return false;
+  if (!path || !workspace || isUnknownServer(path)) return false;
   return (
     isWithin(normalizeGuardPath(workspace), normalizeGuardPath(path)) ||
     isWithin(resolve(workspace), resolve(path))
   );
 }
+
+/**
+ * Whether a path like `\\server\share` leads to another server than that of one's own places. On Windows a mere look there
+ * signs in, in the person's name, and anybody may have written the path.
+ */
+export function leadsToServer(
+  place: string,
+  homes: () => readonly string[],
+  { parse, resolve }: PlatformPath = ownRules,
+): boolean {
+  const rootOf = (one: string) => parse(resolve(one)).root.toLowerCase();
+  const root = rootOf(place);
+  return root.startsWith('\\\\') && !homes().some((home) => rootOf(home) === root);
+}
+
+const isUnknownServer = (path: string) =>
+  leadsToServer(path, () => [activeWorkspace(), normalizeGuardPath(activeWorkspace())]);
 
 const isSystemPath = (path: string) =>
   /^(\/etc(\/|$)|[a-z]:\\windows(\\|$))/i.test(path.replaceAll('/', sep));
@@ -74,6 +91,7 @@ const MOST_LINKS = 40;
  */
 export function destinationOf(path: string, links = 0): string {
   const absolute = resolve(path);
+  if (isUnknownServer(absolute)) return absolute;
   try {
     return realpathSync.native(absolute);
   } catch {

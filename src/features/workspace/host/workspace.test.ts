@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, win32 } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Answer, PushChannel, RequestChannel } from '../../../bridge/channel.ts';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
@@ -21,7 +21,7 @@ import { fileChannels, type WorkspaceTreeNode, workspaceChannels } from '../chan
 import { activeWorkspace, openWorkspace } from './active.ts';
 import { registerFiles } from './file-handlers.ts';
 import { HEALTH_PROBE } from './folder-files.ts';
-import { requireWorkspacePath } from './guard.ts';
+import { leadsToServer, requireWorkspacePath } from './guard.ts';
 import { registerWorkspace } from './workspace.ts';
 
 const windows = [1, 2].map((id) => ({ id }) as PageWindow) as [PageWindow, PageWindow];
@@ -367,3 +367,14 @@ describe('opening folders', () => {
     expect(activeWorkspace()).toBe(folder);
   });
 });
+
+it.each([
+  ['\\\\evil\\share\\a.js', true],
+  ['//evil/share/a.js', true],
+  ['\\\\?\\UNC\\evil\\share\\a.js', true],
+  ['\\\\NAS\\work\\a.js', false],
+  ['C:\\w\\a.js', false],
+  ['D:/a.js', false],
+])('on Windows %s leads to a server that nobody has chosen: %s', (path, isOther) =>
+  expect(leadsToServer(path, () => ['C:\\w', '\\\\nas\\work\\shop'], win32)).toBe(isOther),
+);
