@@ -16,6 +16,8 @@ async function open(files: Record<string, string>) {
     saving: await import('../../editor/page/saving.ts'),
     breakpoints: await import('./breakpoints.ts'),
     debug: await import('./session.ts'),
+    ...(await import('../../context/page/draft.ts')),
+    ...(await import('../../context/redact.ts')),
   }));
   page.breakpoints.followBreakpoints();
   await page.desktopIDE.openWorkspace({ folderPath: folder });
@@ -93,7 +95,7 @@ test('breakpoints of two windows stand beside each other, each at its line', asy
 });
 
 test('debugs the file in the editor as it stands there; what it no longer has disappears', async () => {
-  const { debug, documents, folder } = await open({ 'a.py': 'old' });
+  const { debug, documents, folder, adoptFolder, startDraft, createAudit } = await open({ 'a.py': 'old' });
   const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
   file.replace('x = 1\ny = input("Sure? ")\nprint(x, y)');
   await debug.startDebugging();
@@ -117,4 +119,23 @@ test('debugs the file in the editor as it stands there; what it no longer has di
   await expect.poll(() => debug.isActive.value).toBe(false);
   expect(debug.stop.value).toBeUndefined();
   expect(debug.shown.output.text()).toMatch(/Sure\? yes\n(?:.*\n)*1 yes\n\n\[debug exited: 0\]\n$/);
+
+  const toldToAgent = async () => {
+    const { signal } = new AbortController();
+    const run = {
+      mode: 'agent',
+      images: [],
+      wanted: [],
+      audit: createAudit(),
+      signal,
+      note() {},
+      noteStep() {},
+    } as const;
+    const draft = startDraft('why?', run);
+    await draft.ask('debug session');
+    return JSON.stringify(draft.context);
+  };
+  expect(await toldToAgent()).toContain('1 yes');
+  await adoptFolder('');
+  expect(await toldToAgent(), 'of another project').not.toContain('1 yes');
 });

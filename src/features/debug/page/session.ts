@@ -42,6 +42,8 @@ export const isActive = signal(false);
 export const stop = signal<Stop | undefined>(undefined);
 /** What runs; choosing something else in the form does not change it. */
 const session = signal({ runtime: 'node', targetPath: '' });
+/** Whose program it is. It may go on while the person is at another project. */
+let home = '';
 export const canPause = computed(
   () => isActive.value && !stop.value && findDebugger(session.value.runtime)?.canPause === true,
 );
@@ -90,6 +92,7 @@ export async function startDebugging(): Promise<void> {
   showOutput(shown);
   output.begin(['[debug]', runtime, targetPath, args].filter(Boolean).join(' '));
   session.value = { runtime, targetPath };
+  home = folder.peek();
   typed = '';
   isOnItsWay = true;
   edited.clear();
@@ -259,6 +262,7 @@ export function askAboutDebugging(): Promise<void> {
 }
 
 addContextSource('debug session', async ({ run }) => {
+  if (home && home !== folder.peek()) return undefined;
   const console_tail = output.text(MOST_ASKED).trim().slice(-MOST_TOLD);
   if (run.mode !== 'debug' && !isActive.peek() && !console_tail) return undefined;
   const { frames = [], variables = [], watches = [] } = stop.peek() ?? {};
