@@ -1,9 +1,8 @@
-/** Signs in a text that show nothing or turn the writing direction: who reads it reads something else. */
+/** What hides in a text: signs that show nothing or turn the writing direction, and empty room that pushes the rest away. */
 
 /** Between letters of some scripts, and in emoji, they belong to the writing. */
 const OF_WRITING = String.raw`(?<=[^\0-\x7F\p{DI}]\uFE0F?)[\u200C\u200D\uFE0F]`;
-/** A run of them, for a pattern with the flag "u". */
-export const UNSEEN = String.raw`(?:(?!${OF_WRITING})(?!\r?\n|\t)[\p{DI}\p{Cc}\p{Zl}\p{Zp}])+`;
+const UNSEEN = String.raw`(?:(?!${OF_WRITING})(?!\r?\n|\t)[\p{DI}\p{Cc}\p{Zl}\p{Zp}])+`;
 const ALL = new RegExp(UNSEEN, 'gu');
 
 export const hasUnseen = (text: string): boolean => text.search(ALL) >= 0;
@@ -21,3 +20,15 @@ export const numbersOf = (signs: string): string =>
 
 /** For a text of many colours: "is[U+200B]Admin". */
 export const withNumbers = (text: string): string => text.replace(ALL, (signs) => `[${numbersOf(signs)}]`);
+
+/** U+2800 draws nothing either, and counts as a letter. */
+const SPACES = String.raw`(?:[^\S\n]|\u2800){40,}`;
+const EMPTY_LINES = String.raw`(?<=\n)(?:[^\S\n]{0,39}\n){3,}`;
+export const HIDING = new RegExp(`(${UNSEEN}|${SPACES}|${EMPTY_LINES})`, 'u');
+
+/** For where no marks can show: in a field and at a shell's prompt. */
+export const withoutHidden = (text: string): string =>
+  text
+    .split(HIDING)
+    .filter((_, at) => at % 2 === 0)
+    .join(' ');

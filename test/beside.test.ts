@@ -175,12 +175,12 @@ async function openTerminal(): Promise<void> {
 
 test('in a terminal a command from words waits for Enter, and an error can be explained or put away', async () => {
   await openTerminal();
-  platform.script(ASKED, json({ code: '```sh\necho $((40 + 2))\rreboot\n```' }));
+  platform.script(ASKED, json({ code: `\`\`\`sh\necho $((40 + 2)) #${' '.repeat(2000)}ls\rreboot\n\`\`\`` }));
   await press('Control+k');
   await app.page.keyboard.type('add two numbers');
   await press('Enter');
   await says('Command generated. Press Enter to run.');
-  await shows('$ echo $((40 + 2))');
+  await shows('$ echo $((40 + 2)) # ls');
   expect(await screen()).not.toMatch(/^42|reboot/m);
   await expect.poll(() => press('Enter').then(screen)).toMatch(/^42/m);
 

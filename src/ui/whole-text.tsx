@@ -5,19 +5,7 @@
 import './whole-text.css';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { counted } from '../text.ts';
-import { numbersOf, UNSEEN } from '../unseen.ts';
-
-/** U+2800 draws nothing either, and counts as a letter. */
-const SPACES = String.raw`(?:[^\S\n]|\u2800){40,}`;
-const EMPTY_LINES = String.raw`(?<=\n)(?:[^\S\n]{0,39}\n){3,}`;
-const HIDING = new RegExp(`(${UNSEEN}|${SPACES}|${EMPTY_LINES})`, 'u');
-
-/** For a field, which shows no marks. */
-export const withoutHidden = (text: string): string =>
-  text
-    .split(HIDING)
-    .filter((_, at) => at % 2 === 0)
-    .join(' ');
+import { HIDING, numbersOf } from '../unseen.ts';
 
 /** The text with marks in the place of what would hide something. */
 export function Plain({ text }: { readonly text: string }) {

@@ -1,4 +1,5 @@
 /** One shell command from words. */
+import { withoutHidden } from '../../unseen.ts';
 
 export const commandPrompt = (request: string): string =>
   [
@@ -9,15 +10,12 @@ export const commandPrompt = (request: string): string =>
 
 /**
  * The command in an answer; empty when there is none. It is one line without control characters: whatever else it
- * held, typed into a shell, would run it.
+ * held, typed into a shell, would run it, and nothing pushes its beginning out of sight.
  */
 export function extractTerminalCommand(answer: string): string {
   const [, fenced] = /```(?:bash|shell|sh)?\s*([\s\S]*?)```/i.exec(answer) ?? [];
-  const lines = (fenced ?? answer).split(/[\r\n]/).map((line) =>
-    line
-      .replaceAll('\t', ' ')
-      .replace(/\p{Cc}/gu, '')
-      .trim(),
-  );
+  const lines = (fenced ?? answer)
+    .split(/[\r\n]/)
+    .map((line) => withoutHidden(line.replaceAll('\t', ' ').replace(/\p{Cc}/gu, '')).trim());
   return lines.find((line) => line && !line.startsWith('#')) ?? '';
 }

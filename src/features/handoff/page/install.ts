@@ -1,7 +1,7 @@
 /** Takes prompts that another program hands over: loaded for review, never sent by themselves. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
-import { withoutHidden } from '../../../ui/whole-text.tsx';
+import { withoutHidden } from '../../../unseen.ts';
 import { activeChat, newChat } from '../../chat/page/chats.ts';
 import { openComposer, promptText, setMode } from '../../composer/page/composer.ts';
 import { showStatus } from '../../status/page/status.ts';
