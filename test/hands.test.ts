@@ -275,7 +275,8 @@ test('Ctrl+Shift+E leads to the explorer also where the keyboard is there since 
   await expect.poll(() => editor().innerText()).toContain('unsaved');
   await press('Control+Shift+w');
   await app.page.getByLabel('Search recent projects').and(app.page.locator(':focus')).waitFor();
-  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), project);
+  await type('/site');
+  await press('Enter');
   await tab('mine.txt').waitFor();
   const files = app.page.locator('#fileList:focus');
   await files.waitFor();

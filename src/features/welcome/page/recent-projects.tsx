@@ -53,7 +53,8 @@ export function RecentProjects() {
           value={text.value}
           onInput={(event) => {
             text.value = event.currentTarget.value;
-            projects.go(-1);
+            // Enter opens what it finds.
+            projects.go(text.value.trim() ? 0 : -1);
           }}
         />
       </label>
