@@ -123,6 +123,17 @@ export async function openBehind(
   displayName?: string,
   written?: FileOnDisk,
 ): Promise<OpenDocument | undefined> {
+  const document = await bring(path, displayName, written);
+  if (!document || !('message' in document)) return document;
+  showFailure(document.message, 'Read failed');
+  return undefined;
+}
+
+async function bring(
+  path: string,
+  displayName?: string,
+  written?: FileOnDisk,
+): Promise<OpenDocument | NoFile | undefined> {
   if (!path) return undefined;
   const there = documentAt(path);
   if (there && !written) return there;
@@ -132,10 +143,7 @@ export async function openBehind(
   await drafts.areThere();
   const draft = written || isLeft() ? undefined : await drafts.take(path);
   if (isLeft()) return undefined;
-  if (!('hash' in file) && !draft) {
-    showFailure(file.message, 'Read failed');
-    return undefined;
-  }
+  if (!('hash' in file) && !draft) return file;
   const document = addDocument(path, file, draft, displayName);
   if (written) document.takeFromDisk(written);
   return document;
@@ -273,8 +281,27 @@ let shownFolder = '';
 /** Files of another folder no longer come as tabs: nobody would look there for what is typed into them. */
 export const isShown = (folderPath: string): boolean => shownFolder === folderPath;
 
+/** What was open when this page left a folder, until all of that is there again. */
+const left = new Map<string, { readonly paths: readonly string[]; readonly shown?: string }>();
+
+/** Opens again what was open when this page left a folder, in the order of its tabs. Gives the file that showed. */
+export async function openLeft(folderPath: string): Promise<OpenDocument | undefined> {
+  const files = left.get(folderPath);
+  if (!files) return undefined;
+  for (const path of files.paths) {
+    await bring(path);
+    // left anew
+    if (left.get(folderPath) !== files) return undefined;
+  }
+  left.delete(folderPath);
+  tabs.value = [...new Set([...files.paths.flatMap((path) => documentAt(path) ?? []), ...tabs.peek()])];
+  return files.shown ? documentAt(files.shown) : undefined;
+}
+
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
 export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = {}): void {
+  const open = { paths: documentsUnder(shownFolder).map(({ path }) => path), shown: active.peek()?.path };
+  if (shownFolder) left.set(shownFolder, { ...(left.get(shownFolder) ?? open) });
   shownFolder = folderPath;
   const stays = (document: OpenDocument) =>
     document.isUntitled || isWithin(folderPath, document.path) || (keepUnsaved && document.isDirty);

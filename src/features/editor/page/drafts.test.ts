@@ -76,6 +76,30 @@ test('the agent works on what was typed before another folder was opened, and Un
   expect(read('w/a.txt')).toBe('one\ntyped\n');
 });
 
+test('who comes back to a folder finds its tabs, and the one that showed', async () => {
+  host.home.write('one/gone.txt', '');
+  host.home.write('two/b.txt', '');
+  await openFolder('one');
+  for (const name of ['gone.txt', 'b.txt', 'a.txt']) {
+    host.home.write(`one/${name}`, name);
+    await page.openFileByPath(at(`one/${name}`));
+  }
+  const typed = await type('one/b.txt', 'typed');
+  page.moveTab(typed, page.documentAt(at('one/gone.txt'))!);
+  const names = () => page.documents.peek().map(({ name }) => name);
+  await openFolder('two');
+  await expect.poll(names).toEqual([]);
+  rmSync(at('one/gone.txt'));
+  // too short a visit for all to come back
+  await openFolder('one');
+  await openFolder('two');
+  await page.folderSettled();
+  await openFolder('one');
+  await expect.poll(names).toEqual(['b.txt', 'a.txt']);
+  await expect.poll(() => page.activeDocument.peek()?.name).toBe('b.txt');
+  expect(page.documentAt(at('one/b.txt'))?.read()).toBe('typed');
+});
+
 test('another window’s unsaved text is the agent’s to read and saved before it is changed', async () => {
   await type('w/a.txt', 'one\ntyped\n');
   const other = await host.openWindow(load);

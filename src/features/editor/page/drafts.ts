@@ -19,6 +19,7 @@ import {
   documentsUnder,
   isShown,
   openDraft,
+  openLeft,
   openTabInPane,
   takeDraftsWith,
 } from './documents.ts';
@@ -91,7 +92,7 @@ export function installDrafts(): void {
     const opened = folder.value;
     if (!opened) return;
     handedOver = handedOver.then(handOver).catch(() => {});
-    void handedOver.then(() => takeUp(opened)).catch(() => {});
+    void handedOver.then(() => takeUpInTurn(() => takeUp(opened))).catch(() => {});
   });
 }
 
@@ -240,9 +241,13 @@ async function takeFiles(path?: string): Promise<DraftSnapshot> {
 /** From then on the host knows of all that was typed into the folder's files. */
 let handedOver: Promise<void> = Promise.resolve();
 
-/** Brings back as tabs what was typed into files of the folder, except what another window holds. */
+const takeUpInTurn = oneByOne();
+
+/** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
   if (!isShown(opened)) return;
+  const document = await openLeft(opened);
+  if (document) bringBack(document);
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
     const document = await openDraft(draft.path ?? path, draft, opened);
