@@ -103,6 +103,10 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   acceptSuggestionOnEnter: 'smart',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
+  // Signs of ordinary sentences. No name in a program can hold them, so that they hide nothing.
+  unicodeHighlight: {
+    allowedCharacters: Object.fromEntries([...'–‘’‚‛‹›´×‐‑‒−′'].map((sign) => [sign, true])),
+  },
   unusualLineTerminators: 'off',
   // a tab that is dropped here by mistake would leave its path in the text
   dropIntoEditor: { enabled: false },
@@ -223,23 +227,27 @@ const WITH_SERVICES: ReadonlySet<string> = new Set([
   'less',
 ]);
 
-/** Keeps an editor on the document of its pane; each document keeps its cursor and scroll position there. */
+/** Keeps an editor on the document of its pane; each file keeps its cursor and scroll position there, also while closed. */
 function follow(
   monaco: typeof Monaco,
   editor: CodeEditor,
   shown: ReadonlySignal<OpenDocument | undefined>,
 ): void {
   const places = new WeakMap<OpenDocument, Monaco.editor.ICodeEditorViewState | null>();
+  const closed = new Map<string, Monaco.editor.ICodeEditorViewState | null>();
   let before: OpenDocument | undefined;
   effect(() => {
     const document = shown.value;
     if (document === before) return;
-    if (before) places.set(before, editor.saveViewState());
+    if (before) {
+      places.set(before, editor.saveViewState());
+      closed.set(before.path, places.get(before)!);
+    }
     before = document;
     editor.setModel(document ? modelOf(monaco, document) : null);
     if (!document) return;
     takeInput(editor, hasLongLine(editor.getModel()));
-    const place = places.get(document);
+    const place = places.get(document) ?? closed.get(document.path);
     if (place) editor.restoreViewState(place);
     editor.setScrollLeft(0);
   });
