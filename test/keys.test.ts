@@ -128,6 +128,25 @@ describe.skipIf(!program)('in the real window', () => {
     await app.page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
   });
 
+  test('"\\\\" with AltGr ends a chord on a German keyboard, and writes without Ctrl', async () => {
+    const layout = (name: string) => execFileSync('setxkbmap', [name], { env: { DISPLAY: app.display } });
+    layout('de');
+    try {
+      await open('c.txt');
+      const beside = app.page.locator('#editorAreaSecondary');
+      // by its place: the tool would find it where an American keyboard has it
+      const sharpS = '20';
+      press('space', 'space', `ctrl+ISO_Level3_Shift+${sharpS}`);
+      await beside.waitFor();
+      press(`ctrl+ISO_Level3_Shift+${sharpS}`);
+      await beside.waitFor({ state: 'hidden' });
+      press(`ISO_Level3_Shift+${sharpS}`);
+      await expect.poll(() => inEditor().textContent()).toBe('\u00a0\u00a0\\');
+    } finally {
+      layout('us');
+    }
+  });
+
   test('a renamed name that other files use is named there, until one types on', async () => {
     await open('price.js');
     const rename = async (from: string, to: string) => {

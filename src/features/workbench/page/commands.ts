@@ -63,8 +63,14 @@ export async function attempt(run: () => unknown): Promise<boolean> {
   }
 }
 
+/** What stands on the key left of "1": "^" on a German keyboard. */
+const backtickKey = signal('`');
+const { keyboard } = navigator as { keyboard?: { getLayoutMap(): Promise<ReadonlyMap<string, string>> } };
+void keyboard?.getLayoutMap().then((keys) => (backtickKey.value = keys.get('Backquote') ?? '`'));
+
 /** The chord of a command as it is shown; empty when it has none. */
-export const chordText = (id: string): string => formatShortcutHint(chordOf(id));
+export const chordText = (id: string): string =>
+  formatShortcutHint(chordOf(id)).replace(/`$/, () => backtickKey.value);
 
 /** Rows that a feature loads each time their menu opens, for example the folders opened last. */
 export interface LiveRows {

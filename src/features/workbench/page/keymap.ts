@@ -102,6 +102,8 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'previous-editor', chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
   { command: 'previous-editor', chord: 'Ctrl+PageUp', ...ALSO_AT_PROMPT },
 
+  // Before the editor, which takes the key of some keyboards for another one.
+  { command: 'toggle-split', chord: 'Ctrl+\\', isFirst: true, where: (event) => !isInTerminal(event) },
   // Before the editor, which would list suggestions. In a terminal it is the tabulator.
   {
     command: 'choose-composer-mode',
@@ -160,7 +162,6 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'editor-replace', chord: 'Ctrl+H' },
   // What the editor leaves of it would open the engine's developer tools.
   { command: 'go-to-definition', chord: 'F12', where: (event) => isIn(event, EDITOR) },
-  { command: 'toggle-split', chord: 'Ctrl+\\' },
   { command: 'toggle-live-preview', chord: 'Ctrl+Shift+V' },
   { command: 'toggle-breakpoint', chord: 'F9' },
   // While a program is debugged; else F5 runs the file.

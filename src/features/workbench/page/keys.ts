@@ -11,8 +11,9 @@ import { rowsFor } from './keymap.ts';
 
 /** Runs the command that the key belongs to, once it is there; tells whether there was one. */
 function runChord(event: KeyboardEvent, isFirst: boolean): boolean {
-  // AltGr types characters; some systems report it as Ctrl and Alt.
-  if (event.getModifierState('AltGraph')) return false;
+  // AltGr types characters; some systems report it as Ctrl and Alt. With Ctrl held as
+  // well it types the last sign of a chord, as "\" on a German keyboard.
+  if (event.getModifierState('AltGraph') && (!event.ctrlKey || event.altKey)) return false;
   const rows = rowsFor(event, isFirst);
   if (rows.length > 0 && !isWhole.peek() && !canRun(rows[0]!.command)) {
     event.preventDefault();
