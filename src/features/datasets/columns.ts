@@ -45,10 +45,7 @@ export function openColumn(name: string, isFirst: boolean) {
     tells: undefined as Time['tells'],
   };
   const units = new Set<string>();
-  let isScaled = false;
-  /** Figures without a unit; a total below the others may do without. */
-  let bare = 0;
-  let isLastBare = false;
+  let isUnitMissing = false;
   const labels = new Set<string>();
 
   function take(cell: string): void {
@@ -73,9 +70,7 @@ export function openColumn(name: string, isFirst: boolean) {
     if (!figure) return;
     figures.count++;
     if (figure.unit && units.size < 9) units.add(figure.unit);
-    isScaled ||= figure.isScaled;
-    isLastBare = !figure.unit && figure.value['.'] !== 0;
-    bare += Number(isLastBare);
+    isUnitMissing ||= !figure.unit && figure.value['.'] !== 0;
     if (figure.proven) figures.proven[figure.proven]++;
     if (figure.open) figures.open[figure.open] ||= cell;
     else figures.decimals = Math.max(figures.decimals, figure.decimals);
@@ -89,8 +84,8 @@ export function openColumn(name: string, isFirst: boolean) {
     if (dates === filled) return 'text';
     if (times.count > most) return lookOfTimes();
     if (figures.count <= most || units.size > MOST_UNITS) return 'text';
-    const isMissing = isScaled && bare > Number(isLastBare && !MULTIPLES.test([...units].join()));
-    if (units.size > 1 || isMissing) return 'mixed';
+    // 800 beside 950 kg are kilograms as well, but beside 1.5k they are no thousands.
+    if (units.size > 1 || (isUnitMissing && MULTIPLES.test([...units].join()))) return 'mixed';
     return lookOfNumbers(isGrouped) ?? 'amount';
   }
 
@@ -130,18 +125,18 @@ export function openColumn(name: string, isFirst: boolean) {
     return undefined;
   }
 
-  return {
-    name,
-    take,
-    look,
-    mark,
-    figures,
-    times,
-    labels,
-    units,
-    /** Each figure is measured, rated or given for one piece. */
-    standsAlone: () => STANDS_ALONE.test(name) || /[%°]/.test([...units].join()),
-  };
+  const hasProof = () => figures.proven['.'] + figures.proven[','] > 0;
+
+  /** One of those that may be read in two ways. Who separates cells by commas would not write decimals so. */
+  function openCell(delimiter: string): string {
+    const { open, proven } = figures;
+    return open['.'] || (delimiter === ',' && !proven[','] ? '' : open[',']);
+  }
+
+  /** Each label stands once, and below most of them others have none. The last may be a total. */
+  const isMerged = (rowCount: number) => labels.size === filled && rowCount + 1 >= 2 * filled;
+
+  return { name, take, look, mark, hasProof, openCell, isMerged, figures, times, labels, units };
 }
 export type ColumnCells = ReturnType<typeof openColumn>;
 
@@ -163,10 +158,6 @@ const isNumbering = (name: string) => {
   const words = name.trim().replace(/(?<=\p{Ll})(?=\p{Lu})/gu, ' ');
   return NUMBERS.some((form) => form.test(words));
 };
-
-/** Headings of what is no sum. "VAT 20%" holds amounts, and "KW 12" is a week. */
-const STANDS_ALONE =
-  /(?<!\p{L})(?:ph|temp(?:erature?|eratur|eratura)?|press(?:ure|ion)|druck|presión|rpm|humidity|(?:luft)?feuchte|speed|velocity|geschwindigkeit|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|max|mm|kw(?! ?\d)|reading|odometer|(?:zähler|kilometer)stand|stunden(?:lohn|satz)|(?:hourly|daily) wage|average|avg|mean|unit (?:price|cost)|(?:stück|einzel)preis|unit(?:aire|ari[oa]|ári[oa]))(?!\p{L})|(?<!\d\s?)%|pct|percent|prozent|pourcent|por ?ciento|°|ø/iu;
 
 export interface Notation {
   readonly kinds: readonly Kind[];
@@ -240,25 +231,22 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
   const told = new Set(own.filter((mark) => mark !== undefined));
   const [common] = told.size === 1 ? told : [];
   const likely = likelyMark(delimiter);
-  const openIn = ({ figures: { open } }: ColumnCells) => open['.'] || open[','];
-  /** Who separates cells by commas would not write decimals so. */
-  const isThousands = ({ figures: { open, proven } }: ColumnCells) => !open['.'] && !proven[','];
-  const isOpen = (column: ColumnCells, at: number) =>
-    kinds[at] === 'amount' && openIn(column) && !(delimiter === ',' && isThousands(column));
-  const asked = columns.find((column, at) => isOpen(column, at) && !own[at] && !common);
-  const readingsOf = (cell: string) =>
-    [likely, other(likely)].map((answer) => ({ answer, text: readAs(cell, answer) }));
-  const answer = asked ? choose('mark', openIn(asked), readingsOf(openIn(asked))) : likely;
+  const readAs = (cell: string, mark: Mark) => String(readFigure(cell)!.value[mark]);
+  const open = columns.map((column, at) => (kinds[at] === 'amount' ? column.openCell(delimiter) : ''));
+  const asked = common ? undefined : open.find((cell, at) => cell && !own[at]);
+  const readings = [likely, other(likely)].map((answer) => ({
+    answer,
+    text: asked ? readAs(asked, answer) : '',
+  }));
+  const answer = asked ? choose('mark', asked, readings) : likely;
   const marks = own.map((mark) => mark ?? common ?? answer);
 
   const examples = questions
     .filter(({ about }) => about !== 'mark' && !answers[about])
-    .map(({ cell, readings }) => `${cell} is read as ${readings[0]!.text}.`);
-  const isTold = ({ figures: { proven } }: ColumnCells) => proven['.'] + proven[','] > 0;
-  const shown = columns.findIndex((column, at) => isOpen(column, at) && !isTold(column));
+    .map((question) => `${question.cell} is read as ${question.readings[0]!.text}.`);
+  const shown = open.findIndex((cell, at) => cell && !columns[at]!.hasProof());
   if (shown >= 0 && !(asked && answers.mark)) {
-    const cell = openIn(columns[shown]!);
-    const mark = marks[shown]!;
+    const [cell, mark] = [open[shown]!, marks[shown]!];
     examples.push(`${cell} is read as ${readAs(cell, mark)}, not ${readAs(cell, other(mark))}.`);
   }
   return { kinds, marks, questions, examples, leftOut: namesOf('serial', 'mixed').map(nameWithUnits) };
@@ -267,5 +255,3 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
 /** Several units tell why nobody adds them up. */
 const nameWithUnits = ({ name, units }: ColumnCells) =>
   units.size > 1 ? `${name} (${[...units].join(', ')})` : name;
-
-const readAs = (cell: string, mark: Mark) => String(readFigure(cell)!.value[mark]);

@@ -43,13 +43,17 @@ export const isCode = (text: string): boolean => CODES.has(text);
 const isCurrency = (text: string) => /^\p{L}{0,2}\p{Sc}$|^(?:rs|kr|fr)$/iu.test(text) || isCode(text);
 
 const PARTS = /^([^\d.,]*)([\d.,'’\s]*\d)[.,]?(e[+-]\d+)?([^\d]*)$/i;
-/** Of the marks within a number: thousands, and the lakhs of India. */
-const IS_GROUPED = /^[1-9]\d{0,2}(?:([.,'’\s])\d{2,3}(?:\1\d{2,3})*?(?<=\1\d{3})|)$/;
+/** Thousands, and the lakhs of India. */
+const IS_GROUPED = /^[1-9]\d{0,2}([.,'’\s])(?:\d{2,3}\1)*\d{3}$/;
+
+const PLAIN = { decimals: 0, isGrouped: false, unit: '', isScaled: false };
 
 /** +4930123456 is somebody's telephone. */
 const IS_TELEPHONE = /^\+\d{8,}$/;
 
 export const readFigure = remembered((cell): Figure | undefined => {
+  // The fast way for most cells.
+  if (/^[1-9]\d*$/.test(cell)) return { ...PLAIN, value: { '.': Number(cell), ',': Number(cell) } };
   if (!/\d|[٠-٩۰-۹]/.test(cell) || IS_TELEPHONE.test(cell)) return undefined;
   // The point of "Rs." is no decimal point.
   const text = cell
@@ -81,30 +85,30 @@ const unitOf = (text: string) =>
     .toLowerCase()
     .replace(/(?<=\p{L}\p{L})s$/u, '');
 
+/** Both readings of a number: one that fails proves the other, and two that differ leave it open. */
 function readDigits(text: string): Omit<Figure, 'unit' | 'isScaled'> | undefined {
-  const same = (value: number, proven?: Mark, decimals = 0, whole = text) => ({
-    value: { '.': value, ',': value },
-    proven,
-    decimals,
-    isGrouped: /\D/.test(whole),
-  });
-  // The fast way for most cells.
-  if (/^\d+$/.test(text)) return /^0\d/.test(text) ? undefined : same(Number(text));
-  const at = Math.max(text.lastIndexOf('.'), text.lastIndexOf(','));
-  const whole = text.slice(0, Math.max(0, at));
-  const rest = text.slice(at + 1);
-  const mark = text[at] as Mark | undefined;
-  const isGrouped = IS_GROUPED.test(text);
-  if (!mark) return isGrouped ? same(Number(text.replace(/\D/g, ''))) : undefined;
-  const isDecimal =
-    /^\d+$/.test(rest) &&
-    (/^(?:0|[1-9]\d*)?$/.test(whole) || (IS_GROUPED.test(whole) && !whole.includes(mark)));
-  const asDecimal = isDecimal ? Number(`${whole.replace(/\D/g, '')}.${rest}`) : Number.NaN;
-  const asGrouped = Number(text.replace(/\D/g, ''));
-  if (!isGrouped) return isDecimal ? same(asDecimal, mark, rest.length, whole) : undefined;
-  if (!isDecimal) return same(asGrouped, other(mark));
-  const value = mark === '.' ? { '.': asDecimal, ',': asGrouped } : { '.': asGrouped, ',': asDecimal };
-  return { value, open: mark, decimals: rest.length, isGrouped: false };
+  const byPoint = readWith('.', text);
+  const byComma = readWith(',', text);
+  const one = byPoint ?? byComma;
+  if (!one) return undefined;
+  const value = { '.': (byPoint ?? one).value, ',': (byComma ?? one).value };
+  const isOpen = value['.'] !== value[','];
+  return {
+    value,
+    open: isOpen ? (text.includes('.') ? '.' : ',') : undefined,
+    proven: byPoint && byComma ? undefined : byPoint ? '.' : ',',
+    decimals: isOpen ? 3 : one.decimals,
+    isGrouped: !isOpen && one.isGrouped,
+  };
+}
+
+/** `mark` stands before the decimals, if there are any. */
+function readWith(mark: Mark, text: string) {
+  const [whole = '', decimals = '', ...others] = text.split(mark);
+  const isGrouped = IS_GROUPED.test(whole);
+  if (others.length || /\D/.test(decimals) || !(isGrouped || /^(?:0|[1-9]\d*)?$/.test(whole)))
+    return undefined;
+  return { value: Number(`${whole.replace(/\D/g, '')}.${decimals}`), decimals: decimals.length, isGrouped };
 }
 
 /** In seconds; `tells` where the cell itself says whether something took so long or happened then. */

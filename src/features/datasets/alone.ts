@@ -1,0 +1,83 @@
+/**
+ * Columns that nobody adds up, since each figure stands for itself: what was measured or rated, the price of a piece,
+ * the balance of an account. Their headings tell it, or the figures beside them.
+ */
+import type { Form } from './notation.ts';
+
+/** What the cells of a row say; undefined where that is no figure. */
+export type Values = readonly (number | undefined)[];
+
+export const AVERAGE = 'average|avg|mean|mittelwert|durchschnitt|ø|moyenne|promedio';
+const IS_AVERAGE = new RegExp(`(?<!\\p{L})(?:${AVERAGE})`, 'iu');
+/** "VAT 20%" holds amounts, and "KW 12" is a week. */
+const IS_MEASURE =
+  /(?<!\p{L})(?:ph|temp(?:erature?|eratur|eratura)?|press(?:ure|ion)|druck|presión|rpm|humidity|(?:luft)?feuchte|speed|velocity|geschwindigkeit|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|max|mm|kw(?! ?\d)|reading|odometer|(?:zähler|kilometer)stand|stunden(?:lohn|satz)|(?:hourly|daily) wage|unit (?:price|cost)|(?:stück|einzel)preis|unit(?:aire|ari[oa]|ári[oa]))(?!\p{L})|(?<!\d\s?)%|pct|percent|prozent|pourcent|por ?ciento|°/iu;
+
+export const standsAlone = ({ name, units }: { name: string; units: ReadonlySet<string> }): boolean =>
+  IS_MEASURE.test(name) || IS_AVERAGE.test(name) || /[%°]/.test([...units].join());
+
+interface Column extends Form {
+  /** Different cells, of which a few suffice. */
+  readonly labels: ReadonlySet<string>;
+}
+
+/** Takes the rows one after the other, and finds such columns by their figures. */
+export function openAlone(columns: readonly Column[]) {
+  const amounts = columns.flatMap(({ kind }, at) => (kind === 'amount' ? at : []));
+  const witnesses = [openPrices(columns, amounts), openBalances(amounts)];
+  return {
+    follow(values: Values): void {
+      for (const witness of witnesses) witness.follow(values);
+    },
+    found: () => witnesses.flatMap((witness) => witness.found()),
+  };
+}
+
+/** What one piece costs or weighs: times a count it is, in each row, what a later column says. */
+function openPrices(columns: readonly Column[], amounts: readonly number[]) {
+  // Twelve months of a salary in every row make no price of it.
+  const counts = amounts.filter((at) => !columns[at]!.decimals && columns[at]!.labels.size > 3);
+  const parted = amounts.filter((at) => columns[at]!.decimals);
+  const half = columns.map(({ decimals }) => 0.5 * 10 ** -decimals);
+  let products = counts.flatMap((count) =>
+    parted.flatMap((price) =>
+      amounts.filter((total) => total > price).map((total) => ({ count, price, total })),
+    ),
+  );
+  return {
+    follow(values: Values): void {
+      products = products.filter(({ count, price, total }) => {
+        const pieces = values[count] ?? Number.NaN;
+        const difference = pieces * (values[price] ?? Number.NaN) - (values[total] ?? Number.NaN);
+        return Math.abs(difference) <= half[price]! * Math.abs(pieces) + half[total]!;
+      });
+    },
+    found: () => products.map(({ price }) => price),
+  };
+}
+
+/** What an account or a meter says: the figure of the row before, and the amount beside it, or the other way up. */
+function openBalances(amounts: readonly number[]) {
+  const levels = amounts.map((at) => ({ at, isDownwards: true, isUpwards: true, steps: 0 }));
+  let before: Values | undefined;
+  return {
+    follow(values: Values): void {
+      for (const level of before ? levels : []) {
+        if (!level.isDownwards && !level.isUpwards) continue;
+        const change = Math.abs((values[level.at] ?? Number.NaN) - (before![level.at] ?? Number.NaN));
+        const isBeside = (row: Values) =>
+          change === 0 ||
+          row.some((value, at) => at !== level.at && Math.abs(Math.abs(value ?? 0) - change) < 1e-6);
+        level.isDownwards &&= isBeside(values);
+        level.isUpwards &&= isBeside(before!);
+        // Smaller ones meet by chance.
+        if (change >= 10) level.steps++;
+      }
+      before = values;
+    },
+    found: () =>
+      levels
+        .filter(({ isDownwards, isUpwards, steps }) => (isDownwards || isUpwards) && steps > 2)
+        .map(({ at }) => at),
+  };
+}

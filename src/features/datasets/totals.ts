@@ -1,0 +1,120 @@
+/** Which rows are a table's own: others add them up, and counted once more they would double each sum. */
+import { AVERAGE, type Values } from './alone.ts';
+import { type Form, isEmpty, readFigure, remembered, written } from './notation.ts';
+
+const TOTAL =
+  '(?:(?:grand|sub|sous|general)[ -]?)?totals?(?: général| general)?|(?:gesamt|end|zwischen|total)?summen?|gesamt(?:ergebnis)?|insgesamt|ergebnis|sum|somme|suma|totale|totaal|итого|общий итог|всего|toplam|razem|合计|总计|合計';
+const IS_ALONE = new RegExp(`^(?:${TOTAL}|${AVERAGE})[\\s:.]*$`, 'iu');
+const IS_WITH_MORE = new RegExp(`^(?:${TOTAL})(?!\\p{L})|\\s(?:${TOTAL})[\\s:.]*$`, 'iu');
+const IS_AVERAGE = new RegExp(`^(?:${AVERAGE})`, 'iu');
+/** "Total"; "Total June", unless a customer is named so; or anything else. */
+const readName = remembered((cell) =>
+  IS_ALONE.test(cell) ? 'total' : IS_WITH_MORE.test(cell) ? 'perhaps' : 'other',
+);
+
+interface Column extends Form {
+  readonly name: string;
+  /** Somebody may want its sum. */
+  readonly isSummed: boolean;
+  /** Of the table's own rows until now. */
+  sum(): number;
+  isWithin(value: number): boolean;
+}
+
+/** `mostRows`: so many will come, with those that are not the table's own. */
+export function openTotals(columns: readonly Column[], mostRows: number) {
+  const hasSums = columns.length > 2 && columns.some(({ isSummed }) => isSummed);
+  let taken = 0;
+  let rowCount = 0;
+  /** Since the last row of totals. */
+  let part = columns.map(() => 0);
+  let partRows = 0;
+  /** A row of totals has fewer names than any other. */
+  let leastTexts = Number.POSITIVE_INFINITY;
+  /** Those that no word tells to be such. */
+  const nameless: string[] = [];
+  /** What they say that is not the sum; above the rows that is known at the end alone. */
+  const stated: { name: string; at: number; value: number; cell: string; sum: number | undefined }[] = [];
+  const averages = new Set<number>();
+
+  /** A total may be rounded to fewer decimals than what it adds up. */
+  function isSame(value: number, sum: number, cell: string, { kind }: Form): boolean {
+    const decimals = kind === 'duration' ? 0 : (readFigure(cell)?.decimals ?? 0);
+    return Math.abs(value - sum) <= 0.5 * 10 ** -decimals + Math.abs(sum) * 1e-12;
+  }
+
+  /** Whether a row adds up others; then it says what it has to say. */
+  function isTotals(row: readonly string[], values: Values, texts: readonly string[]): boolean {
+    const name = texts.find((cell) => readName(cell) !== 'other') ?? '';
+    const isAlone = name !== '' && name === texts[0] && readName(name) === 'total';
+    const given = values.flatMap((value, at) =>
+      value !== undefined && columns[at]!.isSummed ? { at, value } : [],
+    );
+    // What is left at the end of a statement has a name like the other rows, and is their sum in each column.
+    const isResult = taken === mostRows && rowCount > 2 && given.length > 1;
+    const isSparse = isResult || (texts.length < leastTexts && rowCount > 1);
+    if (!name && !isSparse) return false;
+    // Without a word for it, one row alone is no sum.
+    const isPart = name !== '' || partRows > 1;
+    const others = given.filter(({ at, value }) => {
+      const column = columns[at]!;
+      const sums = isPart ? [column.sum(), part[at]!] : [column.sum()];
+      return !sums.some((sum) => isSame(value, sum, row[at]!, column));
+    });
+    // Nothing is the sum of nothing in many a row.
+    const hasSum = given.some((one) => one.value !== 0 && !others.includes(one));
+    if (!isAlone && !(name && hasSum) && !(isSparse && hasSum && !others.length)) return false;
+    if (!name) nameless.push(texts[0] ?? '');
+    if (IS_AVERAGE.test(name)) return true;
+    for (const { at, value } of others) {
+      // Beside sums, what lies among its rows is their average.
+      if (hasSum && columns[at]!.isWithin(value)) averages.add(at);
+      else
+        stated.push({
+          name: texts[0] ?? '',
+          at,
+          value,
+          cell: row[at]!,
+          sum: partRows ? part[at] : undefined,
+        });
+    }
+    part = columns.map(() => 0);
+    partRows = 0;
+    return true;
+  }
+
+  return {
+    isOwn(row: readonly string[], values: Values): boolean {
+      taken++;
+      const texts = row.filter((cell, at) => values[at] === undefined && !isEmpty(cell));
+      if (isTotals(row, values, texts)) return false;
+      // A heading within the table, or what was printed below it.
+      if (hasSums && texts.length < 2 && values.every((value) => value === undefined)) return false;
+      rowCount++;
+      partRows++;
+      leastTexts = Math.min(leastTexts, texts.length);
+      for (const [at, value] of values.entries()) part[at]! += value ?? 0;
+      return true;
+    },
+    /** Columns whose total is the average. */
+    averages,
+    notes(isSummed: (at: number) => boolean): string[] {
+      const wrong = stated.flatMap(({ name, at, value, cell, sum }) => {
+        const column = columns[at]!;
+        const found = sum ?? column.sum();
+        const [said, right] = [value, found].map((one) => written(one, column));
+        return !isSummed(at) || isSame(value, found, cell, column)
+          ? []
+          : `"${name}" says ${said} for ${column.name}, the rows add up to ${right}.`;
+      });
+      return [...leftOut(nameless), ...wrong];
+    },
+  };
+}
+
+function leftOut([name, ...others]: readonly string[]): string[] {
+  if (name === undefined) return [];
+  if (others.length) return [`${others.length + 1} rows are not counted: they sum up the others.`];
+  const row = name ? `The row "${name}"` : 'A row without a name';
+  return [`${row} is not counted: it sums up the others.`];
+}
