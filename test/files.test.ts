@@ -111,6 +111,11 @@ test('one key leads from the text to the agent, one to the files, and each back 
   await expect.poll(focused).toBe('Terminal input');
   await keyboard.press('Control+`');
   expect(await focused(), 'with the next key').toBe(text);
+  // Who opens the agent's column by its button writes there, and who closes it writes on in the text.
+  for (const place of [text, 'Prompt', text]) {
+    await app.page.getByRole('button', { name: 'Toggle AI panel' }).click();
+    await expect.poll(focused).toBe(place);
+  }
 });
 
 test('open folders outlast a new listing and a reload of the page, and a switch closes them', async () => {

@@ -72,7 +72,10 @@ const row = (name: string) => page.getByRole('menu').getByRole('menuitem', { nam
 const focused = () => page.evaluate(() => document.activeElement?.textContent ?? '');
 const width = async (place: string) => (await page.locator(place).boundingBox())?.width ?? 0;
 const height = async (place: string) => (await page.locator(place).boundingBox())?.height ?? 0;
-const openAssistant = () => page.getByRole('button', { name: 'Toggle AI panel' }).click();
+async function openAssistant(): Promise<void> {
+  await page.getByRole('button', { name: 'Toggle AI panel' }).click();
+  expect(await ran()).toEqual(['focus-ai']);
+}
 
 async function drag(handle: string, x: number, y: number): Promise<void> {
   const box = (await page.getByRole('separator', { name: handle }).boundingBox())!;

@@ -128,6 +128,12 @@ function TitleBar({ hasFolder, isWelcome }: { hasFolder: boolean; isWelcome: boo
   );
 }
 
+/** Who opens the AI column is about to write there. */
+function pressAssistant(): void {
+  toggleAssistantPanel();
+  if (assistantOpen.peek() && findCommand('focus-ai')) runCommand('focus-ai');
+}
+
 function LayoutButtons() {
   return (
     // Pressed in passing, they leave the keyboard where one types: there a space would press them again.
@@ -164,7 +170,7 @@ function LayoutButtons() {
         icon={PanelRight}
         label="Toggle AI panel"
         aria-pressed={assistantOpen.value}
-        onClick={toggleAssistantPanel}
+        onClick={pressAssistant}
       />
     </div>
   );
@@ -205,7 +211,7 @@ function Sidebar() {
           aria-label={assistantMark.value ? `AI Assistant: ${assistantMark.value}` : 'AI Assistant'}
           data-tip={assistantMark.value || 'AI Assistant'}
           data-tip-place="beside"
-          onClick={toggleAssistantPanel}
+          onClick={pressAssistant}
         >
           <Sparkles size={19} strokeWidth={1.6} aria-hidden="true" />
           {assistantMark.value && !assistantOpen.value && <span class="activity-mark" />}
