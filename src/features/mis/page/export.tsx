@@ -31,7 +31,7 @@ function Sheet({ title, packs }: { title: string; packs: readonly ImportedDatase
         .filter((pack) => !empty.includes(pack))
         .map((pack) => (
           <section key={pack.dataset.id}>
-            {packs.length > 1 && <h2>{nameOf(pack.dataset, 'Chart')}</h2>}
+            {nameOf(pack.dataset) !== title && <h2>{nameOf(pack.dataset, 'Chart')}</h2>}
             <DatasetCharts pack={pack} />
           </section>
         ))}
