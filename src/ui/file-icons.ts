@@ -167,7 +167,7 @@ const BY_OTHER_EXTENSION = kindsOf([
   ['ocaml', 'ml mli'],
   ['r', 'r'],
   ['c', 'c'],
-  ['cpp', 'cc cpp cxx hpp hh h'],
+  ['cpp', 'cc cpp cxx hpp hh h ino'],
   ['cs', 'cs'],
   ['go', 'go'],
   ['rust', 'rs'],

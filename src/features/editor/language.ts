@@ -12,7 +12,7 @@ const BY_EXTENSION: Readonly<Record<string, string>> = {
   python: 'py',
   java: 'java',
   c: 'c',
-  cpp: 'cpp h',
+  cpp: 'cpp cc cxx h hh hpp ino',
   go: 'go',
   rust: 'rs',
   shell: 'sh bash zsh fish',
