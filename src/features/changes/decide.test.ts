@@ -87,6 +87,7 @@ test('a new file whose name hides something is not written, one that is there st
     })[0]!.outcome;
   expect(outcome('notes\u202Etxt.js')).toBe('refused');
   expect(outcome('notes 👩‍💻.md')).toBe('written');
+  expect(outcome('AGENTſ.md')).toBe('offered');
   expect(outcome('Icon\r', 'Icon\r')).toBe('written');
 });
 

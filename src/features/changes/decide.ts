@@ -46,12 +46,15 @@ export interface Decision {
 
 const SECRET = 'it may hold secrets';
 
-/** What the repository's server runs after a push, with all the secrets that it keeps for the project. */
+/**
+ * What the repository's server runs after a push, with all the secrets that it keeps for the project. On a Mac "ſ" is as good as
+ * "s" in a name, hence the "u".
+ */
 const PIPELINE =
-  /(?:^|\/)(?:\.github\/workflows\/|\.(?:circleci|woodpecker)\/|\.?(?:gitlab-ci|travis|drone|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/i;
+  /(?:^|\/)(?:\.github\/workflows\/|\.(?:circleci|woodpecker)\/|\.?(?:gitlab-ci|travis|drone|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/iu;
 
 /** What goes along with all later prompts, as if the person had said it. */
-const INSTRUCTIONS = /^(?:\.qav\/|agents\.md$|\.cursorrules$|\.cursor\/rules(?:\/|$))/i;
+const INSTRUCTIONS = /^(?:\.qav\/|agents\.md$|\.cursorrules$|\.cursor\/rules(?:\/|$))/iu;
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
   const { wish, gate, project, autoApply, made } = asked;

@@ -60,7 +60,7 @@ function filesOf(path: string): string[] {
  * files.
  */
 const HOOK =
-  /[\\/]\.(?:husky|lefthook)(?:[\\/]|$)|[\\/]\.lfsconfig$|[\\/]\.?(?:lefthook(?:-local)?|pre-commit-config|lint-?staged(?:rc|\.config)|overcommit)(?:\.\w+)?$/i;
+  /[\\/]\.(?:husky|lefthook)(?:[\\/]|$)|[\\/]\.lfsconfig$|[\\/]\.?(?:lefthook(?:-local)?|pre-commit-config|lint-?staged(?:rc|\.config)|overcommit)(?:\.\w+)?$/iu;
 
 /**
  * Where the home folder itself is open: what shells, desktops and other programs start there, or take their settings from.
