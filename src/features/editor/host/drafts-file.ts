@@ -3,7 +3,7 @@
  * one that takes up what changes in them.
  */
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isJsonObject } from '../../../json.ts';
 import {
@@ -33,9 +33,15 @@ export interface DraftsFile {
   write(drafts: Drafts): void;
   /** For the same texts in other hands: on a full disk that is written with the next change. */
   handOver(drafts: Drafts): void;
-  /** Goes on with a long text; false when that does not give the length that is expected. Fails like `write`. */
+  /**
+   * Goes on with a long text; false when that does not give the length that is expected, or when the text itself is shorter
+   * by now than all that has changed in it. Fails like `write`.
+   */
   append(draft: Draft, changes: readonly TextChange[], length: number): boolean;
 }
+
+/** So many times the length of its text all changes may have. */
+const MOST_KEPT = 4;
 
 export function openDraftsFile(path: string): DraftsFile {
   const texts = path.replace(/\.json$/, '-texts');
@@ -117,6 +123,8 @@ export function openDraftsFile(path: string): DraftsFile {
       const before = lengths.get(textFile) ?? textIn(textFile).length;
       const after = changes.reduce((sum, change) => sum + change.text.length - change.length, before);
       if (after !== length) return false;
+      const kept = statSync(fileOf(textFile, 'changes'), { throwIfNoEntry: false })?.size ?? 0;
+      if (kept > MOST_KEPT * Math.max(length, LONG_TEXT)) return false;
       if (isBehind) write(drafts);
       appendLine(fileOf(textFile, 'changes'), JSON.stringify(changes));
       lengths.set(textFile, after);

@@ -150,6 +150,20 @@ test('only what changes in a long text is sent, from the file on, and it follows
   expect(await page.take()).toEqual({ 'w/sub/c.txt': 'long typed ' });
 });
 
+test('a long text that is written anew again and again takes no more room each time', async () => {
+  const long = 'long '.repeat(300_000);
+  await page.type('w/a.txt', long);
+  const about = { path: at('w/a.txt'), window: page.window, base: 'x', length: long.length };
+  const changes = [{ at: 0, length: long.length, text: long }];
+  const isKnown = async () => {
+    const answer = await page.desktopIDE.changeDraft({ ...about, changes });
+    return answer.ok && answer.isKnown;
+  };
+  let times = 0;
+  while (times < 20 && (await isKnown())) times++;
+  expect(times).toBeLessThan(10);
+});
+
 test('half a change that a full disk or a kill has left of a long text harms none that follow', async () => {
   const long = 'long '.repeat(300_000);
   await page.type('w/a.txt', long);
