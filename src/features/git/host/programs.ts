@@ -4,11 +4,11 @@
  */
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
-import { Refusal } from '../../../bridge/host/bridge.ts';
-import { runProgram } from '../../processes/host/program.ts';
 import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
+import { LOOKING } from './looking.ts';
 import { entriesOf, gitFoldersIn, known, linksIn, remotesIn, repositoriesAt } from './nearby.ts';
+import { askGit, type GitOptions, runGit } from './run-git.ts';
 import { LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
 
 export interface Place {
@@ -183,28 +183,18 @@ const isSame = (one: string, other: string): boolean =>
   one === other ||
   (existsSync(one) && existsSync(other) && realpathSync.native(one) === realpathSync.native(other));
 
-// ---- git, which here starts nothing and reaches nobody
-
-type Environment = Readonly<Record<string, string>>;
-
 /** A folder that `git rev-parse` names; undefined where there is no repository. */
-async function folderFrom(option: string, folder: string, env?: Environment): Promise<string | undefined> {
-  const { isDone, text } = await look(['rev-parse', option], folder, env);
-  return isDone ? resolve(folder, known(text.replace(/\r?\n$/, ''))) : undefined;
+async function folderFrom(
+  option: string,
+  folder: string,
+  at?: GitOptions['env'],
+): Promise<string | undefined> {
+  const { isDone, stdout } = await askGit(['rev-parse', option], { folder, env: { ...LOOKING, ...at } });
+  return isDone ? resolve(folder, known(stdout.replace(/\r?\n$/, ''))) : undefined;
 }
 
-async function given(args: readonly string[], folder: string, env: Environment): Promise<string> {
-  const { isDone, text, reason } = await look(args, folder, env);
-  if (isDone) return text;
-  throw new Refusal(reason);
-}
-
-async function look(args: readonly string[], folder: string, env: Environment = {}) {
-  const { code, failure, stdout, stderr } = await runProgram(['git', '-c', 'core.fsmonitor=false', ...args], {
-    folder,
-    env: { LC_ALL: 'C.UTF-8', LANGUAGE: '', GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none', ...env },
-  });
-  // One that did not come to its end has not said that there is nothing.
-  if (code === null && failure?.code !== 'ENOENT') throw failure ?? new Refusal('Git was interrupted');
-  return { isDone: code === 0, text: stdout, reason: stderr.trim() };
+/** Starts nothing of the folder's, either. */
+async function given(args: readonly string[], folder: string, at: GitOptions['env']): Promise<string> {
+  const quiet = ['-c', 'core.fsmonitor=false', ...args];
+  return (await runGit(quiet, { folder, env: { ...LOOKING, ...at } })).stdout;
 }

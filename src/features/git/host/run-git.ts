@@ -1,0 +1,65 @@
+/** Runs git and asks nobody: `git.ts` decides what may start, and all others go through it. */
+import { existsSync } from 'node:fs';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { runProgram } from '../../processes/host/program.ts';
+import { withoutCredentials } from '../remote-url.ts';
+
+export interface GitOptions {
+  readonly folder: string;
+  readonly env?: Readonly<Record<string, string>>;
+  /** What git gets to read. */
+  readonly input?: string;
+  readonly limitMs?: number;
+  readonly onOutput?: (text: string) => void;
+}
+
+/** It speaks English, asks nobody anything, and opens no editor. */
+const ENV = {
+  LC_ALL: 'C.UTF-8',
+  LANGUAGE: '',
+  GIT_TERMINAL_PROMPT: '0',
+  GIT_EDITOR: ':',
+};
+
+/** What git says, also where it refuses. Fails where it has not come to its end. */
+export async function askGit(args: readonly string[], options: GitOptions) {
+  const { folder, env, input, limitMs = 0, onOutput } = options;
+  let text = '';
+  const { code, failure, hasTimedOut, stdout } = await runProgram(['git', ...args], {
+    folder,
+    env: { ...ENV, ...env },
+    limitMs,
+    ...(input !== undefined && { input }),
+    onOutput(piece) {
+      text += piece;
+      onOutput?.(piece);
+    },
+  });
+  if (failure?.code === 'ENOENT')
+    text = existsSync(folder) ? 'Git is not available on this machine' : `${folder} is gone`;
+  else if (failure) throw failure;
+  else if (hasTimedOut) throw new Refusal(`Git timed out after ${Math.round(limitMs / 1000)}s`);
+  else if (code === null) throw new Refusal('Git was interrupted');
+  return { isDone: code === 0, stdout, text: text.trim() };
+}
+
+const BARE = 'This folder holds the data of a git repository and none of its files.';
+
+/** Fails with git's own words where it refuses. */
+export async function runGit(args: readonly string[], options: GitOptions) {
+  const said = await askGit(args, options);
+  if (said.isDone) return said;
+  if (/^fatal: cannot use bare repository/m.test(said.text)) throw new Refusal(BARE);
+  const hasNoAuthor = /tell me who you are|empty ident name|auto-detect email/i.test(said.text);
+  throw new Refusal(reasonIn(said.text) || 'Git command failed', { ...(hasNoAuthor && { hasNoAuthor }) });
+}
+
+/**
+ * Without git's hints, which name commands for a terminal, and without the scheme of web addresses: the page keeps
+ * technical texts from people, and those count as such.
+ */
+const reasonIn = (text: string) =>
+  withoutCredentials(text)
+    .replaceAll(/^hint:.*(?:\n|$)/gm, '')
+    .replaceAll(/https?:\/\//gi, '')
+    .trim();
