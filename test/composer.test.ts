@@ -47,6 +47,18 @@ test('a mention is picked with the keys of its menu, and undone as one step', as
   await mentions.waitFor({ state: 'detached' });
 });
 
+test('undo leads to no other field', async () => {
+  const search = page.getByLabel('Search in project');
+  await page.keyboard.press('Control+Shift+f');
+  await search.pressSequentially('price');
+  await prompt().click();
+  await page.keyboard.type('a prompt');
+  for (let step = 0; step < 3; step++) await page.keyboard.press('Control+z');
+  await page.keyboard.type('another');
+  expect([await search.inputValue(), await prompt().inputValue()]).toEqual(['price', 'another']);
+  await page.keyboard.press('Control+Shift+e');
+});
+
 test('undo leads to no words of another chat', async () => {
   await prompt().pressSequentially('for the first chat');
   await page.keyboard.press('Control+T');

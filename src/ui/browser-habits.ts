@@ -1,6 +1,6 @@
 /**
  * What a browser does by itself and a workbench must not: leave the page for a dropped file or a link, zoom, or
- * offer to reload and save the page. A feature that uses the event first is not disturbed.
+ * undo in another field, or offer to reload and save the page. A feature that uses the event first is not disturbed.
  */
 import { FIELD } from './typing.ts';
 
@@ -26,6 +26,11 @@ export function stopBrowserHabits(): void {
   on('auxclick', (event) => !isIn(event, LEAVING));
   // On Linux it pastes what was selected last, in whatever program, into what has the focus: a tab may be closed beside it.
   on('mouseup', (event) => event.button !== 1 || isIn(event, TEXT));
+  // Once a field has nothing left to undo, it would go on in another one and take the keyboard there.
+  on(
+    'beforeinput',
+    ({ inputType, target }) => !/^history/.test(inputType) || target === document.activeElement,
+  );
   on('wheel', (event) => !event.ctrlKey);
   // Fields and selected text keep the menu that copies and pastes.
   on('contextmenu', (event) => isIn(event, FIELD) || String(getSelection()) !== '');
