@@ -10,7 +10,7 @@ import { whyNotSent } from '../../context/page/sendable.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { remark, showStatus } from '../../status/page/status.ts';
 import {
   buildNextSuggestPrompt,
   closedAlready,
@@ -72,7 +72,7 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
     const place = keyOf(model, offset);
     const document = documentOf(model);
     if (!prompt || !document || (await whyNotSent(document))) return false;
-    showStatus('Ghost suggest…');
+    remark('Ghost suggest…');
     const answer = await ask(prompt).catch(() => ({ ok: false, text: '' }));
     if (!answer) return true;
     const text = extractCodeBlock(answer.text ?? '');
@@ -85,8 +85,8 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
     editor.trigger('qav-ghost', 'editor.action.inlineSuggest.trigger', {});
     // while something is chosen in the completion list, Tab takes that
     const isChosen = document.querySelector('.suggest-widget.visible .monaco-list-row.focused') !== null;
-    showStatus(isChosen ? 'Ready' : 'Tab → accept ghost text');
-  } else showStatus('No ghost suggestion — keep typing or try Ctrl+Alt+.');
+    remark(isChosen ? 'Ready' : 'Tab → accept ghost text');
+  } else remark('No ghost suggestion — keep typing or try Ctrl+Alt+.');
   return true;
 }
 

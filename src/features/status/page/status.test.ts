@@ -2,7 +2,21 @@ import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 
 const host = await openHost();
-const { diagnostics, showFailure, report } = await host.openWindow(() => import('./status.ts'));
+const { diagnostics, remark, report, showFailure, showStatus, statusText } = await host.openWindow(
+  () => import('./status.ts'),
+);
+
+test('what nobody has asked for stands back behind what one is to read', () => {
+  for (const [say, seen] of [
+    [() => remark('Looking…'), 'Looking…'],
+    [() => remark('Nothing found'), 'Nothing found'],
+    [() => showStatus('The disk is full.'), 'The disk is full.'],
+    [() => remark('Looking…'), 'The disk is full.'],
+  ] as const) {
+    say();
+    expect(statusText.value).toBe(seen);
+  }
+});
 
 test('what has failed is listed by its name, with the reason, the newest first', () => {
   showFailure('The disk is full.', 'Save failed');

@@ -25,6 +25,15 @@ export function createStatusLine(idle: string) {
 /** Says something that the page composed itself, as it stands. */
 export const { text: statusText, say: showStatus } = createStatusLine(IDLE);
 
+let lastRemark = '';
+
+/** Says something that nobody has asked for: it never takes the place of what one is to read. */
+export function remark(message: string): void {
+  if (![IDLE, lastRemark].includes(statusText.peek())) return;
+  lastRemark = message;
+  showStatus(message);
+}
+
 /** A failure that the workbench has told of. */
 export interface Diagnostic {
   /** Milliseconds since the epoch; no two have the same. */
