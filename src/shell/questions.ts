@@ -2,7 +2,7 @@
 
 /** May this window close? Gives a boolean; a page that says nothing agrees. */
 export const LEAVE = 'shell:leave';
-/** What goes on in this window that another folder would touch? Gives a sentence for each, which says how. */
+/** What goes on in this window that another folder would touch? Told whether it opens from here; gives a sentence for each. */
 export const GOING_ON = 'shell:going-on';
 /** Is somebody in the middle of typing? Gives a boolean. */
 export const TYPING = 'shell:typing';

@@ -99,8 +99,15 @@ export const fileChannels = {
   deleteEntry: request<{ targetPath: string }>('ide:delete-entry', 'as is'),
 };
 
-/** What the host asks before the folder of all windows changes, with a sentence for each thing that this would touch. */
+/** What the host asks before the folder of all windows changes, with what goes on. */
 export const MAY_LEAVE = 'workspace:may-leave';
+
+export interface GoingOn {
+  /** One for each thing that another folder would touch. */
+  readonly sentences: readonly string[];
+  /** Some of it in other windows. */
+  readonly isElsewhere: boolean;
+}
 
 export const workspaceChannels = {
   getActiveWorkspace: request<void, { workspace: string }>('ide:get-active-workspace'),

@@ -17,8 +17,8 @@ export interface Holder {
   isUnsaved(): boolean;
   /** Saves or asks; false keeps the window open. */
   leave(): boolean | Promise<boolean>;
-  /** What would become of it if another window opened another folder, a sentence each. */
-  withoutFolder?(): readonly string[];
+  /** What another folder would mean for it, a sentence each; `isHere` where it is opened from this window. */
+  withoutFolder?(isHere: boolean): readonly string[];
 }
 
 const holders = new Set<Holder>();
@@ -28,6 +28,10 @@ export function holdWindow(holder: Holder): () => void {
   holders.add(holder);
   return () => void holders.delete(holder);
 }
+
+/** What another folder would mean for what goes on in this window. */
+export const goingOn = (isHere: boolean): readonly string[] =>
+  [...holders].flatMap((holder) => holder.withoutFolder?.(isHere) ?? []);
 
 async function mayLeave(): Promise<boolean> {
   // Who has a say may still be on the way.
@@ -65,7 +69,7 @@ export function installWindow(): void {
     if (holds) event.preventDefault();
   });
   onQuestion(LEAVE, mayLeave);
-  onQuestion(GOING_ON, () => [...holders].flatMap((holder) => holder.withoutFolder?.() ?? []));
+  onQuestion(GOING_ON, goingOn);
   onQuestion(TYPING, isSomebodyTyping);
   onQuestion(CLOSE_TAB, () => {
     holders.clear();

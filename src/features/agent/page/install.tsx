@@ -58,7 +58,7 @@ export function installAgent(): void {
 
 function whatWouldStop(): string[] {
   const run = currentRun.peek();
-  return run ? [`The agent would stop its work on “${shortTitle(run.prompt)}”.`] : [];
+  return run && !isPickingFolder() ? [`The agent would stop its work on “${shortTitle(run.prompt)}”.`] : [];
 }
 
 /** Runs and waiting prompts belong to the folder that they began in; what was written for it is not lost. */

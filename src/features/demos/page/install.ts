@@ -23,7 +23,8 @@ export function installDemos(): void {
   beforeFolderChange(async ({ to }) => {
     if (demoRunning.peek()) (await load()).leaveFor(to);
   });
-  const withoutFolder = () => (demoRunning.peek() ? ['The demo would stop.'] : []);
+  // It opens a folder itself.
+  const withoutFolder = (isHere: boolean) => (demoRunning.peek() && !isHere ? ['The demo would stop.'] : []);
   holdWindow({ isUnsaved: () => false, leave: () => true, withoutFolder });
   onTurnRead(offerPreview);
   knowProjects(findProject);

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
-import { goingOnBeside } from '../../workspace/host/leaving.ts';
+import { goingOnWith } from '../../workspace/host/leaving.ts';
 import { gitChannels } from '../channels.ts';
 import {
   branchInClone,
@@ -60,8 +60,8 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     await bringAllSubmodules(folderPath, env).catch((error: Error) => tell(error.message));
     await knowAsOwn(folderPath);
     void telemetry.track('workspace.cloned', { via: 'clone-repo', repo: url });
-    // Whoever has gone on to another folder meanwhile, or is at work in another window, stays there until they say so.
-    const isFree = (await goingOnBeside(window)).length === 0;
+    // Whoever has gone on to another folder meanwhile, or is at work, stays there until they say so.
+    const isFree = (await goingOnWith(window)).sentences.length === 0;
     const isOpen = isFree && activeWorkspace() === before;
     if (isOpen) openWorkspace(folderPath);
     return { folderPath, isOpen };

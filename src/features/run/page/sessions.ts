@@ -59,7 +59,8 @@ const running = () => all.peek().flatMap(({ program }) => (program?.isActive.pee
 
 holdWindow({
   isUnsaved: () => running().length > 0,
-  withoutFolder: () => running().map((program) => `${program.title()} would run on without its project.`),
+  withoutFolder: (isHere) =>
+    isHere ? [] : running().map((program) => `${program.title()} would run on without its project.`),
   leave() {
     const titles = running().map((program) => program.title());
     if (!titles.length) return true;

@@ -1,5 +1,6 @@
 /** What menus and keys can do with the open folder. */
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
+import { goingOn } from '../../../shell/page/window.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { addCommands, addLiveRows } from '../../workbench/page/commands.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
@@ -48,7 +49,13 @@ export async function installWelcome(): Promise<void> {
       enabled: hasFolder,
       run: copyPath,
     },
-    { id: 'close-folder', label: 'Close Folder', needsDesktop: true, enabled: hasFolder, run: closeFolder },
+    {
+      id: 'close-folder',
+      label: 'Close Folder',
+      needsDesktop: true,
+      enabled: hasFolder,
+      run: () => closeFolder(goingOn(true)),
+    },
     { id: 'new-window', label: 'New Window', run: () => openWindow(desktopIDE.newWindow) },
     {
       id: 'new-empty-window',

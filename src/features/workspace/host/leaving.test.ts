@@ -14,6 +14,7 @@ let busy: Awaited<ReturnType<typeof load>>;
 let other: Awaited<ReturnType<Host['openWindow']>>;
 const at = (path: string) => join(host.home.folder, path);
 let told: unknown;
+let here: string[] = [];
 
 beforeAll(async () => {
   host = await openHost({ files: { 'shop/a.txt': '', 'blog/b.txt': '' } });
@@ -21,6 +22,7 @@ beforeAll(async () => {
   const window = await host.openWindow(load);
   other = window;
   window.onQuestion(PICK, ({ id }: { id: string }) => (id ? { take: at('blog') } : undefined));
+  window.onQuestion(GOING_ON, (isHere) => (isHere ? here : ['asked as another window']));
   window.onQuestion(MAY_LEAVE, (goingOn) => {
     told = goingOn;
     return false;
@@ -29,6 +31,7 @@ beforeAll(async () => {
 });
 
 beforeEach(async () => {
+  here = [];
   busy.onQuestion(GOING_ON, () => []);
   await other.desktopIDE.openWorkspace({ folderPath: at('shop') });
   busy.onQuestion(GOING_ON, () => [WORK]);
@@ -45,8 +48,16 @@ test.each<[string, (ide: typeof other.desktopIDE) => Promise<object>]>([
   ['a project of what was found', (ide) => ide.roboticsErScaffold({ result: { summary: 'One box' } })],
 ])('%s takes no window from its work before the person has agreed', async (_, open) => {
   expect(await open(other.desktopIDE)).toMatchObject({ ok: false, message: 'Selection cancelled' });
-  expect(told).toEqual([WORK]);
+  expect(told).toEqual({ sentences: [WORK], isElsewhere: true });
   expect(await other.desktopIDE.getActiveWorkspace()).toMatchObject({ workspace: at('shop') });
+});
+
+test('work in the window from which the folder is opened does not stop without a word either', async () => {
+  busy.onQuestion(GOING_ON, () => []);
+  here = [WORK];
+  const answer = await other.desktopIDE.openWorkspace({ folderPath: at('blog') });
+  expect(answer).toMatchObject({ ok: false, message: 'Selection cancelled' });
+  expect(told).toEqual({ sentences: [WORK], isElsewhere: false });
 });
 
 test('a clone is there, and opens only when the person says so', async () => {

@@ -1,11 +1,11 @@
 /**
  * All windows share the open folder. Before another one takes its place, the person hears what that means for what goes
- * on in the other windows, whichever way the folder is opened.
+ * on, whichever way the folder is opened.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { GOING_ON } from '../../../shell/questions.ts';
-import { MAY_LEAVE } from '../channels.ts';
+import { type GoingOn, MAY_LEAVE } from '../channels.ts';
 import { isSamePath } from '../paths.ts';
 import { activeWorkspace } from './active.ts';
 
@@ -15,18 +15,25 @@ const PATIENCE = 5_000;
 let bridge: Bridge | undefined;
 export const askBeforeLeaving = (over: Bridge): void => void (bridge = over);
 
-/** What another folder would touch in other windows than this one, in sentences. */
-export async function goingOnBeside(from: PageWindow): Promise<readonly string[]> {
-  const others = bridge?.windows().filter((window) => window !== from) ?? [];
-  const asked = others.map((window) => bridge!.ask(window, GOING_ON, undefined) as Promise<string[]>);
+/** What another folder that is opened from this window would touch, in sentences, and whether some of it is elsewhere. */
+export async function goingOnWith(from: PageWindow): Promise<GoingOn> {
   const late = sleep(PATIENCE, [], { ref: false });
-  return (await Promise.all(asked.map((answer) => Promise.race([answer, late])))).flatMap((all) => all ?? []);
+  const ask = async (window: PageWindow) => {
+    const answer = bridge!.ask(window, GOING_ON, window === from) as Promise<string[]>;
+    return (await Promise.race([answer, late])) ?? [];
+  };
+  const windows = bridge?.windows() ?? [];
+  const all = await Promise.all(windows.map(ask));
+  return {
+    sentences: all.flat(),
+    isElsewhere: windows.some((window, at) => window !== from && all[at]?.length),
+  };
 }
 
 /** Comes before anything is made or opened for another folder; refuses where the person wants to stay. */
 export async function leaveWorkspace(from: PageWindow, to = ''): Promise<void> {
   if (to && isSamePath(to, activeWorkspace())) return;
-  const goingOn = await goingOnBeside(from);
-  const isWanted = !goingOn.length || (await bridge!.ask(from, MAY_LEAVE, goingOn)) === true;
+  const goingOn = await goingOnWith(from);
+  const isWanted = !goingOn.sentences.length || (await bridge!.ask(from, MAY_LEAVE, goingOn)) === true;
   if (!isWanted) throw new Refusal('Selection cancelled');
 }

@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { report, showStatus } from '../../status/page/status.ts';
-import { MAY_LEAVE } from '../channels.ts';
+import { type GoingOn, MAY_LEAVE } from '../channels.ts';
 import { basename, dirname, isWithin } from '../paths.ts';
 import { adoptFolderOf } from './adopt.ts';
 import { adoptFolder, folder, folderSettled } from './folder.ts';
@@ -51,8 +51,9 @@ export async function createProject(name: string): Promise<void> {
   });
 }
 
-/** The host keeps its folder open for other windows; this one shows the welcome screen. */
-export async function closeFolder(): Promise<void> {
+/** The host keeps its folder open for other windows; this one shows the welcome screen. `stops` says what ends with that. */
+export async function closeFolder(stops: readonly string[] = []): Promise<void> {
+  if (stops.length && !(await mayStop('Close the folder?', stops, 'Close'))) return;
   await adoptFolder('');
   showStatus('Closed folder');
 }
@@ -61,15 +62,15 @@ export async function closeFolder(): Promise<void> {
 desktopIDE.onFolderOpened(({ folderPath, isNewProject }) => adoptFolder(folderPath, { isNewProject }));
 desktopIDE.onRecentWorkspacesUpdated(() => loadRecentWorkspaces().catch(() => {}));
 
-onQuestion<readonly string[]>(MAY_LEAVE, (goingOn) =>
-  confirm({
-    title: 'Open another folder in all windows?',
-    message: ['All windows share one folder. In the others its files would close.', ...goingOn].join('\n'),
-    confirmLabel: 'Open',
-    danger: true,
-    unasked: true,
-  }),
+onQuestion<GoingOn>(MAY_LEAVE, ({ sentences, isElsewhere }) =>
+  isElsewhere
+    ? mayStop('Open another folder in all windows?', [SHARED, ...sentences], 'Open')
+    : mayStop('Open another folder?', sentences, 'Open'),
 );
+
+const SHARED = 'All windows share one folder. In the others its files would close.';
+const mayStop = (title: string, sentences: readonly string[], confirmLabel: string) =>
+  confirm({ title, message: sentences.join('\n'), confirmLabel, danger: true, unasked: true });
 
 const KEPT = 'kuv_ide_open_folder';
 
