@@ -221,6 +221,21 @@ test('the host refuses the same to a page that asks for it itself', async () => 
   expect(read('vendor/lib/.git/config')).toBe(before);
 });
 
+test('where the folder of settings is open, nobody but the person changes those of the workbench', async () => {
+  const { userData } = app.home;
+  await app.desktopIDE.openWorkspace({ folderPath: join(userData, '..') });
+  const consent = join(userData, 'workspace-meta/0/git-consent.json');
+  for (const change of [
+    { path: consent, base: '', content: '{"isAllowed":true}' },
+    { path: join(userData, 'workspace-meta') },
+    { path: userData },
+  ]) {
+    const answer = await app.desktopIDE.changeByAgent({ batch: '', ...change });
+    expect(answer).toMatchObject({ ok: false, message: expect.stringContaining("workbench's own data") });
+  }
+  expect([consent, userData].map((path) => existsSync(path))).toEqual([false, true]);
+});
+
 test('a file of secrets changes only for whoever has named and ticked it', async () => {
   const secret = { type: 'write_full_file', path: '.env', content: 'KEY=new\n' };
   platform.script(

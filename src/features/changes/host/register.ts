@@ -11,7 +11,7 @@ import {
   destinationOf,
   entryAt,
   entryPath,
-  refuseRepositoryData,
+  refuseOwnData,
   requireAgentEntry,
   requireWorkspacePath,
 } from '../../workspace/host/guard.ts';
@@ -104,7 +104,7 @@ function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentCh
   const target = entryPath(path);
   if (!entryAt(target)) throw new Refusal(`"${basename(path)}" no longer exists.`);
   const paths = filesUnder(target);
-  for (const file of paths) refuseRepositoryData(file);
+  for (const file of paths) refuseOwnData(file);
   const files = paths.map((file) => ({ path: file, there: entryThere(file), left: '' }));
   const id = attempt(target, () => store.keep(batch, files));
   attempt(target, () => announce(files.map(({ path, there }) => ({ path, before: there?.hash ?? '' }))));

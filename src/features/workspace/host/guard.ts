@@ -2,6 +2,7 @@
 import { lstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
 import ownRules, { basename, dirname, join, type PlatformPath, resolve, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { userDataFolder } from '../../../shell/folders.ts';
 import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from './active.ts';
 import { isRepositoryData } from './repository-data.ts';
@@ -29,7 +30,7 @@ export function requireWorkspacePath(path: string, options: GuardOptions = {}): 
   ) {
     throw new Refusal('Path outside active workspace');
   }
-  if (options.byAgent) for (const place of [resolve(path), destinationOf(path)]) refuseRepositoryData(place);
+  if (options.byAgent) for (const place of [resolve(path), destinationOf(path)]) refuseOwnData(place);
   const resolved = normalizeGuardPath(path);
   if (options.allowRoot === false && resolved === normalizeGuardPath(workspace)) {
     throw new Refusal('Operation not allowed at workspace root');
@@ -41,11 +42,15 @@ export function requireWorkspacePath(path: string, options: GuardOptions = {}): 
 export function requireAgentEntry(path: string): void {
   requireWorkspacePath(path, { allowRoot: false });
   requireWorkspacePath(dirname(path), { byAgent: true });
-  refuseRepositoryData(entryPath(path));
+  refuseOwnData(entryPath(path));
 }
 
-export function refuseRepositoryData(path: string): void {
+/** What says which programs may start is nobody's to change but the person's, whichever folder is open. */
+export function refuseOwnData(path: string): void {
   if (isRepositoryData(path)) throw new Refusal(`"${basename(path)}" belongs to git's own data.`);
+  if (isWithin(destinationOf(userDataFolder()), path)) {
+    throw new Refusal(`"${basename(path)}" belongs to the workbench's own data.`);
+  }
 }
 
 /** Whether a path lies in the open folder, as it is written or as its links lead. */
