@@ -43,7 +43,7 @@ function load(prompt: string): void {
   openComposer();
   showStatus(
     prompt
-      ? 'Corvel has brought a prompt: read it, then run it.'
+      ? 'A link has brought a prompt: read all of it before you run it.'
       : 'Corvel opened QAV. Paste the copied prompt into Agent, then Run.',
   );
 }
