@@ -4,6 +4,10 @@
 export const counted = (count: number | string, thing: string): string =>
   `${count} ${thing}${String(count) === '1' ? '' : 's'}`;
 
+/** A name as a sentence can hold it, without taking a word of it for its own. */
+export const asName = (name: string): string =>
+  /[^\p{L}\p{M}\p{N}._/\\@+()[\]$~-]/u.test(name) ? `“${name.replace(/[`“”]/g, '')}”` : name;
+
 const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
 
 /** For the text of an element, and for an attribute in double quotes. */

@@ -6,6 +6,7 @@
  *             rules out, files of secrets, and what git runs on its own
  *   written   the rest; what changes existing files, only where the person wants no review of that
  */
+import { asName } from '../../text.ts';
 import { hasUnseen } from '../../unseen.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import { type Part, plain, type Wish, wordsIn } from '../prompt/wish.ts';
@@ -113,7 +114,7 @@ export function refusalsIn(decisions: readonly Decision[]): string[] {
   const refused = decisions.filter(({ outcome }) => outcome === 'refused');
   return [...new Set(refused.map(({ why }) => why))].map((reason) => {
     const files = refused.flatMap(({ action, why }) =>
-      why === reason ? basename(actionTarget(action)) || 'A change' : [],
+      why === reason ? asName(basename(actionTarget(action))) || 'A change' : [],
     );
     return `${[...new Set(files)].join(', ')} left alone: ${reason}`;
   });

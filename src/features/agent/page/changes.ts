@@ -2,7 +2,7 @@
  * Brings the file changes of a turn to the disk, or to the person's review, or notes why they were left alone.
  * Which of the three, `decideChanges` says alone.
  */
-import { counted } from '../../../text.ts';
+import { asName, counted } from '../../../text.ts';
 import {
   type AiApplyResult,
   actionTarget,
@@ -103,7 +103,7 @@ const noteProblems = (turn: Turn, { failed, kept }: AiApplyResult): void =>
 function leftOut(target: string, problem: string): Note {
   const path = resolveActionFilePath(target, folder.peek());
   const name = path ? relativePath(folder.peek(), path) : target;
-  return { path, name, why: problem.replace(/\.$/, ''), at: Date.now() };
+  return { path, name: asName(name), why: problem.replace(/\.$/, ''), at: Date.now() };
 }
 
 // ---- before a command
@@ -249,7 +249,7 @@ async function offerReview(run: Run, decisions: readonly Decision[]): Promise<vo
   const all = await filesOf(decisions);
   const isPossible = all.some(({ changesNothing, problem }) => !changesNothing && !problem);
   const left = all.flatMap(({ path, name, changesNothing, problem }) => {
-    if (changesNothing) return `${name} reads so already`;
+    if (changesNothing) return `${asName(name)} reads so already`;
     return problem && !isPossible ? leftOut(path, problem) : [];
   });
   addNotes(run.turn, ...left);

@@ -59,7 +59,7 @@ export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPau
     kind: 'start',
   });
   showMonitor();
-  if (isAllowed) addNotes(run.turn, `allowed for the device: \`${data}\``);
+  if (isAllowed) addNotes(run.turn, `allowed for the device: \`${data.replaceAll('`', '')}\``);
   resume({ user_denied: !isAllowed });
 }
 

@@ -3,6 +3,7 @@
  * record and into no other; what the chat shows of it is computed from it.
  */
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
+import { asName } from '../../../text.ts';
 import {
   type AiApplyResult,
   type ChangedFile,
@@ -164,7 +165,7 @@ function notesOf({ batches, notes }: Done): string[] {
     batches.value.flatMap((batch) => (batch.isUndone || batch.isBegun !== isBegun ? [] : batch.files));
   const filled = new Set(filesOf(false).map(({ path }) => path));
   const empty = filesOf(true).filter(({ path }) => !filled.has(path));
-  return [...new Set([...empty.map(({ name }) => `${name} is empty`), ...told])];
+  return [...new Set([...empty.map(({ name }) => `${asName(name)} is empty`), ...told])];
 }
 
 /** Nothing once the file was written after all, or what was written of it is taken back. */
