@@ -2,6 +2,7 @@
  * How a run's status log grows: rows from the agent's events and rows that the page adds itself. A step that
  * ends takes the place of the row that told of its start.
  */
+import { projectAgentActivity } from '../chat/activity.ts';
 import type { StatusLogEntry } from '../chat/status-log.ts';
 import { exitCodeOf, isShellTool, lower } from '../prompt/status-row.ts';
 import type { AgentStatusEvent } from './protocol.ts';
@@ -48,26 +49,9 @@ export function rowOfEvent(told: AgentStatusEvent): StatusLogEntry {
   };
 }
 
-/** The line of an event that brings none; empty when its fields tell nothing. */
-function formatBackgroundProcessText(event: AgentStatusEvent, isShell: boolean): string {
-  const kind = lower(event.kind);
-  const tool = lower(event.tool);
-  const is = (kinds: string[], ...parts: string[]) =>
-    kinds.includes(kind) || parts.some((part) => tool.includes(part));
-  const file = event.path || event.file;
-  const query = event.query || event.detail;
-  const telling = (verb: string, thing: string | undefined) => (thing ? `${verb} ${thing}` : '');
-
-  if (isShell) return telling('Running', event.command);
-  if (is(['read'], 'read')) return telling('Reading', file);
-  if (is(['edit'], 'apply', 'edit', 'write', 'create')) {
-    const isNew = tool.includes('create') && !event.file_existed && !event.fileExisted && !event.existing;
-    return telling(isNew ? 'Creating' : 'Updating', file);
-  }
-  if (is(['web'], 'web')) return telling('Searching the web for', query);
-  if (is(['grep', 'list'], 'search', 'grep', 'list')) return telling('Searching for', query);
-  return '';
-}
+/** The line of an event that brings none, as of a step that begins; empty when its fields tell nothing. */
+const formatBackgroundProcessText = (event: AgentStatusEvent, isShell: boolean): string =>
+  projectAgentActivity({ ...event, ...(isShell && { kind: 'shell' }), phase: 'started' })?.text ?? '';
 
 // ---- rows into the log
 

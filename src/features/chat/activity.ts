@@ -137,7 +137,8 @@ export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOpt
   return lines.map(({ text, outcome }) => marks[outcome] + text.replace(/^[✓✗–“\s]+/, ''));
 }
 
-const comparable = (text = '') =>
+/** Two texts of which these are the same say the same. */
+export const comparable = (text = '') =>
   text
     .trim()
     .toLowerCase()

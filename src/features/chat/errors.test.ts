@@ -1,11 +1,7 @@
 import { expect, it } from 'vitest';
 import { DEFAULT_GENERIC, DEFAULT_NETWORK, UNEXPECTED_RESPONSE } from '../messages/messages.ts';
-import {
-  CLARIFY_TARGET,
-  isProviderRateLimitMessage,
-  normalizeAiErrorMessage,
-  PROVIDER_BUSY,
-} from './errors.ts';
+import { isProviderRateLimitMessage } from './busy.ts';
+import { CLARIFY_TARGET, normalizeAiErrorMessage, PROVIDER_BUSY } from './errors.ts';
 
 // In the order in which the rules are tried; several rows would match a later rule too.
 it.each([

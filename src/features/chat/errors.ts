@@ -17,9 +17,6 @@ const SIGN_IN = ' Sign in to continue.';
 const UNCLEAR_TARGET =
   /which file|ambiguous|unclear|(?:cannot|could not) determine target file|missing target file|target file is required|file path is required|file not specified/i;
 const UNCLEAR_TARGET_IN_ANSWER = /which file|ambiguous|unclear|target file|file path is required/i;
-const BUSY = /\b429\b|rate limit|too many requests|quota exceeded|resource exhausted/i;
-
-export { isProviderRateLimitMessage };
 
 /** The one message for a failure; never empty. */
 export function normalizeAiErrorMessage(raw: string): string {
@@ -29,7 +26,7 @@ export function normalizeAiErrorMessage(raw: string): string {
   const answer = jsonIn(text);
   const told = answer && (firstDetail(answer.errors) || messageOf(answer));
   if (told) return told;
-  if (BUSY.test(text)) return PROVIDER_BUSY;
+  if (isProviderRateLimitMessage(text)) return PROVIDER_BUSY;
   if (/non-json response/i.test(text)) return UNEXPECTED_RESPONSE;
   return sanitizeUserFacingMessage(text, { fallback: DEFAULT_GENERIC });
 }

@@ -4,7 +4,7 @@
  */
 
 import { lower } from '../prompt/status-row.ts';
-import { projectActivityFeed, projectAgentActivity } from './activity.ts';
+import { comparable, projectActivityFeed, projectAgentActivity } from './activity.ts';
 import { printedBy, type StatusLogEntry } from './status-log.ts';
 
 type Log = readonly StatusLogEntry[];
@@ -70,30 +70,8 @@ const LABELS: Record<RunPhase, string> = {
 export const formatAiStreamPhaseLabel = (phase: RunPhase): string => LABELS[phase];
 
 /** How a row reads; empty when it has nothing to tell. */
-function humanizeAiStatusMessage(row: StatusLogEntry): string {
-  return projectAgentActivity(row)?.text || row.message.trim() || factOf(row);
-}
-
-function factOf(row: StatusLogEntry): string {
-  const path = row.path || row.file;
-  const query = row.query || row.detail;
-  switch (lower(row.kind)) {
-    case 'shell':
-    case 'terminal':
-      return row.command || row.detail ? `Running ${row.command || row.detail}` : '';
-    case 'read':
-      return path ? `Reading ${path}` : '';
-    case 'edit':
-      return path ? `Updating ${path}` : '';
-    case 'grep':
-    case 'list':
-      return query ? `Searching for ${query}` : '';
-    case 'connect':
-      return 'Connecting…';
-    default:
-      return '';
-  }
-}
+const humanizeAiStatusMessage = (row: StatusLogEntry): string =>
+  projectAgentActivity(row)?.text || row.message.trim();
 
 /** The newest thing that happens or happened; never empty. */
 export function latestLiveNarrationText(log: Log, state: RunState): string {
@@ -120,19 +98,11 @@ export function formatAiStreamStatusDetail(log: Log, state: RunState): string {
   return saysNothing ? 'Agent is working on your request…' : narration;
 }
 
-/** Two lines with the same key say the same. */
-const keyOf = (line: string) => line.replace(/\s+/g, ' ').trim().toLowerCase();
-
 /** What happened in the run, a plain line for each thing. */
-export function collectLiveTalkLines(log: Log, running: boolean, reply: string): string[] {
-  const lines = projectActivityFeed(log, { activeStream: running, finalResponseText: reply });
-  const byKey = new Map<string, string>();
-  for (const line of lines) {
-    const text = line.replace(/\s+/g, ' ').trim();
-    if (text && !byKey.has(keyOf(text))) byKey.set(keyOf(text), text);
-  }
-  return [...byKey.values()];
-}
+export const collectLiveTalkLines = (log: Log, running: boolean, reply: string): string[] =>
+  projectActivityFeed(log, { activeStream: running, finalResponseText: reply }).map((line) =>
+    line.replace(/\s+/g, ' '),
+  );
 
 /** What the run's commands have printed, each under the line that tells of it. */
 export const printedInRun = (log: Log): Readonly<Record<string, string>> =>
@@ -145,8 +115,8 @@ export const printedInRun = (log: Log): Readonly<Record<string, string>> =>
 
 /** Whether a text is one of the lines that already stand above the reply. */
 export function isAmong(lines: readonly string[]): (text: string) => boolean {
-  const told = new Set(lines.map((line) => keyOf(line.replace(/^“ /, ''))).filter(Boolean));
-  return (text) => told.size > 0 && told.has(keyOf(text));
+  const told = new Set(lines.map((line) => comparable(line.replace(/^“ /, ''))).filter(Boolean));
+  return (text) => told.size > 0 && told.has(comparable(text));
 }
 
 const MAX_CONTEXT_FILES = 8;

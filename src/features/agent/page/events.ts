@@ -1,6 +1,7 @@
 /** What the agent and the host tell of the active run, as it arrives. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { isProviderRateLimitMessage, normalizeAiErrorMessage } from '../../chat/errors.ts';
+import { isProviderRateLimitMessage } from '../../chat/busy.ts';
+import { normalizeAiErrorMessage } from '../../chat/errors.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/status-log.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
