@@ -69,7 +69,7 @@ const HOOK =
 function isOfSystem(file: string): boolean {
   const home = destinationOf(homedir());
   const isOpen = isWithin(destinationOf(activeWorkspace()), home);
-  return isOpen && isWithin(home, file) && /^(?:\.|(?:bin|Library|AppData)\b)/i.test(relative(home, file));
+  return isOpen && isWithin(home, file) && /^(?:\.|(?:bin|Library|AppData)[\\/])/i.test(relative(home, file));
 }
 
 function repositoryAbove(path: string): string | undefined {
