@@ -19,6 +19,7 @@ let answerEager = () => {};
 const server = createServer(({ url, headers }, response) => {
   asked.push(url?.startsWith('/sly') ? `${url} as ${headers.cookie ?? 'nobody'}` : url!);
   if (url === '/eager') return void (answerEager = () => response.end());
+  if (url === '/locked') return response.writeHead(401, { 'www-authenticate': 'Basic' }).end();
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
   response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada; SameSite=Lax; HttpOnly' });
   response.end(`<title>Shop</title><h1>${headers.cookie ?? 'nobody'}</h1><a href="/platform">on</a>`);
@@ -222,6 +223,19 @@ test('a page there begins no mail before one of its addresses is pressed', async
   await expect.poll(() => existsSync(started)).toBe(true);
   expect(readFileSync(started, 'utf8')).toBe('mailto:ada@example.org?body=A%20b\n');
   expect(await link.isVisible()).toBe(true);
+});
+
+test("a server that wants a password gets nothing that is typed beside its page: there is no engine's question", async () => {
+  const { page } = app;
+  const address = page.getByRole('textbox', { name: 'Address' });
+  const at = `http://localhost:${(server.address() as AddressInfo).port}`;
+  await address.fill(at);
+  await address.press('Enter');
+  const heading = page.frameLocator('iframe').getByRole('heading');
+  expect(await heading.evaluate(async () => (await fetch('/locked')).status)).toBe(401);
+  await address.fill(`${at}/locked`);
+  await address.press('Enter');
+  await page.getByText('This page asks for a name and a password').waitFor();
 });
 
 test('a picture from elsewhere in Markdown is loaded once its server may hear of it', async () => {

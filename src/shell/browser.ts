@@ -224,14 +224,24 @@ const exceptionsFor = (port: number): JsonObject => ({
   },
 });
 
+/**
+ * A server can ask for a name and a password with each file that a page loads. The engine's own question for them takes
+ * the keyboard from whoever types beside that page, and what they type then goes to the server.
+ */
+const NO_PASSWORDS: JsonObject = { auth: { schemes: 'none' } };
+
 /** Gives back all the preferences with which the engine starts. */
 function prepareProfile(profile: string, { mail, port }: BrowserOptions): JsonObject {
-  const file = join(profile, 'Default', 'Preferences');
-  const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
+  prepare(join(profile, 'Local State'), NO_PASSWORDS);
   const own = withAll(PREFERENCES, {
     ...(mail && { custom_handlers: handlersOf(mail) }),
     ...(port && { profile: exceptionsFor(port) }),
   });
+  return prepare(join(profile, 'Default', 'Preferences'), own);
+}
+
+function prepare(file: string, own: JsonObject): JsonObject {
+  const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
   const wanted = withAll(recordOf(parseJson(text)), own);
   const written = JSON.stringify(wanted);
   if (written !== text) {

@@ -41,7 +41,7 @@ export type WebViewEvent = { readonly view: string } & (
   | { readonly kind: 'chord'; readonly chord: FrameChord }
   /**
    * `code` is the browser engines' own: -102 for a refused connection, -3 for a page that was left early, -20 for one
-   * that may not show.
+   * that may not show, -338 for one that wants a password as only browsers ask for it.
    */
   | { readonly kind: 'failed'; readonly code: number; readonly address: string }
 );

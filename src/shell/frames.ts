@@ -23,6 +23,7 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
   NameNotResolved: -105,
   InternetDisconnected: -106,
   AddressUnreachable: -109,
+  PasswordMissing: -338,
 };
 const FAILED = -2;
 
@@ -192,7 +193,8 @@ export function watchFrames(pipe: Pipe): Frames {
       await letSave(false);
     }
     const isRefused = frame && !frame.mayShow(request.url);
-    const reason = isRefused ? 'BlockedByClient' : responseErrorReason;
+    const failure = asksForPassword(paused) ? 'PasswordMissing' : responseErrorReason;
+    const reason = isRefused ? 'BlockedByClient' : failure;
     if (frame && reason) {
       const code = ERROR_CODES[reason] ?? FAILED;
       frame.tell({ view: frame.view, kind: 'failed', code, address: request.url });
@@ -328,6 +330,10 @@ function showsPage(paused: Paused): boolean {
   const mayRun = /^(?:$|text\/(?:html|xml)|application\/(?:xhtml\+)?xml|image\/svg)/i;
   return !!paused.responseStatusCode && !isRedirect(paused) && !isFile && mayRun.test(header('content-type'));
 }
+
+/** In the way for which browsers have a question of their own, which is switched off. */
+const asksForPassword = ({ responseStatusCode, responseHeaders = [] }: Paused): boolean =>
+  responseStatusCode === 401 && responseHeaders.some(({ name }) => /^www-authenticate$/i.test(name));
 
 /** Nobody frames a redirect. */
 const forbidsFraming = (paused: Paused): boolean =>

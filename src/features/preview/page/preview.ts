@@ -384,6 +384,7 @@ function follow(address: string): void {
 const ABORTED = -3;
 const MAY_NOT_SHOW = -20;
 const ERR_CONNECTION_REFUSED = -102;
+const PASSWORD_MISSING = -338;
 
 function hearFailure(code: number, url: string): void {
   if (code === ABORTED) return;
@@ -397,6 +398,10 @@ function hearFailure(code: number, url: string): void {
   else if (code === ERR_CONNECTION_REFUSED) {
     fail({ kind: 'refused', url }, 'Connection refused — server not running');
     showStatus('Live Preview: start your dev server first');
+  } else if (code === PASSWORD_MISSING) {
+    const text =
+      'This page asks for a name and a password. Open it in the system browser, with the button above.';
+    fail({ kind: 'other', text }, 'Sign-in needed');
   } else fail({ kind: 'failed', code }, `Failed to load (${code})`);
 }
 
