@@ -19,6 +19,7 @@ export interface SearchResult {
   readonly results: readonly ProjectSearchHit[];
   /** How many files there are to search. */
   readonly searchedFiles: number;
+  readonly left: readonly FileLeft[];
   /** There are more files than the host's list takes. */
   readonly isCut: boolean;
 }
@@ -37,7 +38,7 @@ export interface ReplacePreviewFile {
   readonly snippets: readonly ReplacePreviewSnippet[];
 }
 
-/** A file that holds the words and stays as it is, with the reason for the person. */
+/** A file that is not searched, or holds the words and stays as it is, with the reason for the person. */
 export interface FileLeft {
   readonly path: string;
   readonly message: string;

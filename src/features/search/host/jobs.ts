@@ -12,18 +12,30 @@ export interface Job {
 
 const MAX_SEARCH_FILE_BYTES = 1.5 * 1024 * 1024;
 
+interface Looked {
+  readonly hits: readonly ProjectSearchHit[];
+  /** Texts that may hold the words, and are too long to be looked through. */
+  readonly left: readonly FileLeft[];
+}
+
 /** Lines that hold the words in any letter case. */
-function search({ paths, query, isName }: Job): ProjectSearchHit[] {
+function search({ paths, query, isName }: Job): Looked {
   const mayHold = quickTest(query);
   const hits: ProjectSearchHit[] = [];
+  const left: FileLeft[] = [];
   for (const filePath of paths) {
     const bytes = readBytes(filePath, MAX_SEARCH_FILE_BYTES + 1);
-    if (!bytes || bytes.length > MAX_SEARCH_FILE_BYTES || !mayHold(bytes)) continue;
+    if (!bytes) continue;
+    if (bytes.length > MAX_SEARCH_FILE_BYTES) {
+      if (!bytes.includes(0)) left.push({ path: filePath, message: `"${basename(filePath)}" is too large.` });
+      continue;
+    }
+    if (!mayHold(bytes)) continue;
     const lines = linesWith(textIn(bytes) ?? '', query, { isName, most: MOST_HITS - hits.length });
     for (const { lineNumber, text } of lines) hits.push({ filePath, lineNumber, preview: text });
     if (hits.length === MOST_HITS) break;
   }
-  return hits;
+  return { hits, left };
 }
 
 /** Most files do not hold the words, and reading them as text takes twice as long as this. */

@@ -28,12 +28,12 @@ export function registerSearch({ bridge, userData, hasUnsavedElsewhere }: Search
   bridge.handle(searchChannels.searchInFiles, async ({ search, isName, ...request }, window, signal) => {
     const { query, paths, isCut } = await filesFor(request);
     const results: ProjectSearchHit[] = [];
-    if (!paths.length) return { results, searchedFiles: 0, isCut };
-    await searchBeside({ query, paths, isName }, signal, (hits) => {
+    if (!paths.length) return { results, searchedFiles: 0, left: [], isCut };
+    const left = await searchBeside({ query, paths, isName }, signal, (hits) => {
       results.push(...hits);
       bridge.push(window, searchChannels.onSearchHits, { search, results: hits });
     });
-    return { results, searchedFiles: paths.length, isCut };
+    return { results, searchedFiles: paths.length, left, isCut };
   });
 
   bridge.handle(searchChannels.previewReplaceInFiles, async ({ unsaved = [], ...request }, _, signal) => {

@@ -44,7 +44,8 @@ describe('a search', () => {
     const told: string[] = [];
     desktopIDE.onSearchHits(({ search, results }) => told.push(`${search}: ${results.length}`));
     const answer = await desktopIDE.searchInFiles({ folderPath, query: ' fOO ', search: 7 });
-    expect(answer).toMatchObject({ searchedFiles: 4, isCut: false });
+    const left = [{ path: at('long.txt'), message: '"long.txt" is too large.' }];
+    expect(answer).toMatchObject({ searchedFiles: 4, left, isCut: false });
     expect(
       answer.results?.map(({ filePath, lineNumber, preview }) => [filePath, lineNumber, preview]),
     ).toEqual([

@@ -1,7 +1,7 @@
 /** Looks through many files in several threads at once. */
 import { availableParallelism } from 'node:os';
 import { openThread } from '../../processes/host/thread.ts';
-import type { ProjectSearchHit } from '../channels.ts';
+import type { FileLeft, ProjectSearchHit } from '../channels.ts';
 import { MOST_HITS } from '../matching.ts';
 import { type Found, type Job, type jobs, MOST_FILES } from './jobs.ts';
 
@@ -43,14 +43,17 @@ export async function searchBeside(
   { paths, ...job }: Job,
   signal: AbortSignal,
   tell: (hits: readonly ProjectSearchHit[]) => void,
-): Promise<void> {
-  let left = MOST_HITS;
+): Promise<FileLeft[]> {
+  const left: FileLeft[] = [];
+  let room = MOST_HITS;
   const pieces = inPieces(paths, signal, (thread, paths) => thread('search', { paths, ...job }));
-  for await (const hits of pieces) {
-    if (hits.length) tell(hits.slice(0, left));
-    left -= hits.length;
-    if (left <= 0) return;
+  for await (const { hits, left: more } of pieces) {
+    left.push(...more);
+    if (hits.length) tell(hits.slice(0, room));
+    room -= hits.length;
+    if (room <= 0) break;
   }
+  return left;
 }
 
 export async function findReplacementsBeside(

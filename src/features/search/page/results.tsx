@@ -30,7 +30,7 @@ export function Results() {
       {left.length > 0 && (
         <details class="search-left">
           <summary>
-            {left.length === 1 ? '1 file stays as it is' : `${left.length} files stay as they are`}
+            {countOfFiles(left.length)} {summary ? 'left unchanged' : 'not searched'}
           </summary>
           <ul>
             {left.map(({ path, message }) => (
@@ -57,6 +57,8 @@ export function Results() {
     </div>
   );
 }
+
+const countOfFiles = (count: number) => (count === 1 ? '1 file' : `${count} files`);
 
 interface FileProps {
   readonly file: FoundFile;

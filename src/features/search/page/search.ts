@@ -92,7 +92,7 @@ export async function runProjectSearchInWorkspace(): Promise<void> {
     return showResults({ query, note: 'Search failed', files: [] });
   }
   pushUniqueHistory(searches, query, MOST_SEARCHES);
-  results.value = { query, note: 'No results', files: own };
+  results.value = { query, note: 'No results', files: own, left: answer.left };
   addHits(answer.results);
   const { length } = resultRows.rows.peek();
   const notes = [
