@@ -90,8 +90,8 @@ export function watchFrames(pipe: Pipe): Frames {
   const sessions = new Map<string, string>();
   const listening = new Set<string>();
   const inTurn = oneByOne();
-  /** The workbench's own pages. */
-  const pages = new Set<string>();
+  /** The sessions of those, and of all frames in them. */
+  const framed = new Set<string>();
 
   /** Each page of a frame that comes from elsewhere runs on its own and is asked on its own. */
   const listen = async (session: string) => {
@@ -106,7 +106,7 @@ export function watchFrames(pipe: Pipe): Frames {
     ];
     await Promise.all([
       pipe.send('Page.enable', undefined, session),
-      !pages.has(session) &&
+      framed.has(session) &&
         pipe.send('Page.addScriptToEvaluateOnNewDocument', { source: OPEN_WITH_ADDRESS }, session),
       isOfFrame && pipe.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
       pipe.send('Fetch.enable', { patterns }, session),
@@ -120,6 +120,7 @@ export function watchFrames(pipe: Pipe): Frames {
 
   pipe.on('Target.attachedToTarget', async ({ sessionId, targetInfo, waitingForDebugger }) => {
     if (!waitingForDebugger) return;
+    framed.add(sessionId);
     if (watched.has(targetInfo.targetId)) sessions.set(targetInfo.targetId, sessionId);
     await listen(sessionId).catch(() => {});
     await pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
@@ -128,7 +129,7 @@ export function watchFrames(pipe: Pipe): Frames {
   // Who gets round that, by the way of another window, gets none.
   let isBare = false;
   pipe.on('Page.windowOpen', ({ windowFeatures, userGesture }, session) => {
-    isBare = userGesture && !windowFeatures.includes('menubar') && !pages.has(session ?? '');
+    isBare = userGesture && !windowFeatures.includes('menubar') && framed.has(session ?? '');
   });
   pipe.on('Target.targetCreated', ({ targetInfo: { type, targetId, openerFrameId } }) => {
     if (type !== 'page' || !openerFrameId || !isBare) return;
@@ -279,6 +280,7 @@ export function watchFrames(pipe: Pipe): Frames {
   });
   pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
     listening.delete(sessionId);
+    framed.delete(sessionId);
     for (const [frameId, session] of sessions) if (session === sessionId) sessions.delete(frameId);
   });
 
@@ -287,7 +289,6 @@ export function watchFrames(pipe: Pipe): Frames {
       const { frameTree } = await pipe.send('Page.getFrameTree', undefined, session);
       const found = frameTree.childFrames?.find(({ frame }) => frame.name === name);
       if (!found) throw new Error('There is no such frame.');
-      pages.add(session);
       await listen(session);
       watched.set(found.frame.id, { page: session, view: name, ...watcher });
     },
