@@ -1,6 +1,6 @@
 /** Creates project folders: new ones, and copies of the open one. */
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { cp } from 'node:fs/promises';
+import { cp, lstat, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
@@ -60,13 +60,22 @@ export async function copyFolder(from: string, to: string): Promise<string> {
   if (isWithin(normalizeGuardPath(from), destinationOf(target))) {
     throw new Refusal('A folder cannot be copied into itself. Choose a place outside it.');
   }
+  const isNew = !existsSync(target);
   try {
     // Links inside the folder keep leading to their neighbours, not back to the original.
-    await cp(from, target, { recursive: true, verbatimSymlinks: true });
+    await cp(from, target, { recursive: true, verbatimSymlinks: true, filter: canBeCopied });
   } catch (error) {
+    // Half a copy is none, and may have filled the disk.
+    if (isNew) await rm(target, { recursive: true, force: true }).catch(() => {});
     throw refusalFor(error, target);
   }
   return target;
+}
+
+/** Not a device, and not what running programs talk through. */
+async function canBeCopied(path: string): Promise<boolean> {
+  const found = await lstat(path);
+  return found.isFile() || found.isDirectory() || found.isSymbolicLink();
 }
 
 /** The first free place beside a folder for its copy: `app-copy`, `app-copy-2` … */

@@ -1,8 +1,10 @@
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -365,6 +367,21 @@ describe('opening folders', () => {
       message: expect.stringContaining('copied into itself'),
     });
     expect(activeWorkspace()).toBe(folder);
+  });
+
+  it.skipIf(process.platform === 'win32')('leaves nothing of a copy that fails', async () => {
+    write('a.txt', 'a');
+    execFileSync('mkfifo', [at('pipe')]);
+    await ask(workspaceChannels.duplicateWorkspace, undefined);
+    expect(readdirSync(activeWorkspace())).toEqual(['a.txt']);
+    openWorkspace(folder);
+    // So deep that its place in the copy has too long a name for the system.
+    const longest = process.platform === 'darwin' ? 1023 : 4095;
+    const room = longest - folder.length - 1;
+    const names = `${'d'.repeat(199)}/`.repeat(room / 200);
+    mkdirSync(at(names + 'd'.repeat(room % 200)), { recursive: true });
+    expect(await ask(workspaceChannels.duplicateWorkspace, undefined)).toMatchObject({ ok: false });
+    expect(existsSync(`${folder}-copy-2`)).toBe(false);
   });
 });
 
