@@ -279,11 +279,14 @@ describe('keys', () => {
       }
       return found;
     };
-    // It hides the terminal from there alone.
-    const leads = 'Ctrl+`: show-terminal';
-    expect(await others('#prompt')).toEqual(['Ctrl+W: close-chat', leads]);
+    const ofTerminals = [
+      'Ctrl+`: show-terminal',
+      'Ctrl+PageDown: next-editor',
+      'Ctrl+PageUp: previous-editor',
+    ];
+    expect(await others('#prompt')).toEqual(['Ctrl+W: close-chat', ...ofTerminals]);
     // The component has a search of its own.
-    const ofEditor = ['Ctrl+W: close-editor', 'Ctrl+F: nothing', 'Ctrl+H: nothing', leads];
+    const ofEditor = ['Ctrl+W: close-editor', 'Ctrl+F: nothing', 'Ctrl+H: nothing', ...ofTerminals];
     expect(await others('#editor .native-edit-context')).toEqual(ofEditor);
     const ofShell = 'B L W N O Q F H \\ J'.split(' ').map((key) => `Ctrl+${key}`);
     const inShell = await others('#shell textarea');

@@ -222,6 +222,42 @@ describe('terminals', () => {
     await shows('again first');
   });
 
+  test('follow each other with Ctrl+PageDown and Ctrl+PageUp', async () => {
+    await openPanel();
+    await enter('name=first');
+    await page.keyboard.press('Control+Shift+`');
+    await shows(/^\$\s*$/);
+    await enter('name=second');
+    for (const [key, name] of [
+      ['PageDown', 'first'],
+      ['PageUp', 'second'],
+    ] as const) {
+      await page.keyboard.press(`Control+${key}`);
+      await enter('echo "it is $name"');
+      await shows(`it is ${name}`);
+    }
+  });
+
+  test('run what was entered before they could show, also where another one shows by then', async () => {
+    let load = () => {};
+    const isDue = new Promise<void>((resolve) => {
+      load = resolve;
+    });
+    await page.route(/\/screen-(?!view)[^/]*\.js/, async (route) => {
+      await isDue;
+      await route.continue();
+    });
+    await page.keyboard.press('Control+`');
+    await enter('echo > begun');
+    await page.keyboard.press('Control+Shift+`');
+    await enter('echo > second');
+    await page.keyboard.press('Control+`');
+    load();
+    for (const name of ['begun', 'second']) {
+      await expect.poll(() => existsSync(join(app.home.folder, 'shop', name))).toBe(true);
+    }
+  });
+
   test('bear the name of the program that runs in them', async () => {
     await openPanel();
     await enter('sleep 1000');

@@ -12,8 +12,12 @@ import {
   openTerminal,
   releaseKeyboard,
   showTerminal,
+  showTerminalBeside,
+  terminals,
   terminalToOpen,
 } from './terminals.ts';
+
+const areSeveral = () => terminals.value.length > 1;
 
 export function installTerminals(): void {
   addPanelTab({
@@ -33,6 +37,13 @@ export function installTerminals(): void {
     },
     { id: 'new-terminal', label: 'New Terminal', run: () => openTerminal() },
     { id: 'show-terminal', label: 'Show Terminal Panel', run: showTerminal },
+    { id: 'next-terminal', label: 'Next Terminal', enabled: areSeveral, run: () => showTerminalBeside(1) },
+    {
+      id: 'previous-terminal',
+      label: 'Previous Terminal',
+      enabled: areSeveral,
+      run: () => showTerminalBeside(-1),
+    },
   );
 
   effect(() => {

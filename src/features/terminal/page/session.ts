@@ -29,6 +29,8 @@ export interface Session extends Terminal {
   hasFocus(): boolean;
   /** Nobody waits for it to show any more; what was typed for it meanwhile is its own. */
   releaseKeyboard(): void;
+  /** What was entered before it could show runs, though another one shows by now. */
+  beginUnseen(): void;
   /** Its shell has begun in this folder, or would. */
   isOf(folder: string): boolean;
   /** Something was typed, so that more than the shell may run by now. */
@@ -159,6 +161,12 @@ export function createSession(sessionId: string, profile: string): Session {
     releaseKeyboard() {
       wantsFocus = false;
       takeHeld();
+    },
+    beginUnseen() {
+      takeHeld();
+      if (run > 0 || !unsent.some(({ data }) => data.includes('\r'))) return;
+      screen ??= create.peek()!({ onInput, onSize });
+      start();
     },
     isOf: (folder) => (startedIn ?? folder) === folder,
     isUsed: () => isRunning.peek() && isTypedInto,

@@ -53,6 +53,12 @@ export function selectTerminal({ id }: Terminal): void {
   active.peek()?.focus();
 }
 
+/** The one below or above it in the list; behind the last comes the first. */
+export function showTerminalBeside(step: 1 | -1): void {
+  const ids = all.peek().map(({ id }) => id);
+  selectTerminal(all.peek().at((ids.indexOf(activeId.peek()) + step) % ids.length)!);
+}
+
 /** Ends a terminal with its shell. The first of the others shows then, a new one after the last. */
 export async function closeTerminal(terminal = activeTerminal.peek()): Promise<void> {
   const session = all.peek().find((one) => one === terminal);
@@ -98,13 +104,17 @@ export function releaseKeyboard(): void {
 let lastNumber = 0;
 
 function add(profile = profileInUse.peek()): Terminal {
-  loadScreens().catch(() => {
-    for (const session of all.peek()) session.close();
-    all.value = [];
-    showStatus('Terminal runtime missing');
-  });
-  lastFolder = folder.peek();
   const session = createSession(`t-${++lastNumber}`, profile);
+  const isSeen = () => session === active.peek() && bottomPanel.peek() !== '';
+  loadScreens().then(
+    () => all.peek().includes(session) && !isSeen() && session.beginUnseen(),
+    () => {
+      for (const session of all.peek()) session.close();
+      all.value = [];
+      showStatus('Terminal runtime missing');
+    },
+  );
+  lastFolder = folder.peek();
   batch(() => {
     all.value = [...all.peek(), session];
     activeId.value = session.id;

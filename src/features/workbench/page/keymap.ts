@@ -97,6 +97,9 @@ const KEYMAP: readonly KeyRow[] = [
     where: (event) => !isPicking() && !isInTerminal(event),
   },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true, where: () => !isPicking() },
+  // No other key leads from one terminal to the next: each has a use for Tab.
+  { command: 'next-terminal', chord: 'Ctrl+PageDown', isFirst: true, where: isInTerminal },
+  { command: 'previous-terminal', chord: 'Ctrl+PageUp', isFirst: true, where: isInTerminal },
   { command: 'next-editor', chord: 'Ctrl+Tab', ...ALSO_AT_PROMPT },
   { command: 'next-editor', chord: 'Ctrl+PageDown', ...ALSO_AT_PROMPT },
   { command: 'previous-editor', chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
