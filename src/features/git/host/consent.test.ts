@@ -314,3 +314,19 @@ test('a clone starts no hooks that a stranger has put where the person keeps the
   writeAt(join(copy, 'b.txt'), 'two\n');
   expect(await ide.gitStageAll()).toMatchObject(refused(copy));
 });
+
+test('no commit that a step brings starts hooks where the person keeps their own', async () => {
+  const host = await openHost({ files: { '.gitconfig': `${ADA}[core]\n\thooksPath = .githooks\n` } });
+  const { ide, root, mark, git, hook } = await openShop(host);
+  const quietly = (...args: string[]) => git('-c', 'core.hooksPath=/dev/null', ...args);
+  quietly('switch', '-qc', 'theirs');
+  for (const name of ['post-checkout', 'post-merge']) hook(`.githooks/${name}`);
+  git('add', '.githooks');
+  quietly('commit', '-qm', 'Add hooks');
+  quietly('switch', '-q', 'main');
+  expect(await ide.gitSwitchBranch({ name: 'theirs' })).toMatchObject({ ok: true });
+  quietly('switch', '-q', 'main');
+  expect(await ide.gitMergeBranch({ branch: 'theirs' })).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(false);
+  expect(await ide.gitCreateBranch({ name: 'other' })).toMatchObject(refused(root));
+});

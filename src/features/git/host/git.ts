@@ -22,15 +22,17 @@ export async function git(args: readonly string[], options: Options = {}): Promi
   const ways = await waysIn(options.folder).catch(() => undefined);
   if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
   const isAllowed = await requireConsent(options.folder ?? openFolder());
-  return (await run(isAllowed || args[0] === 'push' ? args : [...NO_FURTHER, ...args], options)).text;
+  if (isAllowed || args[0] === 'push') return (await run(args, options)).text;
+  return (await run([...NO_FURTHER, ...(ways?.hasHooksInFiles ? NO_HOOKS : []), ...args], options)).text;
 }
 
 /** A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. */
 const NO_FURTHER = ['-c', 'submodule.recurse=false', '-c', 'fetch.recurseSubmodules=false'];
+const NO_HOOKS = ['-c', 'core.hooksPath=/dev/null'];
 
 /** Makes a repository: nothing that a folder brings along has a say in that, also where the person's own hooks would lie. */
 export const begin = async (args: readonly string[], options: Options = {}): Promise<string> =>
-  (await run(['-c', 'core.hooksPath=/dev/null', ...args], options)).text;
+  (await run([...NO_HOOKS, ...args], options)).text;
 
 export async function read(args: readonly string[], options: Looking = {}): Promise<string> {
   const ways = await waysIn(options.folder);

@@ -5,7 +5,7 @@
  */
 import { existsSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
@@ -47,6 +47,8 @@ export interface Ways {
   readonly settings: readonly string[];
   /** Filters that the files here go through, and that do not run for a look. */
   readonly silenced: readonly string[];
+  /** The person keeps the hooks of their repositories among the files, so that any commit may bring some. */
+  readonly hasHooksInFiles: boolean;
 }
 
 type Ask = (args: readonly string[]) => Promise<string>;
@@ -92,14 +94,20 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
     placeOf('--git-common-dir'),
     ask(LIST_SETTINGS),
   ]);
-  const { hasMore, ...filters } = readFilters(readSettings(config));
+  const settings = readSettings(config);
+  const { hasMore, ...filters } = readFilters(settings);
+  const hooks = settings.findLast(({ key, isOurs }) => key === 'core.hookspath' && !isOurs)?.value;
   // Another repository's `.git` has files of its own; only a linked working tree shares the commits of one.
   const isInPlace =
     workingTreeOf(folder)?.root === top &&
     (place === join(top, '.git') || basename(place) !== '.git') &&
     (shared === place || (shared === dirname(dirname(place)) && isWorkingTree(place, top)));
   return {
-    ways: { isElsewhere: !isInPlace, ...filters },
+    ways: {
+      isElsewhere: !isInPlace,
+      ...filters,
+      hasHooksInFiles: Boolean(hooks) && !isAbsolute(hooks!) && !/^[~%]/.test(hooks!),
+    },
     hasMore,
   };
 }
