@@ -52,6 +52,24 @@ test('runs the file in the editor as it stands there, with the modules typed bes
   expect(run.config.all.value).toEqual([]);
 });
 
+test('says where a file stands that a program has looked for in the open folder', async () => {
+  const { run, documents, folder } = await open({
+    'month/sum.sh': 'echo "sum.sh: $1"; cat "$1" || exit 1',
+    'month/days.csv': '1',
+    'month/data': '1',
+    'all.csv': '1',
+  });
+  await documents.openFileByPath(join(folder, 'month', 'sum.sh'));
+  const says = async (args: string) => {
+    run.config.edit({ args });
+    await run.runCurrentFileNow();
+    await expect.poll(() => run.badge.value.label).toMatch(/^Exited/);
+    return run.output.text();
+  };
+  expect(await says('days.csv')).toContain('[The program ran in w: from there the file is month/days.csv]');
+  for (const other of ['gone.csv', 'all.csv', 'data']) expect(await says(other)).not.toContain('ran in');
+});
+
 test('says why a file does not run; Stop ends what is being compiled', async () => {
   const { run, documents, folder } = await open({
     'bad.c': 'int main() { retur 0; }',

@@ -8,7 +8,8 @@ import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, isSamePath } from '../../workspace/paths.ts';
+import { workspaceFiles } from '../../workspace/page/tree.ts';
+import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
 import { createConsole } from './console.ts';
@@ -240,6 +241,18 @@ export function askAboutRun(): Promise<void> {
   });
 }
 
+/** A program runs in the open folder. Where its last words name a file that stands beside it instead, the path to that. */
+function misplacedFile(): string | undefined {
+  const { targetPath = '' } = lastRun ?? {};
+  const words = new Set(output.lastLines.peek().split(/[\s'"`:,()]+/));
+  // A word like "data" may be meant otherwise, and many a program begins with its own name.
+  const isNamed = (name: string) => name.includes('.') && name !== basename(targetPath) && words.has(name);
+  const files = workspaceFiles.peek().filter(({ name }) => isNamed(name));
+  const isIn = (place: string) => (file: { fullPath: string }) => isSamePath(dirname(file.fullPath), place);
+  const file = files.find(isIn(dirname(targetPath)));
+  return file && !files.some(isIn(folder.peek())) ? relativePath(folder.peek(), file.fullPath) : undefined;
+}
+
 desktopIDE.onRunData((text) => {
   if (!isActive.peek()) return undefined;
   badge.value = { tone: 'info', label: 'Running…' };
@@ -250,6 +263,9 @@ desktopIDE.onRunExit(({ code, stopped }) => {
   if (stopped) return showStopped();
   isActive.value = false;
   lastRunExitCode.value = code;
+  const beside = code === 0 ? undefined : misplacedFile();
+  if (beside)
+    output.end(`\n[The program ran in ${basename(folder.peek())}: from there the file is ${beside}]`);
   output.end(`\n[process exited: ${code}]`, code === 0 ? 'good' : 'bad');
   badge.value = { tone: code === 0 ? 'ok' : 'danger', label: `Exited ${code}` };
   showStatus(code === 0 ? 'Run finished successfully' : `Run failed (exit ${code}) — use Ask QAV to fix`);
