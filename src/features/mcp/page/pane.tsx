@@ -8,7 +8,7 @@ import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { Card } from '../../settings/page/card.tsx';
 import { showInSettings } from '../../settings/page/message.ts';
 import type { ToolList } from '../records.ts';
-import { listTools, mayStart } from './tools.ts';
+import { listTools, mayStart, WHAT_STARTS } from './tools.ts';
 
 const MOST_TOOLS = 80;
 const LONGEST_DESCRIPTION = 200;
@@ -86,7 +86,7 @@ async function refresh(): Promise<Answer> {
       title: 'Start MCP servers',
       message: (
         <>
-          This folder would like to start these programs, which give the agent tools:
+          {WHAT_STARTS}
           <WholeText text={commands} />
         </>
       ),

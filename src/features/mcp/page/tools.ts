@@ -9,6 +9,10 @@ import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { matchExplicitMcpToolRequest, mayNameTool, namesTool } from '../explicit-call.ts';
 import type { ServerRow } from '../records.ts';
 
+/** A runner like `npx` takes the folder's own package of a name, or its settings, before any other. */
+export const WHAT_STARTS =
+  'This folder would like to start these programs, which give the agent tools. They may run code of the folder, whatever they are called: start them only if you trust who made it.';
+
 const MOST_TOOLS = 60;
 /** So long every prompt waits, in ms. */
 const PATIENCE_MS = 3_000;
@@ -25,7 +29,7 @@ export async function toolsFor({ prompt, run }: ContextQuestion): Promise<Contex
     askPerson({
       title: 'Start MCP servers',
       icon: Plug,
-      lead: 'This folder would like to start these programs, which give the agent tools:',
+      lead: WHAT_STARTS,
       subject: commands,
       detail:
         'OK starts them here from now on. Cancel goes on without them; “Refresh tools” in Settings → MCP asks again.',
