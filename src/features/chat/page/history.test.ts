@@ -37,6 +37,20 @@ test('the newest thirty stay, and neither window loses what the other has change
   vi.useRealTimers();
 });
 
+test('of many folders the storage holds the last ones, and the others come back from the host', async () => {
+  const host = await openHost();
+  const page = await host.openWindow(load);
+  const open = (at: number) => page.adoptFolder(join(host.home.folder, `many${at}`));
+  for (let at = 0; at < 9; at++) {
+    await open(at);
+    page.pushAiHistory(`prompt ${at}`, 'Yes.');
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+  expect(Object.values(localStorage).filter((text) => /"prompt \d"/.test(text)).length).toBeLessThan(7);
+  await open(0);
+  await expect.poll(() => page.aiHistory.peek().map(({ prompt }) => prompt)).toEqual(['prompt 0']);
+});
+
 test('the history outlives a browser that ends before it has written its storage', async () => {
   const host = await openHost();
   const folderPath = join(host.home.folder, 'shop');

@@ -5,6 +5,7 @@
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { recordOf } from '../../../json.ts';
+import { readText } from '../../../ui/storage.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 
@@ -39,10 +40,27 @@ export function changeAiHistory(change: Change, of = folder.peek()): void {
   const isBehind = of === folder.peek() && (stored[0]?.ts ?? 0) < (entries.peek()[0]?.ts ?? 0);
   const next = change(isBehind ? entries.peek() : stored).slice(0, MOST_ENTRIES);
   const savedAt = Date.now();
+  makeRoom();
   writeForFolder(PREFIX, next, of);
   writeForFolder(SAVED_AT, savedAt, of);
   if (of === folder.peek()) entries.value = next;
   if (of) desktopIDE.keepAiHistory({ folderPath: of, kept: { savedAt, entries: next } }).catch(() => {});
+}
+
+/** The storage is small, and holds what is typed while the host is gone. Of other folders the host gives the history back. */
+const MOST_FOLDERS = 4;
+
+function makeRoom(): void {
+  try {
+    const times = Object.keys(localStorage).filter((key) => key.startsWith(SAVED_AT));
+    times.sort((a, b) => Number(readText(b)) - Number(readText(a)));
+    for (const key of times.slice(MOST_FOLDERS)) {
+      localStorage.removeItem(key);
+      localStorage.removeItem(key.replace(SAVED_AT, PREFIX));
+    }
+  } catch {
+    // One that is switched off holds nothing.
+  }
 }
 
 /** Takes up what the host has, unless the browser's storage is ahead. */
