@@ -87,6 +87,10 @@ export interface FileActionEdit {
   replacement?: string;
   replace?: string;
   to?: string;
+  /** Agents write these beside `original_snippet`, `original_code_block` and `before`. */
+  new_snippet?: string;
+  new_code_block?: string;
+  after?: string;
 
   /** Used only without a search text. */
   range?: FileActionRange;
@@ -208,6 +212,9 @@ const EDIT_TEXTS = [
   'replacement',
   'replace',
   'to',
+  'new_snippet',
+  'new_code_block',
+  'after',
 ] as const;
 
 type Json = Record<string, unknown>;

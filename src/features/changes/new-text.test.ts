@@ -17,6 +17,19 @@ describe('the new text of a file', () => {
       { edits: [{ old_text: 'a', to: 'x\ny' }, { range: { startLine: '3', endLine: 1 }, to: 'z' }, {}] },
       'x\ny\nz\nc',
     ],
+    ['a text before and after', 'one two', { before: 'two', after: 'x' }, 'one x'],
+    [
+      'edits with the names of a block',
+      'a b c',
+      {
+        edits: [
+          { original_snippet: 'a', new_snippet: 'x' },
+          { original_code_block: 'b', new_code_block: 'y' },
+          { before: 'c', after: 'z' },
+        ],
+      },
+      'x y z',
+    ],
     ['edits that change nothing', 'a', { edits: [{}], old_text: 'a', new_text: 'b' }, 'b'],
     [
       'lines without a replacement',

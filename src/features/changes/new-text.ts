@@ -111,6 +111,7 @@ function editedText(current: string, action: FileActionRecord): string {
       'replacement',
       'replace',
       'to',
+      'after',
     ]);
     return replaceOnce(current, snippet, replacement);
   }
@@ -138,7 +139,7 @@ export const searchOf = (edit: FileActionEdit): string =>
   firstNonEmpty(edit, ['old_text', 'original_snippet', 'original_code_block', 'search', 'before', 'from']);
 
 const replacementOf = (edit: FileActionEdit): string =>
-  firstSet(edit, ['new_text', 'replacement', 'replace', 'to']);
+  firstSet(edit, ['new_text', 'replacement', 'replace', 'to', 'new_snippet', 'new_code_block', 'after']);
 
 /** Lines counted from 1, both included. */
 export interface LineRange {
