@@ -69,8 +69,8 @@ describe.skipIf(!program)('in the real window', () => {
     press('alt+r', 'Escape');
   });
 
-  test('keys that copy or delete elsewhere open nothing of the engine', async () => {
-    press('ctrl+shift+c', 'ctrl+shift+Delete', 'ctrl+End');
+  test('keys that copy or delete elsewhere open nothing of the engine, and one types on', async () => {
+    press('ctrl+shift+c', 'ctrl+shift+Delete', 'ctrl+m', 'ctrl+End', 'Tab');
     act('type', 'still here');
     await expect.poll(() => inEditor().textContent()).toContain('still');
     expect(await pages()).toEqual(['workbench.localhost']);

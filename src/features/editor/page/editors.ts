@@ -180,6 +180,8 @@ function makeEditors(monaco: typeof Monaco): Editors {
     { keybinding: KeyCode.Enter, command: '', when: BOX_HAS_CLOSED },
     { keybinding: KeyCode.UpArrow, command: 'cursorUp', when: BOX_HAS_CLOSED },
     { keybinding: KeyCode.DownArrow, command: 'cursorDown', when: BOX_HAS_CLOSED },
+    // Tab would leave the editor from then on, and nothing says so. The chords of the other places lead away.
+    { keybinding: KeyMod.CtrlCmd | KeyCode.KeyM, command: '-editor.action.toggleTabFocusMode' },
     // Elsewhere in the editor it opens the "Run" menu, and not the next search with another meaning.
     { keybinding: KeyMod.Alt | KeyCode.KeyR, command: '-toggleFindRegex' },
     { keybinding: KeyMod.Alt | KeyCode.KeyR, command: 'toggleFindRegex', when: 'findInputFocussed' },
