@@ -72,6 +72,15 @@ test('the keyboard reaches everything', async () => {
   await says('Renamed');
   expect(readFileSync(join(shop, 'LIESMICH.md'), 'utf8')).toBe('README.md');
 
+  // Who has only clicked a file and types a text for it neither deletes nor opens one with that.
+  await row('LIESMICH.md').click();
+  await keyboard.type('li = 5');
+  await keyboard.press('Delete');
+  await keyboard.press('Enter');
+  await app.page.waitForTimeout(500);
+  expect(await app.page.getByRole('dialog').count()).toBe(0);
+  await keyboard.press('End');
+
   // the keys are the tree's again, and go on at the entry beside the one that went
   await keyboard.press('Delete');
   await app.page.getByRole('button', { name: 'OK' }).waitFor();

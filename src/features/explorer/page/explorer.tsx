@@ -41,6 +41,7 @@ export function Explorer() {
         onChoose={(row, event) => (goesOn(event) ? edit(row) : choose(row))}
         onContextMenu={showExplorerContextMenu}
         onKeyDown={pressKey}
+        onPointerDown={() => (typed.isLost = false)}
       >
         {(row) => <Entry row={row} />}
       </ListView>
@@ -204,8 +205,12 @@ function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
     void opening.then(() => currentTarget.dispatchEvent(new KeyboardEvent('keydown', event)));
     return;
   }
+  if (/^(?:Arrow|Page|Home|End)/.test(event.key)) typed.isLost = false;
+  // Whoever types a text here believes to be in a file: these keys are for that, and open or delete none.
+  if (typed.isLost && /^(?:Enter|Delete)$/.test(event.key)) return event.preventDefault();
   const row = rows.current.peek();
-  const act = (row && keysOf(row)[event.key]) ?? (/^\S$/.test(event.key) && (() => goToTyped(event.key)));
+  const isLetter = /^\S$/.test(event.key) || (event.key === ' ' && (typed.isLost || isWithinName()));
+  const act = isLetter ? () => goToTyped(event.key) : row && keysOf(row)[event.key];
   if (!act) return;
   event.preventDefault();
   act();
@@ -224,13 +229,14 @@ function keysOf(row: TreeRow): Readonly<Record<string, () => unknown>> {
 
 /** Letters that follow each other within this time, in ms, make one name. */
 const ONE_NAME_MS = 800;
-const typed = { text: '', at: 0 };
+/** Lost: no name begins like that. */
+const typed = { text: '', at: 0, isLost: false };
+const isWithinName = () => performance.now() - typed.at < ONE_NAME_MS;
 
 /** Goes to the next row whose name begins with what was typed; the same letter again leads on among its rows. */
 function goToTyped(letter: string): void {
-  const now = performance.now();
-  const text = (now - typed.at < ONE_NAME_MS ? typed.text : '') + letter.toLowerCase();
-  Object.assign(typed, { text, at: now });
+  const text = (isWithinName() ? typed.text : '') + letter.toLowerCase();
+  Object.assign(typed, { text, at: performance.now() });
   const isOneLetter = text === letter.toLowerCase().repeat(text.length);
   const name = isOneLetter ? text[0]! : text;
   const all = rows.rows.peek();
@@ -238,6 +244,7 @@ function goToTyped(letter: string): void {
   const isMatch = (row: TreeRow) => row.name.toLowerCase().startsWith(name);
   const next = all.findIndex((row, index) => index >= from && isMatch(row));
   const found = next >= 0 ? next : all.findIndex(isMatch);
+  typed.isLost = found < 0;
   if (found >= 0) rows.go(found);
 }
 
