@@ -104,13 +104,10 @@ test('a page there does not take the keyboard from whoever types', async () => {
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('for me alone ');
   await expect.poll(() => page.locator('.view-line').first().textContent()).toMatch(/^for\sme\salone\s</);
+  // Whoever types may pause, and a question that comes meanwhile has no answer.
+  await page.waitForTimeout(1_500);
   answerEager();
-  // Whoever types goes on, and a question that comes meanwhile has no answer.
-  const typeOn = async () => {
-    await page.keyboard.type('.');
-    return asked;
-  };
-  await expect.poll(typeOn).toContain('/said?null');
+  await expect.poll(() => asked).toContain('/said?null');
   expect(await page.frameLocator('iframe').locator('input').inputValue()).toBe('');
   await page.keyboard.press('Control+S');
   await page.keyboard.press('Control+Shift+V');

@@ -58,9 +58,9 @@ export function openShell(options: ShellOptions): Shell {
         onFailure: options.onFailure,
         onEnd: options.onEnd,
         mayLeave: (name) => mayLeave(pageOf(name)),
-        async isTyping(name) {
+        async isTyping(name, mayPause) {
           const page = pageOf(name);
-          return page !== undefined && (await bridge.ask(page, TYPING, undefined)) === true;
+          return page !== undefined && (await bridge.ask(page, TYPING, mayPause)) === true;
         },
       },
       firstName,

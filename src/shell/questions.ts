@@ -4,7 +4,7 @@
 export const LEAVE = 'shell:leave';
 /** What goes on in this window that another folder would touch? Told whether it opens from here; gives a sentence for each. */
 export const GOING_ON = 'shell:going-on';
-/** Is somebody in the middle of typing? Gives a boolean. */
+/** Is somebody in the middle of typing? Told whether they may have paused; gives a boolean. */
 export const TYPING = 'shell:typing';
 /** Closes the tab of an ordinary browser. */
 export const CLOSE_TAB = 'shell:close-tab';

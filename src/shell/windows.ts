@@ -17,8 +17,8 @@ export interface WindowsOptions extends BrowserOptions {
   readonly developerTools: boolean;
   /** Asks the page of a window whether it may go. */
   mayLeave(name: string): Promise<boolean>;
-  /** Whether somebody is in the middle of typing there. */
-  isTyping(name: string): Promise<boolean>;
+  /** Whether somebody is in the middle of typing there, or goes on after a pause. */
+  isTyping(name: string, mayPause: boolean): Promise<boolean>;
   readonly onFailure: ReportWindowFailure;
   /** The last window has closed, or the engine has ended by itself. */
   onEnd(): void;
@@ -165,13 +165,17 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     pipe.on('Page.javascriptDialogOpening', ({ type }, session) => {
       const window = of(session);
       if (window && type === 'beforeunload') void answerLeave(window, pipe);
-      else if (window) void keepTyping(window, pipe);
+      else if (window) void keepTyping(window, pipe, type === 'prompt');
     });
   }
 
   /** A page in a frame asks something: what is typed for the workbench would be its answer. */
-  async function keepTyping({ name, session }: OpenWindow, pipe: Browser['pipe']): Promise<void> {
-    if (!(await options.isTyping(name))) return;
+  async function keepTyping(
+    { name, session }: OpenWindow,
+    pipe: Browser['pipe'],
+    takesText: boolean,
+  ): Promise<void> {
+    if (!(await options.isTyping(name, takesText))) return;
     await pipe.send('Page.handleJavaScriptDialog', { accept: false }, session).catch(() => {});
   }
 

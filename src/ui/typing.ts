@@ -31,6 +31,10 @@ const left = () => lastKeyAt + PAUSE_MS - performance.now();
 
 export const isSomebodyTyping = (): boolean => left() > 0;
 
+/** They have typed last, and the keyboard is still there: however long they pause, the next key goes on. */
+export const isSomebodyAtText = (): boolean =>
+  Number.isFinite(lastKeyAt) && document.activeElement?.matches(FIELD) === true;
+
 /** Runs at once, or as soon as the person has paused. */
 export function whenNobodyTypes(run: () => void): void {
   if (!isSomebodyTyping()) run();

@@ -4,7 +4,7 @@ import { DISPLAY_NAME } from '../../features/messages/messages.ts';
 import { report } from '../../features/status/page/status.ts';
 import { addCommands } from '../../features/workbench/page/commands.ts';
 import { addOverlay } from '../../features/workbench/page/places.ts';
-import { isSomebodyTyping } from '../../ui/typing.ts';
+import { isSomebodyAtText, isSomebodyTyping } from '../../ui/typing.ts';
 import { isWhole, wholePage } from '../../ui/whole-page.ts';
 import { CLIPBOARD, CLOSE_TAB, GOING_ON, LEAVE, OPEN_TAB, TYPING } from '../questions.ts';
 import { HostGone } from './host-gone.tsx';
@@ -70,7 +70,7 @@ export function installWindow(): void {
   });
   onQuestion(LEAVE, mayLeave);
   onQuestion(GOING_ON, goingOn);
-  onQuestion(TYPING, isSomebodyTyping);
+  onQuestion<boolean>(TYPING, (mayPause) => (mayPause ? isSomebodyAtText() : isSomebodyTyping()));
   onQuestion(CLOSE_TAB, () => {
     holders.clear();
     close();
