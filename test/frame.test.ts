@@ -326,7 +326,7 @@ describe('keys', () => {
     await expect.poll(() => page.locator('.command-centre').textContent()).toContain('Ctrl+Shift+E');
   });
 
-  test('what nobody uses stays from the browser, but editing text does not', async () => {
+  test('what nobody uses stays from the browser, but editing and enlarging text does not', async () => {
     await openAssistant();
     await page.evaluate(() => {
       const left: string[] = [];
@@ -340,11 +340,11 @@ describe('keys', () => {
       await page.keyboard.press(key);
     }
     await page.keyboard.type('ab');
-    for (const key of ['Control+a', 'Control+c', 'Control+ArrowLeft', 'Control+z', 'F12']) {
+    for (const key of ['Control+a', 'Control+c', 'Control+ArrowLeft', 'Control+z', 'F12', 'Control+=']) {
       await page.keyboard.press(key);
     }
     const left = await page.evaluate(() => (window as unknown as { left: string[] }).left);
-    expect(left).toEqual(['a', 'b', 'a', 'c', 'ArrowLeft', 'z', 'F12']);
+    expect(left).toEqual(['a', 'b', 'a', 'c', 'ArrowLeft', 'z', 'F12', '=']);
   });
 });
 

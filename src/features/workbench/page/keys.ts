@@ -48,11 +48,16 @@ function isTextKey(event: KeyboardEvent): boolean {
 
 /** Developer tools, and the menu of what has the focus. */
 const BROWSER_CHORDS = ['F12', 'Ctrl+Shift+I', 'Shift+F10'];
-/** A tab of a website is also reloaded, enlarged and shown on the full screen. */
+/** Whoever sees little enlarges the whole page. */
+const isForZoom = ({ key, ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && /^[0+=-]$/.test(key);
+/** A tab of a website is also reloaded, and shown on the full screen. */
 const isForTab = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
-  !hasDesktop && (/^F(5|11)$/.test(key) || ((ctrlKey || metaKey) && /^[r0+=-]$/i.test(key)));
+  !hasDesktop && (/^F(5|11)$/.test(key) || ((ctrlKey || metaKey) && /^r$/i.test(key)));
 const isForBrowser = (event: KeyboardEvent) =>
-  BROWSER_CHORDS.some((chord) => isShortcutPressed(event, chord)) || isTextKey(event) || isForTab(event);
+  BROWSER_CHORDS.some((chord) => isShortcutPressed(event, chord)) ||
+  isTextKey(event) ||
+  isForZoom(event) ||
+  isForTab(event);
 
 export function installKeys(): void {
   window.addEventListener(
