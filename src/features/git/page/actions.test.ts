@@ -4,10 +4,14 @@ import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 
 test('what was typed into a file is staged with it, and what could not be saved holds the step back', async () => {
-  const host = await openHost({ files: { 'shop/docs/a.txt': 'one\n', 'shop/b.txt': 'one\n' } });
+  const host = await openHost({
+    files: { 'shop/docs/a.txt': 'one\n', 'shop/b.txt': 'one\n', 'shop/c.txt': 'one\n' },
+  });
   const root = join(host.home.folder, 'shop');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
   git('init', '-q');
+  git('add', 'c.txt');
+  git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', 'commit', '-qm', 'c');
   const { desktopIDE, actions, documents, folder, state } = await host.openWindow(async () => ({
     actions: await import('./actions.ts'),
     state: await import('./state.ts'),
@@ -22,9 +26,14 @@ test('what was typed into a file is staged with it, and what could not be saved 
   await actions.stage({ status: '??', filePath: 'docs/' });
   expect(git('show', ':docs/a.txt')).toBe('typed\n');
 
+  const c = (await documents.openFileByPath(join(root, 'c.txt')))!;
+  c.replace('not listed, not done\n');
+  await actions.stageAll();
+  expect([c.isDirty, git('show', ':c.txt'), git('show', ':b.txt')]).toEqual([true, 'one\n', 'one\n']);
+
   const b = (await documents.openFileByPath(join(root, 'b.txt')))!;
   b.replace('mine\n');
   host.home.write('shop/b.txt', 'theirs\n');
   await actions.stageAll();
-  expect(git('ls-files')).toBe('docs/a.txt\n');
+  expect(git('show', ':b.txt')).toBe('one\n');
 });

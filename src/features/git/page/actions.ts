@@ -119,7 +119,8 @@ export async function initialise(): Promise<void> {
 }
 
 export async function stageAll(): Promise<void> {
-  if (!(await saveTyped(['']))) return;
+  // A file that only holds unsaved text is not in the list, and stays out of the commit.
+  if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
   await act({ done: 'Staged all changes', failed: 'Git stage failed' }, desktopIDE.gitStageAll);
 }
 
