@@ -21,7 +21,7 @@ export function registerBranches(bridge: Bridge): void {
     openFolder();
     const wanted = name?.trim();
     if (!wanted) throw new Refusal('Branch name is required');
-    if (!/^(?!-)[\w./-]+$/.test(wanted)) throw new Refusal(INVALID);
+    if (!/^(?!-)[\p{L}\p{M}\d_./-]+$/u.test(wanted)) throw new Refusal(INVALID);
     await git(['switch', '--create', wanted]).catch((error) => {
       if (!isNoRepository(error)) throw error;
       throw new Refusal('Not a Git repository. Click Init Repo first, then Create branch.', {

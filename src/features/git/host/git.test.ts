@@ -97,7 +97,7 @@ test('a branch is never mistaken for a file or a tag of its name, nor switching 
   write('docs/a.txt', 'mine\n');
   expect(await ide.gitSwitchBranch({ name: 'docs' })).toMatchObject({ ok: false });
   expect(git('diff', '--name-only')).toBe('docs/a.txt\n');
-  expect(await ide.gitCreateBranch({ name: 'feature/login-2' })).toEqual({ ok: true });
+  expect(await ide.gitCreateBranch({ name: 'feature/läden-2' })).toEqual({ ok: true });
   for (const name of ['my branch', '-x', '']) {
     expect(await ide.gitCreateBranch({ name })).toMatchObject({ ok: false });
   }
@@ -108,7 +108,7 @@ test('a branch is never mistaken for a file or a tag of its name, nor switching 
   expect(await ide.gitSwitchBranch({ name: 'main', leave: true })).toMatchObject({ ok: true });
   git('worktree', 'add', '-q', '-b', 'side', '../side');
   expect(await branches()).toEqual([
-    ['feature/login-2', false],
+    ['feature/läden-2', false],
     ['main', true],
     ['side', false],
   ]);
