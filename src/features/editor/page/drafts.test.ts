@@ -100,6 +100,22 @@ test('who comes back to a folder finds its tabs, and the one that showed', async
   expect(page.documentAt(at('one/b.txt'))?.read()).toBe('typed');
 });
 
+test('each window finds its own texts again when one comes back to a folder', async () => {
+  const other = await host.openWindow(load);
+  await other.adoptFolder(at('w'));
+  await type('w/a.txt', 'typed here');
+  (await other.openFileByPath(at('w/a.txt')))!.replace('typed there');
+  (await other.openFileByPath(at('w/sub/b.txt')))!.replace('there alone');
+  await other.syncDrafts();
+  await openFolder('other');
+  await expect.poll(() => [page, other].flatMap(({ documents }) => documents.peek())).toEqual([]);
+  await openFolder('w');
+  const texts = ({ documents }: typeof page) =>
+    documents.peek().map((document) => `${document.name}: ${document.read()}`);
+  await expect.poll(() => texts(page)).toEqual(['a.txt: typed here']);
+  await expect.poll(() => texts(other)).toEqual(['a.txt: typed there', 'b.txt: there alone']);
+});
+
 test('another window’s unsaved text is the agent’s to read and saved before it is changed', async () => {
   await type('w/a.txt', 'one\ntyped\n');
   const other = await host.openWindow(load);

@@ -74,7 +74,8 @@ export function installDrafts(): void {
     while (filed && unsent.size) filed = await syncDrafts();
     // page storage takes what is open
     closeFilesOutside(to, { keepUnsaved: !filed || !hostIsThere.peek() });
-    desktopIDE.leaveDrafts({ window: filesName });
+    // With another folder all windows come and go together, and each finds its own texts again.
+    if (!to) desktopIDE.leaveDrafts({ window: filesName });
   });
   hostIsThere.subscribe((isThere) => {
     if (!isThere) void sendDrafts();
