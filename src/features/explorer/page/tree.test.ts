@@ -55,6 +55,15 @@ test('what other programs do shows in every window, and only their folders are t
   await soon(shown).toBe('other c src deep er last a.ts e');
 });
 
+test('another folder has no current row yet: Enter would open a file that nobody chose', async () => {
+  const { window, shown, at } = await openFolder(['sub/a', 'sub/b', 'x']);
+  await soon(shown).toBe('sub x');
+  window.rows.go(1);
+  await window.adoptFolder(at('sub'));
+  await soon(shown).toBe('a b');
+  expect(window.rows.current.value).toBeUndefined();
+});
+
 test('a folder that is deleted says so, and shows again when it is back', async () => {
   const { root, window, shown, at } = await openFolder(['a']);
   await soon(shown).toBe('a');

@@ -97,6 +97,8 @@ export function followFolder(): void {
       listings.value = new Map();
       treeProblem.value = '';
       expandedDirs.value = new Set(before?.open ?? (root ? [root] : []));
+      // Else the row in the same place would be the current one, and Enter would open that.
+      rows.go(-1);
       rows.scrollTop.value = before?.scrollTop ?? 0;
       if (root) void list([root]).then(tellIfEmpty);
     });
