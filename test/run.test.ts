@@ -87,7 +87,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.getByRole('button', { name: 'Explorer' }).click();
     await page.getByText('greet.cjs').first().dblclick();
     await editor.getByText('Hello').first().click();
-    await page.getByRole('button', { name: 'Run file' }).click();
+    await page.getByRole('button', { name: 'Run file' }).dblclick();
     await page.keyboard.type('Bob B\n');
     await shows('Hello Bob B');
     await page.keyboard.type('more', { delay: 1_100 });

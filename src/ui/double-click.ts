@@ -5,6 +5,8 @@
 const CONTROL = 'a, button, summary, [data-row], [role="tab"]';
 /** A click opens it, the next one closes it again. */
 const OPENER = '[aria-expanded], [aria-pressed], summary';
+/** It starts something, which the next click would start again. */
+const STARTER = '[data-starts]';
 
 /** What the first click has hit, where that was a control, and what it said then. */
 let hit: Element | null = null;
@@ -28,7 +30,7 @@ function hear(event: MouseEvent): void {
     const name = nameOf(now);
     // Who closes tab after tab goes on with the third.
     isSecond = detail % 2 === 0;
-    isStray = isSecond && hit !== null && (hit !== now || hitName !== name);
+    isStray = isSecond && hit !== null && (hit !== now || hitName !== name || hit.matches(STARTER));
     if (!isSecond) [hit, hitName] = [now, name];
   }
   if (!isStray && !(isSecond && type === 'click' && hit?.matches(OPENER))) return;

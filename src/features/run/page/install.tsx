@@ -58,6 +58,7 @@ const RunButton = () =>
       id="runCurrentFileBtn"
       icon={Play}
       label="Run file"
+      data-starts
       chord={chordText('run-current-file')}
       onClick={() => runCommand('run-current-file')}
     />
