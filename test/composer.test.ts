@@ -56,6 +56,18 @@ test('undo leads to no other field', async () => {
   for (let step = 0; step < 3; step++) await page.keyboard.press('Control+z');
   await page.keyboard.type('another');
   expect([await search.inputValue(), await prompt().inputValue()]).toEqual(['price', 'another']);
+
+  await page.keyboard.press('Control+p');
+  await page.keyboard.type('cart');
+  await page.keyboard.press('Enter');
+  await page.locator('.monaco-editor.focused').waitFor();
+  await page.keyboard.press('Control+f');
+  const find = page.getByRole('textbox', { name: 'Find', exact: true });
+  await find.pressSequentially('cart');
+  for (let step = 0; step < 6; step++) await page.keyboard.press('Control+z');
+  await page.keyboard.type('total');
+  expect([await find.inputValue(), await prompt().inputValue()]).toEqual(['total', 'another']);
+  await page.keyboard.press('Escape');
   await page.keyboard.press('Control+Shift+e');
 });
 

@@ -124,8 +124,13 @@ async function closeEditor(): Promise<void> {
 
 /** Through what was typed where the keyboard is: a field has steps of its own. */
 function goThrough(steps: 'undo' | 'redo'): void {
-  if (document.activeElement?.matches('input, textarea')) document.execCommand(steps);
-  else resolveFocusedMonacoEditor()?.trigger('menu', steps, null);
+  const field = document.activeElement as HTMLElement;
+  if (!field.matches('input, textarea')) return resolveFocusedMonacoEditor()?.trigger('menu', steps, null);
+  document.execCommand(steps);
+  if (document.activeElement === field) return;
+  // It had none left, and the browser went on in another one.
+  document.execCommand(steps === 'undo' ? 'redo' : 'undo');
+  field.focus();
 }
 
 async function act(action: string): Promise<void> {

@@ -185,6 +185,12 @@ function makeEditors(monaco: typeof Monaco): Editors {
     // Elsewhere in the editor it opens the "Run" menu, and not the next search with another meaning.
     { keybinding: KeyMod.Alt | KeyCode.KeyR, command: '-toggleFindRegex' },
     { keybinding: KeyMod.Alt | KeyCode.KeyR, command: 'toggleFindRegex', when: 'findInputFocussed' },
+    // In its own fields the component would go through the steps of every field of the page.
+    ...[KeyCode.KeyZ, KeyCode.KeyY, KeyMod.Shift | KeyCode.KeyZ].map((key) => ({
+      keybinding: KeyMod.CtrlCmd | key,
+      command: '',
+      when: '!textInputFocus',
+    })),
     // No key comes after Ctrl+K: that edits at the cursor.
     {
       keybinding: KeyMod.chord(KeyMod.CtrlCmd | KeyCode.KeyK, KeyMod.CtrlCmd | KeyCode.KeyF),
