@@ -211,14 +211,14 @@ test('a page there opens the workbench neither in its own place nor in a window'
 test('a page there begins no mail before one of its addresses is pressed', async () => {
   const { page, home } = app;
   const mail =
-    '<iframe src="mailto:sly@example.org"></iframe><a href="mailto:ada@example.org?body=A%20b">A</a>';
+    '<iframe src="mailto:sly@example.org"></iframe><a href="mailto:ada+a@example.org?body=A%20b%26">A</a>';
   const address = page.getByRole('textbox', { name: 'Address' });
   await address.fill(pathToFileURL(home.write('w/mail.html', mail)).href);
   await address.press('Enter');
   const link = page.frameLocator('iframe').getByRole('link', { name: 'A' });
   await link.click();
   await expect.poll(() => existsSync(started)).toBe(true);
-  expect(readFileSync(started, 'utf8')).toBe('mailto:ada@example.org?body=A%20b\n');
+  expect(readFileSync(started, 'utf8')).toBe('mailto:ada+a@example.org?body=A%20b%26\n');
   expect(await link.isVisible()).toBe(true);
 });
 

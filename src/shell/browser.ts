@@ -59,7 +59,7 @@ export interface BrowserOptions {
   readonly profile: string;
   /** Of the first window, in px, until the person has made it another: from then on the profile knows how it stands. */
   readonly size?: { readonly width: number; readonly height: number };
-  /** Hears of each `mailto:` address that a page leads to, behind the "?". */
+  /** Where the engine asks for each `mailto:` address that a page leads to. */
   readonly mail?: string;
   /** Of the open folder's own pages, whose names never come again: what they keep ends with the engine. */
   readonly port?: number;
@@ -212,7 +212,7 @@ const PREFERENCES: JsonObject = {
 const handlersOf = (mail: string): JsonObject => ({
   enabled: true,
   registered_protocol_handlers: [
-    { protocol: 'mailto', url: `${mail}/?%s`, title: 'Quorvia', default: true, security_level: 0 },
+    { protocol: 'mailto', url: `${mail}/?to=%s`, title: 'Quorvia', default: true, security_level: 0 },
   ],
 });
 

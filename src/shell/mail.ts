@@ -5,7 +5,7 @@ import { openWithSystem } from './system.ts';
 /** Gives where the engine is to ask for them. */
 export const openMailSite = (server: PageServer): string =>
   server.openSite(({ headers, url = '' }, response) => {
-    const address = decodeURIComponent(url.replace(/^.*?\?/, ''));
+    const address = new URLSearchParams(url.slice(url.indexOf('?'))).get('to') ?? '';
     const isPressed = headers['sec-fetch-user'] === '?1';
     if (isPressed && /^mailto:/i.test(address)) openWithSystem(address).catch(() => {});
     // The page stays, and a window that the link has opened goes.
