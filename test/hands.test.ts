@@ -113,6 +113,17 @@ test('the work of the agent comes to the front only where nobody has touched the
   await expect.poll(() => read('z.txt')).toBe('minez\n');
 });
 
+test('what one types right after the name of a new file goes into that file, from its first letter', async () => {
+  await openFile('other.txt');
+  await button('New File').click();
+  await app.page.getByLabel('Enter a file name.').fill('lesson.txt');
+  await press('Enter');
+  await app.page.keyboard.type('public class Lesson');
+  await shownTab('lesson.txt').waitFor();
+  await press('Control+s');
+  await expect.poll(() => read('lesson.txt')).toBe('public class Lesson');
+});
+
 test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and back after a word', async () => {
   await openFile('other.txt');
   await editor().click();

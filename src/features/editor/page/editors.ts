@@ -293,10 +293,19 @@ function hasLongLine(model: Monaco.editor.ITextModel | null): boolean {
 
 containers.primary.addEventListener('focusin', () => workIn('primary'));
 containers.secondary.addEventListener('focusin', () => workIn('secondary'));
-/** Shows a file that the user has picked where they work, and takes the keyboard there unless told otherwise. */
-export async function openPicked(path: string, { andFocus = true } = {}): Promise<boolean> {
+/**
+ * Shows a file that the user has picked where they work, and takes the keyboard there unless told otherwise. One that is
+ * only just made has its path later, or an empty one when there is nothing to show.
+ */
+export async function openPicked(
+  picked: string | Promise<string>,
+  { andFocus = true } = {},
+): Promise<boolean> {
   const pane = focusedPane();
-  const open = () => openFileByPath(path, basename(path), { pane });
+  const open = async () => {
+    const path = await picked;
+    return path ? openFileByPath(path, basename(path), { pane }) : undefined;
+  };
   return andFocus ? openToType(pane, open) : openToLook(pane, open);
 }
 

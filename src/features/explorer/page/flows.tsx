@@ -25,13 +25,21 @@ export async function createEntryFlow(kind: Kind, base?: FolderEntry): Promise<v
   const parentPath = !base ? folder.peek() : base.isDirectory ? base.fullPath : dirname(base.fullPath);
   const name = await askEntryName(kind, parentPath);
   if (!name) return showStatus(`Create ${kind} cancelled`);
-  const answer = await desktopIDE.createEntry({ parentPath, name, type: kind });
-  if (!answer.ok) return showFailure(answer.message, 'Create failed');
-  const path = answer.fullPath;
-  showStatus(`${kind} created`);
-  await listAround(path);
-  await reveal(path);
-  if (kind === 'file') await openPicked(path);
+  const path = createEntry(kind, parentPath, name);
+  await (kind === 'file' ? openPicked(path) : path);
+}
+
+/** Gives back its path; empty when that failed. */
+async function createEntry(type: Kind, parentPath: string, name: string): Promise<string> {
+  const answer = await desktopIDE.createEntry({ parentPath, name, type });
+  if (!answer.ok) {
+    showFailure(answer.message, 'Create failed');
+    return '';
+  }
+  showStatus(`${type} created`);
+  await listAround(answer.fullPath);
+  await reveal(answer.fullPath);
+  return answer.fullPath;
 }
 
 async function pickFolder(): Promise<boolean> {
