@@ -6,7 +6,7 @@
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireConsent } from './consent.ts';
-import { LOOKING, lookingOnly, type Ways, waysOf } from './looking.ts';
+import { LOOKING, lookingOnly, OWN_MODULES, type Ways, waysOf } from './looking.ts';
 import { type GitOptions, runGit } from './run-git.ts';
 
 /** Without a folder it is the open one. */
@@ -23,7 +23,8 @@ export async function git(args: readonly string[], options: Options = {}): Promi
   if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
   const isAllowed = await requireConsent(options.folder ?? openFolder());
   if (isAllowed || args[0] === 'push') return (await run(args, options)).text;
-  return (await run([...NO_FURTHER, ...(ways?.hasHooksInFiles ? NO_HOOKS : []), ...args], options)).text;
+  const settings = [...NO_FURTHER, ...(ways?.hasHooksInFiles ? NO_HOOKS : [])];
+  return (await run([...settings, ...args], { ...options, env: { ...options.env, ...OWN_MODULES } })).text;
 }
 
 /** A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. */

@@ -12,8 +12,11 @@ import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.t
 import { textAt } from '../../workspace/host/text.ts';
 import { LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
 
+/** A filter of the person's like `python -m nbstripout` would take its modules from the folder first. */
+export const OWN_MODULES = { PYTHONSAFEPATH: '1' };
+
 /** It fetches nothing either, as it would where parts of the repository are still with the server. */
-export const LOOKING = { GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none' };
+export const LOOKING = { GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none', ...OWN_MODULES };
 
 const SETTINGS = {
   'core.fsmonitor': 'false',
