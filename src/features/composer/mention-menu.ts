@@ -116,7 +116,7 @@ export function getMentionCandidates(query: string, sources: MentionSources): Me
   ].slice(0, MAX_ENTRIES);
 }
 
-const holds = (text: string, wanted: string) => text.toLowerCase().includes(wanted);
+const holds = (text: string, wanted: string) => text.normalize().toLowerCase().includes(wanted);
 
 /** Folders that programs fill. */
 const isNoise = (path: string) =>

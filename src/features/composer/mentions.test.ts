@@ -148,6 +148,11 @@ it('quick open lists the files used last first, by their paths', () => {
   ]);
 });
 
+it('finds a name whose "ü" has two characters', () => {
+  const files = flattenFileTree(treeOf('Müller/Übersicht.txt'.normalize('NFD'), 'a.txt'));
+  expect(getQuickOpenCandidates(files, { root: ROOT, query: 'müller/üb' })).toHaveLength(1);
+});
+
 it("lists the project's own file before those of that name from deep within", () => {
   const files = flattenFileTree(treeOf('lib/deep/index.js', 'lib/index.js', 'index.js', 'reindex.js'));
   const found = getQuickOpenCandidates(files, { root: ROOT, query: 'Index' });

@@ -33,12 +33,15 @@ export interface FileSearch {
   readonly recent?: readonly string[];
 }
 
+/** Files from some systems have an "ü" of two characters in their names. */
+const toFind = (text: string) => text.normalize().toLowerCase();
+
 /** The files that quick open and the composer offer. */
 export function getQuickOpenCandidates(
   files: readonly WorkspaceTreeNode[],
   { root, query, recent = [] }: FileSearch,
 ): WorkspaceTreeNode[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = toFind(query.trim());
   if (!wanted) {
     const isRecent = new Set(recent);
     const known = new Map(
@@ -51,12 +54,13 @@ export function getQuickOpenCandidates(
     return [...first, ...others].slice(0, MAX_CANDIDATES);
   }
   // What stands in the folder's own path stands in every path: it tells no file from another.
-  const start = root.toLowerCase().includes(wanted) ? root.length : 0;
+  const folder = toFind(root);
+  const start = folder.includes(wanted) ? folder.length : 0;
   const { paths, nearest } = lookupOf(files);
   const found = new Set<WorkspaceTreeNode>();
   const take = (index: number) => found.size < MAX_CANDIDATES && found.add(files[index]!);
   // Whoever types "index" or "read" mostly means the project's own, not one from deep within, and with "price" no test of it.
-  const begun = nearest.filter((index) => files[index]!.name.toLowerCase().startsWith(wanted));
+  const begun = nearest.filter((index) => toFind(files[index]!.name).startsWith(wanted));
   const isWhole = (index: number) => files[index]!.name.replace(/\.[^.]*$/, '').length === wanted.length;
   for (const index of [...begun.filter(isWhole), ...begun]) if (!take(index)) break;
   for (let index = 0; index < paths.length; index++) {
@@ -66,7 +70,6 @@ export function getQuickOpenCandidates(
 }
 
 interface Lookup {
-  /** In lower case. */
   readonly paths: readonly string[];
   /** Places in the list, those of the outermost files first. */
   readonly nearest: readonly number[];
@@ -77,7 +80,7 @@ const lookups = new WeakMap<readonly WorkspaceTreeNode[], Lookup>();
 function lookupOf(files: readonly WorkspaceTreeNode[]): Lookup {
   const known = lookups.get(files);
   if (known) return known;
-  const paths = files.map(({ fullPath }) => fullPath.toLowerCase());
+  const paths = files.map(({ fullPath }) => toFind(fullPath));
   const depths = paths.map((path) => path.split(/[\\/]/).length);
   const nearest = [...files.keys()].sort((a, b) => depths[a]! - depths[b]!);
   const lookup = { paths, nearest };
