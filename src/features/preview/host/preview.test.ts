@@ -148,6 +148,7 @@ test('the folder is a website for its window alone', async () => {
     'w/dist/assets/a.js': 'code',
     'w/.env': 'KEY=1',
     'w/id_rsa': 'key',
+    'w/logo.svg': '<svg><text>ada@example.org</text></svg>',
     'w/prod.tfvars': 'key = 1',
     'w/credentials.json': '{}',
     'w/.git/config': 'token',
@@ -178,6 +179,7 @@ test('the folder is a website for its window alone', async () => {
   expect(await load('/a%20b/')).toBe('200 text/html; charset=utf-8 below');
   expect(await load('/a%20b/film.mp4', { range: 'bytes=2-4' })).toBe('206 video/mp4 234');
   expect(await load('/.well-known/a.txt')).toMatch(/ known$/);
+  expect(await load('/logo.svg')).toBe('200 image/svg+xml <svg><text>ada@example.org</text></svg>');
   expect(await load('/settings.py')).toContain('NAME = "Größe"\nDB_PASSWORD = "[REDACTED]"\n');
   for (const path of [
     '/out.txt',

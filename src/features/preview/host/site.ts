@@ -89,7 +89,7 @@ const isForNoPage = (path: string): boolean =>
   isSecretFile(path) || /[\\/]\.git[\\/]|[\\/]\.[^\\/]*$/i.test(path);
 
 /** What pages are made of. The keys in it are for whoever visits them. */
-const OF_PAGES = /\.(?:html?|css|[cm]?js|json)$/i;
+const OF_PAGES = /\.(?:html?|css|[cm]?js|json|svg|vtt|webmanifest)$/i;
 /** What is longer is data, in bytes. */
 const LONG = 4_000_000;
 

@@ -38,15 +38,21 @@ async function serve(delay = 0): Promise<string> {
 }
 
 test('the HTML file in the editor is saved and shown, from where the host serves it', async () => {
-  const { preview, documents, folder, desktopIDE } = await open({ 'w/index.html': '', 'w/b.html': 'old' });
-  const document = await documents.openFileByPath(join(folder, 'b.html'));
+  const { preview, documents, folder, desktopIDE } = await open({
+    'w/index.html': '',
+    'w/Über.html': 'old',
+  });
+  const document = await documents.openFileByPath(join(folder, 'Über.html'));
   document!.replace('new');
   await preview.toggle();
-  expect(preview.typed.value).toBe(pathToFileURL(join(folder, 'b.html')).href);
+  const address = `${pathToFileURL(folder)}/Über.html`;
+  expect(preview.typed.value).toBe(address);
   const { origin } = await desktopIDE.serveFolder();
-  expect(preview.order.value.address).toBe(`${origin}/b.html`);
+  expect(preview.order.value.address).toBe(`${origin}/%C3%9Cber.html`);
   expect(document!.isDirty).toBe(false);
   expect(preview.problem.value).toBeUndefined();
+  await preview.goToTyped();
+  expect([preview.typed.value, preview.problem.value]).toEqual([address, undefined]);
   await preview.toggle();
   expect(preview.isOpen.value).toBe(false);
 });

@@ -376,8 +376,15 @@ export function hear(event: WebViewEvent): void {
   }
 }
 
+/** With the letters that its signs stand for. */
+const readable = (address: string): string =>
+  address.replace(/(?:%[89a-f][\da-f])+/gi, (signs) => {
+    const [text] = new URLSearchParams(signs).keys();
+    return text && /^[\p{L}\p{M}]+$/u.test(text) ? text : signs;
+  });
+
 function follow(address: string): void {
-  if (!isBeingTyped) field.value = address;
+  if (!isBeingTyped) field.value = readable(address);
   currentUrl.value = address;
 }
 
