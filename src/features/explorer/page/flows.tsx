@@ -96,7 +96,7 @@ async function askEntryName(kind: Kind, parent: string, oldName?: string): Promi
     value: oldName,
     selected: oldName && kind === 'file' ? stemLength(oldName) : undefined,
     placeholder: kind === 'folder' ? 'new-folder' : isRename ? 'name.txt' : 'name.txt or .qav/rules.md',
-    hint: isRename ? RENAME_HINT : CREATE_HINT,
+    hint: isRename ? RENAME_HINT : createHint(basename(parent)),
     confirmLabel: isRename ? 'Rename' : 'Create',
     check: (value) => validateEntryNameValue(value, rules) || (isTaken(value.trim()) ? taken : ''),
   });
@@ -110,9 +110,10 @@ const RENAME_HINT = (
   </>
 );
 
-const CREATE_HINT = (
+/** The buttons above the tree create in the open folder, whichever row is the current one. */
+const createHint = (place: string) => (
   <>
-    You can type a simple name (<code>notes.md</code>) or a relative path (<code>.qav/rules.md</code>). Not
-    allowed: <code>..</code> or absolute paths.
+    It goes into "{place}". You can type a simple name (<code>notes.md</code>) or a relative path (
+    <code>.qav/rules.md</code>). Not allowed: <code>..</code> or absolute paths.
   </>
 );
