@@ -34,6 +34,9 @@ const PASTED_LINE =
   /^[^\S\n]*(?:>|at\s|File "|Traceback\b|npm ERR!).*$|\b\w*(?:Error|Exception|ERR!):.*$|^.*:\d+:\d+.*$/gm;
 const QUOTED = /"[^"\n]*"|“[^”\n]*”|„[^“”\n]*[“”]|«[^»\n]*»|`[^`\n]*`|(?<![\p{L}\d])'[^'\n]*'(?![\p{L}\d])/gu;
 
+/** A name may have blanks, "Start page.html"; what is longer is a sentence. */
+const QUOTED_FILE = /^.(?:[\p{L}\d_-]+ ){0,2}\S+\.\w+.$/u;
+
 /** No addresses, and no "e.g." */
 const FILE =
   /(?<![\w.@/\\-])(?!\/\/|www\.|\p{L}\.\p{L}(?!\w))(?:[\p{sc=Latn}\p{sc=Cyrl}\d_$./\\-]*\.[a-z]\w*|[\w.-]+[\\/][\w.\\/-]*)/giu;
@@ -87,7 +90,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
   const own = prompt
     .replace(FENCED, '\n')
     .replace(PASTED_LINE, '')
-    .replace(QUOTED, (quote) => (/^.\S+\.\w+.$/.test(quote) ? quote.slice(1, -1) : '…'));
+    .replace(QUOTED, (quote) => (QUOTED_FILE.test(quote) ? quote.slice(1, -1) : '…'));
   const texts = partsOf(own);
   const said = texts.map((text) => plain(text.replace(FILE, ' @ ')));
   const orders = said.map((text) => text.replace(MAY, ''));
