@@ -118,3 +118,34 @@ test.skipIf(!findProgram('python3', process.env))('a program asks while it is de
     await app.close();
   }
 });
+
+test.skipIf(!findProgram('python3', process.env))('a step into another file leads there', async () => {
+  const app = await startApp({
+    files: {
+      'shop/main.py': 'from price import total\ntotal(1)\n',
+      'shop/price.py': 'def total(count):\n    return count\n',
+    },
+  });
+  const { page } = app;
+  const status = page.locator('.status-bar');
+  try {
+    const shop = join(app.home.folder, 'shop');
+    await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), shop);
+    await page.getByRole('treeitem', { name: 'main.py' }).dblclick();
+    const editor = page.locator('#editorArea');
+    await editor.getByText('total(').click();
+    await page.keyboard.press('F9');
+    await page.keyboard.press('Alt+r');
+    await page.getByRole('menuitem', { name: 'Start Debugging' }).click();
+    await page.locator('.debug-paused-number').waitFor();
+    await page.keyboard.press('F5');
+    await expect.poll(() => page.locator('.debug-paused-number').innerText()).toBe('2');
+    await page.keyboard.press('F11');
+    await expect.poll(() => page.locator('.editor-tab[aria-selected="true"]').innerText()).toContain('price');
+    await expect.poll(() => status.innerText()).toContain('Paused at breakpoint');
+    await page.keyboard.press('Shift+F5');
+    await expect.poll(() => status.innerText()).toContain('Debug session stopped');
+  } finally {
+    await app.close();
+  }
+});

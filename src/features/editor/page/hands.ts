@@ -12,8 +12,9 @@ export type Free = () => boolean;
 let deeds = 0;
 
 export function watchHands(): void {
-  const hear = ({ target }: Event) => {
-    if (target instanceof Element && target.closest('.editor-bar, .panes')) deeds++;
+  const hear = ({ target, defaultPrevented }: Event) => {
+    // A chord that the workbench has taken asks for what follows.
+    if (!defaultPrevented && target instanceof Element && target.closest('.editor-bar, .panes')) deeds++;
   };
   for (const event of ['keydown', 'pointerdown']) addEventListener(event, hear, { capture: true });
   onShown(() => deeds++);
