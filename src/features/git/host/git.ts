@@ -24,7 +24,7 @@ export async function git(args: readonly string[], options: Options = {}): Promi
   const isAllowed = await requireConsent(options.folder ?? openFolder());
   if (isAllowed || args[0] === 'push') return (await run(args, options)).text;
   const settings = [...NO_FURTHER, ...(ways?.hasHooksInFiles ? NO_HOOKS : [])];
-  return (await run([...settings, ...args], { ...options, env: { ...options.env, ...OWN_MODULES } })).text;
+  return runAlone([...settings, ...args], options);
 }
 
 /** A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. */
@@ -32,8 +32,12 @@ const NO_FURTHER = ['-c', 'submodule.recurse=false', '-c', 'fetch.recurseSubmodu
 const NO_HOOKS = ['-c', 'core.hooksPath=/dev/null'];
 
 /** Makes a repository: nothing that a folder brings along has a say in that, also where the person's own hooks would lie. */
-export const begin = async (args: readonly string[], options: Options = {}): Promise<string> =>
-  (await run([...NO_HOOKS, ...args], options)).text;
+export const begin = (args: readonly string[], options: Options = {}): Promise<string> =>
+  runAlone([...NO_HOOKS, ...args], options);
+
+/** For what has no yes to start anything of the folder's. */
+const runAlone = async (args: readonly string[], options: Options): Promise<string> =>
+  (await run(args, { ...options, env: { ...options.env, ...OWN_MODULES } })).text;
 
 export async function read(args: readonly string[], options: Looking = {}): Promise<string> {
   const ways = await waysIn(options.folder);

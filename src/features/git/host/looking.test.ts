@@ -397,19 +397,23 @@ test("the person's own Git LFS does not start what the folder adds to it", async
 
 test("the person's own filters load no module of the folder", async () => {
   const { home, gitIn, open, ide } = await openPerson();
-  home.write('.gitconfig', `${ADA}[filter "plain"]\n\tclean = python3 -m base64 -e\n`);
+  const encode = 'python3 -m base64 -e';
+  home.write('.gitconfig', `${ADA}[filter "plain"]\n\tclean = ${encode}\n\tsmudge = ${encode}\n`);
   const mark = join(home.folder, 'mark');
-  home.write('w/a.txt', 'one\n');
+  home.write('w/z.txt', 'one\n');
   home.write('w/.gitattributes', '*.txt filter=plain\n');
-  gitIn('w', 'init', '-q');
-  gitIn('w', 'add', '.');
-  gitIn('w', 'commit', '-qm', 'One');
   // The language's own of that name is what the filter needs.
   home.write('w/getopt.py', `open(${JSON.stringify(mark)}, 'w')\n`);
-  home.write('w/a.txt', 'two\n');
-  await open('w');
-  expect((await ide.getGitFiles()).files).toHaveLength(2);
-  expect(await ide.gitDiffFile({ filePath: 'a.txt' })).toMatchObject({ ok: true });
+  gitIn('w', 'init', '-q');
+  gitIn('w', '-c', 'filter.plain.clean=cat', 'add', '.');
+  gitIn('w', '-c', 'filter.plain.clean=cat', 'commit', '-qm', 'One');
+  const repoUrl = join(home.folder, 'w');
+  const clone = await ide.cloneRepo({ repoUrl, targetParent: home.folder, destinationName: 'copy' });
+  expect(clone).toMatchObject({ ok: true });
+  home.write('copy/z.txt', 'two\n');
+  await open('copy');
+  expect((await ide.getGitFiles()).files).toHaveLength(1);
+  expect(await ide.gitDiffFile({ filePath: 'z.txt' })).toMatchObject({ ok: true });
   expect(await ide.gitStageAll()).toEqual({ ok: true });
   expect(existsSync(mark)).toBe(false);
 });
