@@ -116,12 +116,12 @@ test('the work of the agent comes to the front only where nobody has touched the
 test('what one types right after the name of a new file goes into that file, from its first letter', async () => {
   await openFile('other.txt');
   await button('New File').click();
-  await app.page.getByLabel('Enter a file name.').fill('lesson.txt');
+  await app.page.getByLabel('Enter a file name.').fill('Lesson.java');
   await press('Enter');
-  await app.page.keyboard.type('public class Lesson');
-  await shownTab('lesson.txt').waitFor();
+  await app.page.keyboard.type('class Lesson {\nint number;');
+  await shownTab('Lesson.java').waitFor();
   await press('Control+s');
-  await expect.poll(() => read('lesson.txt')).toBe('public class Lesson');
+  await expect.poll(() => read('Lesson.java')).toBe('class Lesson {\n  int number;\n}');
 });
 
 test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and back after a word', async () => {

@@ -313,12 +313,21 @@ export async function openPicked(
 async function openToType(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
   const release = holdKeys('Editor');
   let held: HeldKeys | undefined;
-  const document = await open().finally(() => {
-    held = release();
-  });
+  const document = await open()
+    .then(readyForKeys)
+    .finally(() => {
+      held = release();
+    });
   if (!document || !held) return false;
   typeHeld(pane, held);
   return true;
+}
+
+/** Before the component knows the language of a file, Enter does not indent there, and "{" brings no "}". */
+async function readyForKeys(document: OpenDocument | undefined): Promise<OpenDocument | undefined> {
+  if (document && !viewInPlace() && (await initMonacoEditor()))
+    await made.peek()?.monaco.editor.colorize('', document.language, {});
+  return document;
 }
 
 /** Leaves the keyboard, unless the person presses into the editor before the file is there: they mean to type into it. */
