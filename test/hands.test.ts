@@ -280,7 +280,7 @@ test.each(['other files', 'nothing'])(
   },
 );
 
-test('Ctrl+Shift+E leads to the explorer also where the keyboard is there since the folder has opened', async () => {
+test('who left a folder while typing goes on there; the first time the keyboard is in the explorer', async () => {
   await openFile('mine.txt');
   await type('unsaved ');
   await expect.poll(() => editor().innerText()).toContain('unsaved');
@@ -288,7 +288,13 @@ test('Ctrl+Shift+E leads to the explorer also where the keyboard is there since 
   await app.page.getByLabel('Search recent projects').and(app.page.locator(':focus')).waitFor();
   await type('/site');
   await press('Enter');
-  await tab('mine.txt').waitFor();
+  await app.page.locator('.monaco-editor.focused').waitFor();
+  await type('again ');
+  await expect.poll(() => editor().innerText()).toMatch(/unsaved.again/);
+
+  app.home.write('fresh/a.txt', '');
+  const folderPath = join(app.home.folder, 'fresh');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   const files = app.page.locator('#fileList:focus');
   await files.waitFor();
   await press('Control+Shift+e');

@@ -7,6 +7,7 @@ import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
+import { isAstray } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { dirname, movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
@@ -23,6 +24,7 @@ import {
   openTabInPane,
   takeDraftsWith,
 } from './documents.ts';
+import { focusEditor } from './editors.ts';
 import { onDiscarded, onEdited, onMoved, onSaved, onSavedAs } from './events.ts';
 import { saveDocument } from './saving.ts';
 
@@ -249,6 +251,8 @@ async function takeUp(opened: string): Promise<void> {
   if (!isShown(opened)) return;
   const document = await openLeft(opened);
   if (document) bringBack(document);
+  // Who left while typing goes on there.
+  if (document && isAstray()) focusEditor();
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
     const document = await openDraft(draft.path ?? path, draft, opened);
