@@ -114,6 +114,8 @@ test.skipIf(!findProgram('python3', process.env))('a program asks while it is de
     await page.locator('.output-input:focus').waitFor();
     await page.keyboard.type('Ada\n');
     await page.getByText('Hello Ada').first().waitFor();
+    await page.keyboard.type('more', { delay: 1_100 });
+    expect(await page.locator('.monaco-editor').first().innerText()).not.toContain('more');
   } finally {
     await app.close();
   }

@@ -95,13 +95,14 @@ export const answerProgram = (session: Session): boolean =>
 
 /** Started by a button: at its end the keyboard stays there, where nothing is typed, and does not go into a text. */
 let pressed: Session | undefined;
+const isAtButton = () => document.activeElement?.matches('button') ?? false;
 
 /**
  * To be called when a program is started. A button has no use for what one types next, so that goes to the program; who has
  * started it otherwise writes on until it asks.
  */
 export function answerFromNow(session: Session): void {
-  pressed = document.activeElement?.matches('button') ? session : undefined;
+  pressed = isAtButton() ? session : undefined;
   if (pressed) answerProgram(session);
 }
 
@@ -114,6 +115,7 @@ const STILL_MS = 300;
  */
 export function answerWhenAsked(session: Session): void {
   if (document.activeElement?.matches('.output-input, .early-keys')) return;
+  pressed = isAtButton() ? session : undefined;
   const person = new AbortController();
   const options = { capture: true, signal: person.signal };
   for (const type of ['keydown', 'pointerdown']) addEventListener(type, () => person.abort(), options);
@@ -122,8 +124,8 @@ export function answerWhenAsked(session: Session): void {
   const look = () => {
     const asks = session.program?.reader?.peek() !== 'debugger' && session.output.asks();
     if (asks === isThere) return;
-    if (isThere) goBackFrom('.output-input');
-    else answerProgram(session);
+    if (!isThere) answerProgram(session);
+    else if (session !== pressed) goBackFrom('.output-input');
     isThere = !isThere;
   };
   const stop = effect(() => {
