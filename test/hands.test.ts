@@ -297,6 +297,10 @@ test('who left a folder while typing goes on there; the first time the keyboard 
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   const files = app.page.locator('#fileList:focus');
   await files.waitFor();
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), project);
+  await app.page.locator('.monaco-editor.focused').waitFor();
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await files.waitFor();
   await press('Control+Shift+e');
   await press('ArrowDown');
   await files.waitFor();

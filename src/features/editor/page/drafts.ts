@@ -6,8 +6,8 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
+import { FIELD } from '../../../ui/typing.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
-import { isAstray } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { dirname, movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
@@ -70,7 +70,9 @@ export function installDrafts(): void {
     areThere: () => handedOver,
     take: async (path) => Object.values(await takeFiles(path))[0],
   });
-  beforeFolderChange(async ({ to }) => {
+  beforeFolderChange(async ({ from, to }) => {
+    if (document.activeElement?.closest('.monaco-editor')) typedIn.add(from);
+    else typedIn.delete(from);
     let filed = await syncDrafts();
     // typing may have gone on while the drafts were on their way
     while (filed && unsent.size) filed = await syncDrafts();
@@ -245,14 +247,16 @@ async function takeFiles(path?: string): Promise<DraftSnapshot> {
 let handedOver: Promise<void> = Promise.resolve();
 
 const takeUpInTurn = oneByOne();
+/** Folders that were left with the keyboard in a text. */
+const typedIn = new Set<string>();
 
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
   if (!isShown(opened)) return;
-  const document = await openLeft(opened);
-  if (document) bringBack(document);
-  // Who left while typing goes on there.
-  if (document && isAstray()) focusEditor();
+  const shown = await openLeft(opened);
+  if (shown) bringBack(shown);
+  // Who left while typing goes on there, unless they type elsewhere by now.
+  if (shown && typedIn.has(opened) && !document.activeElement?.matches(FIELD)) focusEditor();
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
     const document = await openDraft(draft.path ?? path, draft, opened);
