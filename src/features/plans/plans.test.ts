@@ -30,7 +30,9 @@ async function openShop(name: string): Promise<void> {
 async function plan(message: string, ...answers: Answer[]): Promise<void> {
   if (answers.length) platform.script(PLAN, ...answers);
   await app.page.getByLabel('Prompt').fill(message);
+  const earlier = platform.requests(PLAN).length;
   await button('Composer Agent').click();
+  await expect.poll(() => platform.requests(PLAN).length).toBeGreaterThan(earlier);
 }
 
 const newFile = (path: string, content = 'new\n') => ({ type: 'create_file', path, content });
@@ -61,6 +63,8 @@ afterAll(async () => {
 let shops = 0;
 beforeEach(async () => {
   platform.reset();
+  // While it still plans, another folder would first be asked about.
+  if (shops) await button('Composer Agent').waitFor();
   await openShop(`shop${++shops}`);
 });
 
