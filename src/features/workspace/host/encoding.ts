@@ -68,6 +68,11 @@ export const isLocal = (bytes: Uint8Array): boolean =>
 
 /** A text in the letters of older programs; undefined where they lack one of its own. */
 export function encodeLocal(text: string): Buffer | undefined {
-  const bytes = Array.from(text, (letter) => bytesOf?.get(letter));
-  return bytes.includes(undefined) ? undefined : Buffer.from(bytes as number[]);
+  const bytes = Buffer.allocUnsafe(text.length);
+  for (let at = 0; at < text.length; at++) {
+    const byte = bytesOf?.get(text[at]!);
+    if (byte === undefined) return undefined;
+    bytes[at] = byte;
+  }
+  return bytes;
 }

@@ -39,11 +39,10 @@ export function bytesFor(path: string, text: string): Buffer {
   if (!isFile || !isLocal(readFileSync(path))) return Buffer.from(text);
   const bytes = encodeLocal(text);
   if (bytes) return bytes;
-  const letters = Array.from(text);
-  const at = letters.findIndex((letter) => !encodeLocal(letter));
-  const line = letters.slice(0, at).filter((letter) => letter === '\n').length + 1;
+  const foreign = Array.from(text).find((letter) => !encodeLocal(letter))!;
+  const line = text.slice(0, text.indexOf(foreign)).split('\n').length;
   throw new Refusal(
-    `"${basename(path)}" is an older text file (${localEncoding}), which cannot hold "${letters[at]}" in line ${line}. Replace it there, or save the text under another name.`,
+    `"${basename(path)}" is an older text file (${localEncoding}), which cannot hold "${foreign}" in line ${line}. Replace it there, or save the text under another name.`,
   );
 }
 
