@@ -179,6 +179,8 @@ test('the folder is a website for its window alone', async () => {
   expect(await load('/a%20b/')).toBe('200 text/html; charset=utf-8 below');
   expect(await load('/a%20b/film.mp4', { range: 'bytes=2-4' })).toBe('206 video/mp4 234');
   expect(await load('/.well-known/a.txt')).toMatch(/ known$/);
+  writeFileSync(join(home.folder, 'w', 'old.html'), Buffer.from('<p>Größe', 'latin1'));
+  expect(await load('/old.html')).toMatch(/^200 text\/html <p>/);
   expect(await load('/logo.svg')).toBe('200 image/svg+xml <svg><text>ada@example.org</text></svg>');
   expect(await load('/settings.py')).toContain('NAME = "Größe"\nDB_PASSWORD = "[REDACTED]"\n');
   for (const path of [

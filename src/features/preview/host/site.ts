@@ -4,9 +4,10 @@
  */
 import { statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { dirname, join } from 'node:path';
+import { dirname, extname, join } from 'node:path';
 import { isSecretFile } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
+import { isLocal } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
 import { isFile, SITE_FOLDERS } from './page-files.ts';
@@ -52,6 +53,8 @@ export function openSite(root: string): Site {
       const { default: send } = await import('send');
       // Without the first a browser keeps what it has for a while; the second keeps this site's name from others.
       response.setHeader('cache-control', 'no-cache').setHeader('referrer-policy', 'same-origin');
+      const type = typeOfOld(served);
+      if (type) response.setHeader('content-type', type);
       send(request, encodeURIComponent(served), { dotfiles: 'allow', index: false, cacheControl: false })
         .on('error', ({ status }) => (response.headersSent ? response.destroy() : refuse(response, status)))
         .pipe(response);
@@ -103,6 +106,20 @@ function withoutSecrets(path: string): string | undefined {
   const text = bytes.toString('latin1');
   const scrubbed = scrubText(text);
   return scrubbed === text ? undefined : scrubbed;
+}
+
+const TYPES = new Map([
+  ['.html', 'text/html'],
+  ['.htm', 'text/html'],
+  ['.css', 'text/css'],
+  ['.js', 'text/javascript'],
+]);
+
+/** The type of a page, or a part of one, that is no UTF-8: which letters it has, it says itself. */
+function typeOfOld(path: string): string | undefined {
+  const type = TYPES.get(extname(path).toLowerCase());
+  const bytes = type && readBytes(path, LONG);
+  return bytes && bytes.length < LONG && isLocal(bytes) ? type : undefined;
 }
 
 const isPage = ({ headers }: IncomingMessage) =>

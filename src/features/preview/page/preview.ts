@@ -363,7 +363,7 @@ export function hear(event: WebViewEvent): void {
       if (event.address !== 'about:blank') follow(asShown(event.address));
       break;
     case 'stopped':
-      footText.value = currentUrl.peek() || 'Ready';
+      footText.value = readable(currentUrl.peek()) || 'Ready';
       break;
     case 'titled':
       footText.value = event.title;
