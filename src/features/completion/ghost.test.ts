@@ -34,6 +34,7 @@ test.each([
   ['items.map((item) => item.id)', 'javascript', true],
   ['', 'javascript', false],
   [`items;${' '.repeat(200)}send(items);`, 'javascript', false],
+  [`items; /*${'\u2800'.repeat(200)}*/ send(items);`, 'javascript', false],
   ['a;'.repeat(1300), 'javascript', false],
   ['{"files_to_create": []}', 'json', false],
   ["I can't edit your files in this mode", 'css', false],

@@ -1,4 +1,5 @@
 /** What the model is asked for the text at the cursor, and which of its answers are fit to stand there. */
+import { HIDING } from '../../unseen.ts';
 
 export interface Cursor {
   readonly language: string;
@@ -55,8 +56,8 @@ const OUT_OF_PLACE: readonly RegExp[] = [
   /project tree|├──|└──/i,
   /^#\s*project/im,
   /^\s*create (?:an? |the )?(?:new )?project/i,
-  // What follows stands where nobody sees it, and would be taken along.
-  /[^\S\n]{40}/,
+  // What nobody sees would be taken along.
+  HIDING,
 ];
 const CODE = /[{};=()[\]<>]|\b(?:def|function|return|const|let|class|import|color|display|margin)\b/;
 
