@@ -291,6 +291,20 @@ describe('a review', () => {
   };
   beforeEach(() => seen.mockClear());
 
+  it('names what goes with a folder, and a picture that goes', async () => {
+    write('lib/one.js', 'one');
+    write('lib/deep/two.js', 'two');
+    write('logo.png', PICTURE);
+    answer.decide = (changes) => {
+      expect(changes.map(({ diff }) => diff.map(({ text }) => text).sort())).toEqual([
+        ['lib/deep/two.js', 'lib/one.js'],
+        ['logo.png'],
+      ]);
+    };
+    await review(remove('lib'), remove('logo.png'));
+    expect(read('lib/one.js')).toBe('one');
+  });
+
   it('writes the chosen hunks alone, each where it belongs', async () => {
     write('a.txt', '1\n2\n3\n4\n');
     const line = (number: number, new_text: string) => ({

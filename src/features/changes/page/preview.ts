@@ -1,8 +1,9 @@
 /** What the user is shown of proposed changes: each against the text that the changes before it would leave. */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { documentAt, unsavedElsewhere } from '../../editor/page/documents.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename } from '../../workspace/paths.ts';
+import { basename, dirname, relativePath } from '../../workspace/paths.ts';
 import { actionTarget, type FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
 import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
@@ -22,7 +23,7 @@ export interface PreviewedChange {
   readonly before: string;
   /** And just after it: the same while the change is blocked, empty where the file is deleted. */
   readonly after: string;
-  /** What the change does to it, line by line; empty when it is blocked. */
+  /** What the change does to it, line by line; empty when it is blocked. Of what has no lines it names the files. */
   readonly diff: readonly DiffLine[];
   /** Why the change cannot be done; empty when it can. */
   readonly problem: string;
@@ -46,11 +47,11 @@ export async function buildAiActionsPreview(
     const kind = KINDS[action.type];
     if (!kind) return [];
     const path = resolveActionFilePath(actionTarget(action), folder.peek());
-    const file = files.get(path) ?? { content: undefined, failure: undefined };
+    const file: File = files.get(path) ?? { content: undefined, failure: undefined };
     const before = file.content ?? '';
     const { content = '', problem, takesOut } = attempt(action, file);
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
-    const diff = problem ? [] : alignedDiff(before, content);
+    const diff = problem ? [] : alignedDiff(file.files?.join('\n') ?? before, content);
     const filePath = path || actionTarget(action);
     return {
       actionIndex,
@@ -82,6 +83,8 @@ interface File {
   content: Content;
   /** Why it cannot be read although it is there. */
   readonly failure: unknown;
+  /** What stands there in place of a text, by name: a picture itself, or all that a folder holds. */
+  readonly files?: readonly string[];
 }
 
 /** The texts as the user sees them: those of open tabs, saved or not, else what is on disk. */
@@ -94,11 +97,20 @@ async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<stri
       const unsaved = document ? document.isDirty && document.read() : (await unsavedElsewhere(place))?.value;
       return { content: typeof unsaved === 'string' ? unsaved : content, failure: undefined };
     } catch (failure) {
-      return { content: undefined, failure };
+      return {
+        content: undefined,
+        failure,
+        ...(failure instanceof NotText && { files: await filesAt(path) }),
+      };
     }
   };
   const files = [...paths].filter(Boolean).map(async (path) => [path, await read(path)] as const);
   return new Map(await Promise.all(files));
+}
+
+async function filesAt(path: string): Promise<string[]> {
+  const { targets = [] } = await desktopIDE.getChangeTargets([path]);
+  return targets.flatMap(({ files }) => files.map((file) => relativePath(dirname(path), file)));
 }
 
 function attempt(
