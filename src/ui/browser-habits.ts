@@ -22,6 +22,8 @@ export function stopBrowserHabits(): void {
     isIn(event, FIELD) && !event.dataTransfer?.types.includes('Files');
   on('dragover', isTextForField);
   on('drop', isTextForField);
+  // Else the page would load again with what stands in the form; that of a question only closes it.
+  on('submit', (event) => isIn(event, '[method="dialog"]'));
   on('click', (event) => !isIn(event, LEAVING));
   on('auxclick', (event) => !isIn(event, LEAVING));
   // On Linux it pastes what was selected last, in whatever program, into what has the focus: a tab may be closed beside it.

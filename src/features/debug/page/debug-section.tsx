@@ -210,8 +210,7 @@ function Watches() {
     <>
       <form
         class="debug-line"
-        onSubmit={(event) => {
-          event.preventDefault();
+        onSubmit={() => {
           addWatch(field.current!.value);
           field.current!.value = '';
         }}

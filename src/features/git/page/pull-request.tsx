@@ -96,13 +96,7 @@ export function PullRequest() {
   useEffect(() => void refreshGitTokenStatus(), []);
   return (
     <>
-      <form
-        class="git-form"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void saveToken();
-        }}
-      >
+      <form class="git-form" onSubmit={() => void saveToken()}>
         <select
           id="gitTokenProviderSelect"
           aria-label="Hosting service"
@@ -142,13 +136,7 @@ export function PullRequest() {
         </div>
         <State tone={tokenState.value.tone}>{tokenState.value.text}</State>
       </form>
-      <form
-        class="git-form git-next"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void createPullRequest();
-        }}
-      >
+      <form class="git-form git-next" onSubmit={() => void createPullRequest()}>
         <input
           id="gitPrTitleInput"
           placeholder="PR title"

@@ -132,13 +132,7 @@ export function Remote() {
   const name = active.value?.name;
   const hasNone = !remotes.value.length;
   return (
-    <form
-      class="git-form"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void setRemote();
-      }}
-    >
+    <form class="git-form" onSubmit={() => void setRemote()}>
       <select
         id="gitRemoteSelect"
         aria-label="Remote"

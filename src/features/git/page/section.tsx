@@ -99,13 +99,7 @@ function CommitForm() {
   // One step stands out: at the end of a merge it is "Continue".
   const { canContinue } = repository.value!.merge;
   return (
-    <form
-      class="git-form"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void commit();
-      }}
-    >
+    <form class="git-form" onSubmit={() => void commit()}>
       <div class="git-message">
         <textarea
           ref={field}

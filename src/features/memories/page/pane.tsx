@@ -55,13 +55,7 @@ function NewMemory() {
     showInSettings(answer.duplicate ? 'Memory already exists' : 'Memory saved');
   };
   return (
-    <form
-      class="memories-new"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void add();
-      }}
-    >
+    <form class="memories-new" onSubmit={() => void add()}>
       <input
         type="text"
         aria-label="New memory"

@@ -89,12 +89,7 @@ export function Chat() {
         )}
         {isPending.value && <p class="mis-thinking">Thinking…</p>}
       </div>
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          void askTyped();
-        }}
-      >
+      <form onSubmit={() => void askTyped()}>
         <input
           ref={field}
           id="evMisAiInput"

@@ -42,13 +42,7 @@ export function PreviewPanel() {
         />
         <IconButton icon={X} label="Close preview" onClick={hide} />
       </header>
-      <form
-        class="preview-address"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void goToTyped();
-        }}
-      >
+      <form class="preview-address" onSubmit={() => void goToTyped()}>
         <input
           aria-label="Address"
           spellcheck={false}

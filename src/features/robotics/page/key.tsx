@@ -21,8 +21,7 @@ export function OwnKey() {
     <Fold title="Your Gemini API key (optional)" open={false} state={state}>
       <form
         class="inspection-key"
-        onSubmit={async (event) => {
-          event.preventDefault();
+        onSubmit={async () => {
           finish(await saveUserApiKey(field.current!.value), 'Gemini API key saved in OS secure storage');
         }}
       >

@@ -188,13 +188,7 @@ function labelOf({ path, manufacturer, friendlyName, vendorId, productId, virtua
 }
 
 const Sending = () => (
-  <form
-    class="serial-row"
-    onSubmit={(event) => {
-      event.preventDefault();
-      void sendDraft();
-    }}
-  >
+  <form class="serial-row" onSubmit={() => void sendDraft()}>
     <input
       id="iotFilterInput"
       class="serial-filter"
