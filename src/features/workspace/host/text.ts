@@ -33,11 +33,20 @@ export async function readTextFile(path: string): Promise<{ content: string; has
 export const textAt = (path: string): string | undefined =>
   statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path, 'utf8') : undefined;
 
+/** Files that stood in the letters of older programs: without any of these they no longer show it. */
+const older = new Set<string>();
+
+function isOlder(path: string): boolean {
+  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return older.has(path);
+  const bytes = readFileSync(path);
+  if (isLocal(bytes)) older.add(path);
+  else if (older.has(path) && bytes.some((byte) => byte > 127)) older.delete(path);
+  return older.has(path);
+}
+
 /** A text as a file is to hold it: in the letters in which that stands already. */
 export function bytesFor(path: string, text: string): Buffer {
-  const isFile = statSync(path, { throwIfNoEntry: false })?.isFile();
-  if (!isFile || !isLocal(readFileSync(path))) return Buffer.from(text);
-  const bytes = encodeLocal(text);
+  const bytes = isOlder(path) ? encodeLocal(text) : Buffer.from(text);
   if (bytes) return bytes;
   const foreign = Array.from(text).find((letter) => !encodeLocal(letter))!;
   const line = text.slice(0, text.indexOf(foreign)).split('\n').length;

@@ -181,6 +181,9 @@ describe('reading and saving', () => {
     const saved = await save(`${content}ß`);
     expect(readFileSync(path)).toEqual(Buffer.concat([bytes, Buffer.from('\r\n\xdf', 'latin1')]));
     expect(await ask(fileChannels.readFile, path)).toMatchObject({ hash: saved.hash });
+    // Emptied, it no longer shows which letters these were: undone and saved, it is as before.
+    for (const content of ['', 'ß']) await ask(fileChannels.saveFile, { filePath: path, content });
+    expect(readFileSync(path, 'latin1')).toBe('\xdf');
   });
 
   it('refuses what it would damage, and says when nothing is there', async () => {
