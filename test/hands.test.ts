@@ -124,6 +124,19 @@ test('what one types right after the name of a new file goes into that file, fro
   await expect.poll(() => read('Lesson.java')).toBe('class Lesson {\n  int number;\n}');
 });
 
+test('a press on what has no use for it leaves the keyboard where one writes', async () => {
+  await openFile('mine.txt');
+  await editor().click();
+  await press('Control+End');
+  for (const nothing of ['.status-bar', '.activity-bar']) {
+    const { x, y, width, height } = (await app.page.locator(nothing).boundingBox())!;
+    await app.page.mouse.click(x + width / 2, y + height / 2);
+    await type('on');
+  }
+  await expect.poll(() => editor().innerText()).toContain('onon');
+  await press('Control+z');
+});
+
 test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and back after a word', async () => {
   await openFile('other.txt');
   await editor().click();

@@ -1,11 +1,16 @@
 /**
- * What a browser does by itself and a workbench must not: leave the page for a dropped file or a link, zoom, or
- * undo in another field, or offer to reload and save the page. A feature that uses the event first is not disturbed.
+ * What a browser does by itself and a workbench must not: leave the page for a dropped file or a link, zoom with the wheel,
+ * undo in another field, offer to reload and save the page, or take the keyboard away for a press on nothing. A feature
+ * that uses the event first is not disturbed.
  */
 import { FIELD } from './typing.ts';
 
 /** Where people paste with the middle button. */
 const TEXT = `${FIELD}, .monaco-editor, .xterm`;
+/** Where one writes at length; a list of names that shows meanwhile goes with a press beside it. */
+const WRITING = '.native-edit-context, textarea:not([aria-controls])';
+/** What has a use for a press. */
+const PRESSED = `${TEXT}, a, button, select, summary, label, [tabindex], [draggable="true"]`;
 /** A link that would take the workbench's place. */
 const LEAVING = 'a[href]:not([download], [href^="#"])';
 const isIn = (event: Event, places: string) =>
@@ -26,6 +31,14 @@ export function stopBrowserHabits(): void {
   on('submit', (event) => isIn(event, '[method="dialog"]'));
   on('click', (event) => !isIn(event, LEAVING));
   on('auxclick', (event) => !isIn(event, LEAVING));
+  // A palm on the touchpad is enough, and what one types next would go nowhere.
+  on(
+    'mousedown',
+    (event) =>
+      !document.activeElement?.matches(WRITING) ||
+      isIn(event, PRESSED) ||
+      getComputedStyle(event.target as Element).userSelect !== 'none',
+  );
   // On Linux it pastes what was selected last, in whatever program, into what has the focus: a tab may be closed beside it.
   on('mouseup', (event) => event.button !== 1 || isIn(event, TEXT));
   // Once a field has nothing left to undo, it would go on in another one and take the keyboard there.
