@@ -11,6 +11,8 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
       'shop/main.cjs': '\n\nprocess.stdin.once("data", (name) => { throw new Error("no " + name); });',
       'shop/slow.cjs':
         'process.stdout.write("Wait "); setTimeout(() => console.log("later"), 2000);setTimeout(() => {}, 9000);',
+      'shop/late.cjs':
+        'setTimeout(() => process.stdout.write("Age? "), 1500); process.stdin.once("data", () => process.exit());',
       'shop/greet.cjs': 'process.stdin.once("data", (name) => process.exit(console.log("Hello " + name)));',
     },
   });
@@ -82,6 +84,17 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await shows('later');
     await expect.poll(hasKeyboard(editor)).toBe(true);
     await page.getByRole('button', { name: 'Stop' }).first().click();
+
+    // Who presses the key once more while nothing has come yet waits for the program, too.
+    await page.getByRole('button', { name: 'Explorer' }).click();
+    await page.getByText('late.cjs').first().dblclick();
+    await editor.getByText('Age').first().click();
+    await page.keyboard.press('F5');
+    await shows('late.cjs');
+    await page.keyboard.press('F5');
+    await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
+    await page.keyboard.type('12\n');
+    await shows('[process exited: 0]');
 
     // A button has no use for what one types after it: that is for the program, and at its end for nobody.
     await page.getByRole('button', { name: 'Explorer' }).click();

@@ -144,7 +144,7 @@ export async function runCurrentFileNow(): Promise<void> {
     const why = `${basename(path)} is not known as a program — to run it, choose its runtime under Run`;
     return showStatus(why, 5_000);
   }
-  if (!isFree()) return void (output.asks() && answerProgram(run));
+  if (!isFree()) return void (output.asks() ? answerProgram(run) : answerWhenAsked(run));
   openRunSidebarForExecution();
   const problem = await start(
     { runtime, targetPath: path, args: config.now.peek().args.trim() },
