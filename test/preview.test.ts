@@ -154,7 +154,7 @@ test('an application keeps its session there, and leads to no page of the platfo
   await expect.poll(() => frame.getByRole('heading').textContent()).toBe('nobody');
   await page.getByRole('button', { name: 'Refresh', exact: true }).last().click();
   await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
-  await expect.poll(() => page.locator('.preview-foot').textContent()).toContain('Shop');
+  await expect.poll(() => page.locator('.preview-foot').textContent()).toContain('“Shop”');
 
   // A page that came with the folder does nothing there in the person's name, nor does one of another website.
   const inTheirName = "{ method: 'POST', mode: 'no-cors', credentials: 'include' }";

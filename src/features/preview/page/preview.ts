@@ -6,6 +6,7 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../../../shell/channels.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
+import { withNumbers } from '../../../unseen.ts';
 import { activeDocument, documentAt } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
 import { saveDocument } from '../../editor/page/saving.ts';
@@ -366,7 +367,8 @@ export function hear(event: WebViewEvent): void {
       footText.value = readable(currentUrl.peek()) || 'Ready';
       break;
     case 'titled':
-      footText.value = event.title;
+      // Else it could read like a word of the workbench's.
+      footText.value = `“${withNumbers(event.title)}”`;
       break;
     case 'unsaved':
       showStatus(`Live Preview: "${event.name}" is not saved, as nobody has pressed anything in the page`);
