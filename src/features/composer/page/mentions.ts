@@ -50,8 +50,10 @@ export const mentionsOf = (prompt: string): PromptMentions =>
 
 /** The prompt in pieces: every second one is a mention, without the full stop or comma behind it. */
 export function splitAtMentions(prompt: string): string[] {
+  if (!prompt.includes('@')) return [prompt];
   let end = 0;
-  const pieces = mentionsIn(prompt, oddPaths.peek()).flatMap(({ start, token }) => {
+  // An earlier prompt may show before the names of the files are known.
+  const pieces = mentionsIn(prompt, oddPaths.value).flatMap(({ start, token }) => {
     const before = prompt.slice(end, start);
     const mention = `@${token.replace(/[.,;:!?]+$/, '')}`;
     end = start + mention.length;
