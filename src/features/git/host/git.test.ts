@@ -90,6 +90,17 @@ test('a repository begins here: what is staged before its first commit can be un
   expect((await ide.getGitFiles()).files).toEqual([{ status: '??', filePath: 'a.txt' }]);
 });
 
+test('a text in the letters of older programs is compared as one reads it', async () => {
+  const { ide, root, git } = await openRepository({ 'old.html': '' });
+  const write = (text: string) => writeFileSync(join(root, 'old.html'), Buffer.from(text, 'latin1'));
+  write('Größe\n');
+  git('commit', '-qam', 'Old');
+  write('Größe L\n');
+  expect(await ide.gitDiffFile({ filePath: 'old.html' })).toMatchObject({
+    unstagedTexts: { before: 'Größe\n', after: 'Größe L\n' },
+  });
+});
+
 test('a branch is never mistaken for a file or a tag of its name, nor switching for throwing changes away', async () => {
   const { ide, write, git } = await openRepository({ 'docs/a.txt': 'one\n' });
   const branches = async () =>

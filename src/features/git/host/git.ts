@@ -51,7 +51,7 @@ const ELSEWHERE = 'The git configuration of this folder leads to files elsewhere
 export const waysIn = (folder = openFolder()): Promise<Ways> =>
   waysOf(folder, (args) => look(lookingOnly(args), { folder }));
 
-type Looking = Pick<Options, 'folder' | 'input'>;
+type Looking = Pick<Options, 'folder' | 'input' | 'encoding'>;
 
 const look = async (args: readonly string[], options: Looking): Promise<string> =>
   (await run(args, { ...options, env: LOOKING })).stdout;

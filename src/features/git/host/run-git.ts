@@ -9,6 +9,8 @@ export interface GitOptions {
   readonly env?: Readonly<Record<string, string>>;
   /** What git gets to read. */
   readonly input?: string;
+  /** Of what git prints. */
+  readonly encoding?: 'latin1';
   readonly limitMs?: number;
   readonly onOutput?: (text: string) => void;
 }
@@ -23,13 +25,14 @@ const ENV = {
 
 /** What git says, also where it refuses. Fails where it has not come to its end. */
 export async function askGit(args: readonly string[], options: GitOptions) {
-  const { folder, env, input, limitMs = 0, onOutput } = options;
+  const { folder, env, input, encoding, limitMs = 0, onOutput } = options;
   let text = '';
   const { code, failure, hasTimedOut, stdout } = await runProgram(['git', ...args], {
     folder,
     env: { ...ENV, ...env },
     limitMs,
     ...(input !== undefined && { input }),
+    ...(encoding && { encoding }),
     onOutput(piece) {
       text += piece;
       onOutput?.(piece);

@@ -4,6 +4,7 @@ import { lstat, readFile, readlink } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { decodeText } from '../../workspace/host/encoding.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { type GitTexts, gitChannels } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
@@ -181,10 +182,14 @@ async function diffOf(path: string, oldPath = path) {
 
 /** Of a link, git keeps where it leads. */
 const textOnDisk = async (path: string): Promise<string> =>
-  (await lstat(path)).isSymbolicLink() ? readlink(path) : readFile(path, 'utf8');
+  (await lstat(path)).isSymbolicLink() ? readlink(path) : lettersOf(await readFile(path));
 
 const textAt = (name: string): Promise<string | undefined> =>
-  read(['cat-file', 'blob', name]).catch(() => undefined);
+  read(['cat-file', 'blob', name], { encoding: 'latin1' })
+    .then((bytes) => lettersOf(Buffer.from(bytes, 'latin1')))
+    .catch(() => undefined);
+
+const lettersOf = (bytes: Buffer): string => decodeText(bytes) ?? bytes.toString();
 
 /** Undefined for what is no text, and for what is no file: a repository inside this one, say. */
 async function textsOf(...sides: (Promise<string | undefined> | undefined)[]): Promise<GitTexts | undefined> {

@@ -27,6 +27,8 @@ interface ProgramOptions extends LifeOptions {
   readonly folder: string;
   /** All that it gets to read; without it, `write` goes on giving it more. */
   readonly input?: string;
+  /** Of what it prints. With "latin1" there is a character for each byte. */
+  readonly encoding?: 'utf8' | 'latin1';
 }
 
 /** Starts it and lets it run. */
@@ -62,7 +64,7 @@ export async function runProgram(command: Command, options: ProgramOptions): Pro
 function open(
   command: Command,
   env: Environment,
-  { folder, input }: ProgramOptions,
+  { folder, input, encoding = 'utf8' }: ProgramOptions,
   { onOutput, onEnd }: Listener,
 ): Running {
   const [program, ...args] =
@@ -78,7 +80,7 @@ function open(
     detached: process.platform !== 'win32',
   });
   const { stdin, stdout, stderr, pid } = child;
-  stdout?.setEncoding('utf8').on('data', (text: string) => onOutput(text, 'stdout'));
+  stdout?.setEncoding(encoding).on('data', (text: string) => onOutput(text, 'stdout'));
   stderr?.setEncoding('utf8').on('data', (text: string) => onOutput(text, 'stderr'));
   // It need not read what it is given.
   stdin?.on('error', () => {});
