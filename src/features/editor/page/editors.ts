@@ -258,6 +258,8 @@ function follow(
     const place = places.get(document) ?? closed.get(document.path);
     if (place) editor.restoreViewState(place);
     editor.setScrollLeft(0);
+    // The component looks anew whether a word ends at the cursor: else Tab would complete one of the file before.
+    for (const tabCompletion of ['off', 'on'] as const) editor.updateOptions({ tabCompletion });
   });
   effect(() => {
     const { language = 'plaintext' } = shown.value ?? {};
