@@ -1,5 +1,5 @@
 /** What helps while one types: problems that are marked and listed, completions, ghost text. */
-import { chmodSync } from 'node:fs';
+import { chmodSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { json } from '../dev/platform/answers.ts';
@@ -183,6 +183,23 @@ test('a new file goes on in the steps of what is pasted into it', async () => {
   await keyboard.type('y = 1');
   const last = app.page.locator('#editorArea .view-line').last();
   await expect.poll(() => last.textContent()).toMatch(/^\s{4}y\s=\s1$/);
+});
+
+test('Tab writes in a new file what its language wants', async () => {
+  await start({ Makefile: '', 'new.py': '' });
+  const { keyboard } = app.page;
+  for (const [name, step] of [
+    ['Makefile', '\t'],
+    ['new.py', '    '],
+  ] as const) {
+    await open(name);
+    await click();
+    await keyboard.press('Tab');
+    await keyboard.type('x');
+    await keyboard.press('Control+s');
+    const path = join(app.home.folder, 'shop', name);
+    await expect.poll(() => readFileSync(path, 'utf8')).toBe(`${step}x`);
+  }
 });
 
 test('in prose an Enter ends the line, whatever word is offered', async () => {

@@ -17,6 +17,7 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   models.set(document, model);
   document.holdIn(textOf(model));
   let isIndented = INDENTED.test(model.getValue());
+  if (!isIndented) model.updateOptions(CUSTOMS[document.language] ?? {});
   model.onDidChangeContent(({ changes }) => {
     // The component looks at the first text alone, and what is pasted into a new file goes on in steps of its own.
     if (!isIndented && changes.some(({ text }) => INDENTED.test(text))) {
@@ -29,6 +30,12 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   });
   return model;
 }
+
+/** How languages are indented, whatever else one prefers. */
+const CUSTOMS: Readonly<Record<string, Monaco.editor.ITextModelUpdateOptions>> = {
+  makefile: { insertSpaces: false },
+  python: { tabSize: 4, indentSize: 4 },
+};
 
 const INDENTED = /\n[\t ]+\S/;
 
