@@ -105,6 +105,13 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await shows('Hello Bob B');
     await page.keyboard.type('more', { delay: 1_100 });
     expect(await editor.innerText()).not.toContain('more');
+    await editor.getByText('Hello').first().click();
+    for (const name of ['Eve', 'Kim']) {
+      await page.getByRole('menuitem', { name: 'Run', exact: true }).click();
+      await page.getByRole('menuitem', { name: 'Run Current File' }).click();
+      await page.keyboard.type(`${name}\n`);
+      await shows(`Hello ${name}`);
+    }
   } finally {
     await app.close();
   }

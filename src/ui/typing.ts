@@ -7,6 +7,7 @@ export const FIELD =
   'input, textarea, [contenteditable]:not([contenteditable="false"]), .native-edit-context';
 const PAUSE_MS = 1000;
 let lastKeyAt = Number.NEGATIVE_INFINITY;
+let isPointerUsed = false;
 
 const isText = (event: KeyboardEvent): boolean => {
   const { target, key } = event;
@@ -22,10 +23,18 @@ export function watchTyping(): void {
   const options = { capture: true };
   const hear = (event: KeyboardEvent) => {
     lastKeyAt = isText(event) ? performance.now() : Number.NEGATIVE_INFINITY;
+    isPointerUsed = false;
   };
   addEventListener('keydown', hear, options);
-  addEventListener('pointerdown', () => (lastKeyAt = Number.NEGATIVE_INFINITY), options);
+  const press = () => {
+    lastKeyAt = Number.NEGATIVE_INFINITY;
+    isPointerUsed = true;
+  };
+  addEventListener('pointerdown', press, options);
 }
+
+/** The person has pressed something with the pointer, and no key since. */
+export const isPointerInUse = (): boolean => isPointerUsed;
 
 const left = () => lastKeyAt + PAUSE_MS - performance.now();
 

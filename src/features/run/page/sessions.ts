@@ -6,7 +6,7 @@ import { computed, effect, type ReadonlySignal, type Signal, signal } from '@pre
 import { holdWindow } from '../../../shell/page/window.ts';
 import type { Tone } from '../../../ui/controls.tsx';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
-import { whenNobodyTypes } from '../../../ui/typing.ts';
+import { isPointerInUse, whenNobodyTypes } from '../../../ui/typing.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { goBackFrom, goThereOrBack } from '../../workbench/page/focus.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
@@ -93,17 +93,19 @@ export const answerProgram = (session: Session): boolean =>
     earlyAnswer.value = session.program && { to: session, release: holdKeys('Input for the program') };
   });
 
-/** Started by a button: at its end the keyboard stays there, where nothing is typed, and does not go into a text. */
+const isAtLine = () => document.activeElement?.matches('.output-input, .early-keys') ?? false;
+
+/** Started by a press: at its end the keyboard stays there, where nothing is typed, and does not go into a text. */
 let pressed: Session | undefined;
-const isAtButton = () => document.activeElement?.matches('button') ?? false;
+const isByPress = () => isPointerInUse() || document.activeElement?.matches('button') === true;
 
 /**
- * To be called when a program is started. A button has no use for what one types next, so that goes to the program; who has
- * started it otherwise writes on until it asks.
+ * To be called when a program is started. Who has pressed a button or a menu for it has no text in hand: what they type next
+ * goes to the program. Who has started it with a key writes on until it asks.
  */
 export function answerFromNow(session: Session): void {
-  pressed = isAtButton() ? session : undefined;
-  if (pressed) answerProgram(session);
+  pressed = isByPress() ? session : undefined;
+  if (pressed && !isAtLine()) answerProgram(session);
 }
 
 /** Output that has not changed for so long, in ms, stands still. */
@@ -114,8 +116,8 @@ const STILL_MS = 300;
  * or clicks. Who has done so before then writes on where they are: a server takes no keys from them.
  */
 export function answerWhenAsked(session: Session): void {
-  if (document.activeElement?.matches('.output-input, .early-keys')) return;
-  pressed = isAtButton() ? session : undefined;
+  if (isAtLine()) return;
+  pressed = isByPress() ? session : undefined;
   const person = new AbortController();
   const options = { capture: true, signal: person.signal };
   for (const type of ['keydown', 'pointerdown']) addEventListener(type, () => person.abort(), options);
