@@ -93,4 +93,12 @@ test('a name typed over the suggested one keeps its ending until it gets another
   expect(await path.inputValue()).toMatch(/[\\/]list\.css$/);
   await path.press('Escape');
   expect(await answer).toMatchObject({ ok: false });
+
+  const next = page.evaluate(() => window.desktopIDE.pickSaveFile({ defaultName: 'Untitled-1.txt' }));
+  await path.waitFor();
+  // The folder is looked up while one types on.
+  await page.keyboard.type('projects/list.css', { delay: 100 });
+  expect(await path.inputValue()).toMatch(/projects\/list\.css$/);
+  await path.press('Escape');
+  expect(await next).toMatchObject({ ok: false });
 });

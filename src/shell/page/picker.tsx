@@ -30,6 +30,9 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   const lastWish = useRef<'typed' | 'chosen' | 'taken'>('typed');
   /** What the host was last asked to take. */
   const taken = useRef('');
+  /** Also once a folder was typed, whose listing suggests no name. */
+  const suggested = useRef('');
+  suggested.current = view.value.name || suggested.current;
   const field = useRef<HTMLInputElement>(null);
   const list = useMemo(
     () =>
@@ -94,7 +97,7 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   };
   const type = (input: string) => {
     // Whoever types a point before the suggested ending begins another one.
-    const ending = /\.[^.]+$/.exec(view.value.name)?.[0];
+    const ending = /\.[^.]+$/.exec(suggested.current)?.[0];
     const written = ending && input.endsWith(`.${ending}`) ? input.slice(0, -ending.length) : input;
     // Whoever types a whole path behind the folder that stands there means that path.
     const behind = written.startsWith(folder) ? written.slice(folder.length) : '';
