@@ -295,7 +295,10 @@ describe('a turn', { retry: 1 }, () => {
     platform.script(TURN, stream(...asksToRun('node check.js')));
     await ask('run check.js');
     await says('The coding agent wants to run this');
-    await openProject(`project${++projects}`);
+    const opening = openProject(`project${++projects}`);
+    await says('The agent would stop its work');
+    await button('Open').click();
+    await opening;
     await expect.poll(() => app.page.getByRole('alertdialog').count()).toBe(0);
     expect(platform.requests(AFTER_COMMAND)).toHaveLength(0);
   });
