@@ -43,7 +43,6 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   const shown = command.trim() || '(command not shown)';
   const resume = (answer: object) => {
     if (!run.isActive) return;
-    run.pause = null;
     desktopIDE.startAiAgentTerminalResumeStream({
       ...request,
       user_denied: false,
@@ -138,7 +137,6 @@ async function answerToolCall(run: Run, pause: PauseFor<'mcp'>): Promise<void> {
     ? `Running MCP ${server || '(server)'}/${tool || '(tool)'}…`
     : 'MCP tool declined — continuing…';
   run.note(status, 'loading', { kind: 'tool', tool: 'call_mcp_tool' });
-  run.pause = null;
   desktopIDE.startAiAgentMcpResumeStream({
     mcp_id: id,
     server,
@@ -166,6 +164,5 @@ async function answerWebSearch(run: Run, { id, query }: PauseFor<'web'>): Promis
   run.note(approved ? 'Resuming with web access…' : 'Continuing without web access…', 'loading', {
     kind: 'start',
   });
-  run.pause = null;
   desktopIDE.startAiAgentResumeStream({ permission_id: id, approved, run: run.listen() });
 }

@@ -166,6 +166,7 @@ export class Run {
    * earlier stream, which may come late, never ends a later one.
    */
   listen(): number {
+    this.pause = null;
     this.#stream = ++lastStream;
     return this.#stream;
   }

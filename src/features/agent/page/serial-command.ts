@@ -21,7 +21,6 @@ export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPau
   const { id, data, lineEnding, waitMs } = pause;
   const resume = (answer: { user_denied?: boolean; blocked?: boolean; error?: string }) => {
     if (!run.isActive) return;
-    run.pause = null;
     desktopIDE.startAiAgentSerialResumeStream({
       serial_id: id,
       data,
