@@ -112,10 +112,10 @@ test('one key leads from the text to the agent, one to the files, and each back 
     await expect.poll(focused).toBe(place);
   }
 
-  // a part that is hidden gives the keyboard back, not to a button that was pressed in passing
+  // neither the settings nor a part that is hidden give the keyboard to the button that was pressed in passing
   await app.page.locator('#settingsBtn').click();
   await app.page.getByRole('dialog').getByRole('button', { name: 'Close' }).first().click();
-  await expect.poll(focused).toBe('Settings');
+  await expect.poll(focused).toBe(text);
   await keyboard.press('Control+`');
   await expect.poll(focused).toBe('Terminal input');
   await keyboard.press('Control+`');

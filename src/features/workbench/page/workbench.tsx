@@ -134,15 +134,12 @@ function pressAssistant(): void {
   if (assistantOpen.peek() && findCommand('focus-ai')) runCommand('focus-ai');
 }
 
+/** Pressed in passing, a button leaves the keyboard where one types: there a space would press it again. */
+const inPassing = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
+
 function LayoutButtons() {
   return (
-    // Pressed in passing, they leave the keyboard where one types: there a space would press them again.
-    <div
-      class="layout-buttons"
-      role="group"
-      aria-label="Layout"
-      onMouseDown={(event) => event.preventDefault()}
-    >
+    <div class="layout-buttons" role="group" aria-label="Layout" {...inPassing}>
       {findCommand('toggle-primary-sidebar') && (
         <IconButton
           id="togglePrimarySidebarBtn"
@@ -212,6 +209,7 @@ function Sidebar() {
           data-tip={assistantMark.value || 'AI Assistant'}
           data-tip-place="beside"
           onClick={pressAssistant}
+          {...inPassing}
         >
           <Sparkles size={19} strokeWidth={1.6} aria-hidden="true" />
           {assistantMark.value && !assistantOpen.value && <span class="activity-mark" />}
@@ -225,6 +223,7 @@ function Sidebar() {
             data-tip="Settings"
             data-tip-place="beside"
             onClick={() => runCommand('open-settings')}
+            {...inPassing}
           >
             <Settings size={19} strokeWidth={1.6} aria-hidden="true" />
           </button>
