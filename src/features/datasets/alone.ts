@@ -39,20 +39,26 @@ function openPrices(columns: readonly Column[], amounts: readonly number[]) {
   const counts = amounts.filter((at) => !columns[at]!.decimals && columns[at]!.labels.size > 3);
   const parted = amounts.filter((at) => columns[at]!.decimals);
   const half = columns.map(({ decimals }) => 0.5 * 10 ** -decimals);
-  let products = counts.flatMap((count) =>
-    parted.flatMap((price) =>
-      amounts.filter((total) => total > price).map((total) => ({ count, price, total })),
-    ),
-  );
+  const fits = (values: Values, count: number, price: number, total: number) => {
+    const pieces = values[count] ?? Number.NaN;
+    const difference = pieces * (values[price] ?? Number.NaN) - (values[total] ?? Number.NaN);
+    return Math.abs(difference) <= half[price]! * Math.abs(pieces) + half[total]!;
+  };
+  /** Of the many that a wide table could have, those that fit its first row. */
+  let products: readonly { count: number; price: number; total: number }[] | undefined;
   return {
     follow(values: Values): void {
-      products = products.filter(({ count, price, total }) => {
-        const pieces = values[count] ?? Number.NaN;
-        const difference = pieces * (values[price] ?? Number.NaN) - (values[total] ?? Number.NaN);
-        return Math.abs(difference) <= half[price]! * Math.abs(pieces) + half[total]!;
-      });
+      products =
+        products?.filter(({ count, price, total }) => fits(values, count, price, total)) ??
+        counts.flatMap((count) =>
+          parted.flatMap((price) =>
+            amounts.flatMap((total) =>
+              total > price && fits(values, count, price, total) ? { count, price, total } : [],
+            ),
+          ),
+        );
     },
-    found: () => products.map(({ price }) => price),
+    found: () => products?.map(({ price }) => price) ?? [],
   };
 }
 
