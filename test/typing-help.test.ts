@@ -188,18 +188,27 @@ test('a new file goes on in the steps of what is pasted into it', async () => {
 test('Tab writes in a new file what its language wants', async () => {
   await start({ Makefile: '', 'new.py': '' });
   const { keyboard } = app.page;
-  for (const [name, step] of [
-    ['Makefile', '\t'],
-    ['new.py', '    '],
-  ] as const) {
-    await open(name);
+  const begin = async (name: string, step: string) => {
     await click();
     await keyboard.press('Tab');
     await keyboard.type('x');
     await keyboard.press('Control+s');
     const path = join(app.home.folder, 'shop', name);
     await expect.poll(() => readFileSync(path, 'utf8')).toBe(`${step}x`);
-  }
+  };
+  await open('Makefile');
+  await begin('Makefile', '\t');
+  await open('new.py');
+  await begin('new.py', '    ');
+
+  const shown = app.page.locator('.editor-tab[aria-selected="true"]');
+  await keyboard.press('Control+n');
+  await shown.getByText('Untitled').waitFor();
+  await keyboard.press('Control+s');
+  await app.page.getByRole('combobox', { name: 'Path' }).waitFor();
+  await keyboard.type('late.py\n');
+  await shown.getByText('late.py').waitFor();
+  await begin('late.py', '    ');
 });
 
 test('in prose an Enter ends the line, whatever word is offered', async () => {

@@ -21,7 +21,7 @@ import {
   splitDocument,
   workIn,
 } from './documents.ts';
-import { documentOf, modelOf, renamedScripts } from './models.ts';
+import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { applyEditorTheme } from './theme.ts';
 
@@ -265,6 +265,7 @@ function follow(
     const { language = 'plaintext' } = shown.value ?? {};
     const model = shown.value && modelOf(monaco, shown.value);
     if (model && model.getLanguageId() !== language) monaco.editor.setModelLanguage(model, language);
+    if (model) indentAs(language, model);
     // Elsewhere only common words are offered: Enter ends the line until one of them has been chosen.
     editor.updateOptions({ suggest: { selectionMode: WITH_SERVICES.has(language) ? 'always' : 'never' } });
   });

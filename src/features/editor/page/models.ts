@@ -17,7 +17,6 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   models.set(document, model);
   document.holdIn(textOf(model));
   let isIndented = INDENTED.test(model.getValue());
-  if (!isIndented) model.updateOptions(CUSTOMS[document.language] ?? {});
   model.onDidChangeContent(({ changes }) => {
     // The component looks at the first text alone, and what is pasted into a new file goes on in steps of its own.
     if (!isIndented && changes.some(({ text }) => INDENTED.test(text))) {
@@ -31,13 +30,19 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   return model;
 }
 
+const INDENTED = /\n[\t ]+\S/;
+
 /** How languages are indented, whatever else one prefers. */
 const CUSTOMS: Readonly<Record<string, Monaco.editor.ITextModelUpdateOptions>> = {
   makefile: { insertSpaces: false },
   python: { tabSize: 4, indentSize: 4 },
 };
 
-const INDENTED = /\n[\t ]+\S/;
+/** A text that has steps of its own goes on in them. */
+export function indentAs(language: string, model: Model): void {
+  const customs = CUSTOMS[language];
+  if (customs && !INDENTED.test(model.getValue())) model.updateOptions(customs);
+}
 
 /** Whether the editor holds its text, and tells of each change. */
 export const hasModel = (document: OpenDocument): boolean => models.has(document);
