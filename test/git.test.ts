@@ -90,7 +90,9 @@ test('in a small window all stands in view in the order of the work, and no mess
     const gap = Math.max(told.y - pressed.y - pressed.height, pressed.y - told.y - told.height);
     expect(gap, 'between the button and the reason').toBeLessThan(50);
     expect(gap).toBeGreaterThanOrEqual(0);
-    await page.getByRole('button', { name: 'Dismiss' }).click();
+    if (name === 'Commit') await page.keyboard.press('Escape');
+    else await page.getByRole('button', { name: 'Dismiss' }).click();
+    await problem.waitFor({ state: 'detached' });
     expect(places(await buttons())).toEqual(places(before));
   }
   // Nor do files that come and go.

@@ -1,8 +1,9 @@
 /** Buttons that belong together, and beside them why the last step from there failed. */
 import { X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
+import { onFreeEscape } from '../../../ui/escape.ts';
 import { problem } from './actions.ts';
 
 type Side = 'above' | 'below';
@@ -35,10 +36,12 @@ function Problem({ text, side }: { readonly text: string; readonly side: Side })
     const other = side === 'above' ? 'below' : 'above';
     if (room[side] < height && room[other] > room[side]) setAt(other);
   }, []);
+  const dismiss = () => void (problem.value = undefined);
+  useEffect(() => onFreeEscape(dismiss), []);
   return (
     <div ref={element} class="git-problem" data-side={at} role="alert">
       <p>{text}</p>
-      <IconButton icon={X} label="Dismiss" size={14} onClick={() => (problem.value = undefined)} />
+      <IconButton icon={X} label="Dismiss" size={14} onClick={dismiss} />
     </div>
   );
 }
