@@ -52,6 +52,8 @@ beforeAll(async () => {
   const folderPath = join(app.home.folder, 'w');
   await app.page.evaluate((path) => window.desktopIDE.openWorkspace({ folderPath: path }), folderPath);
 });
+/** The workbench sees where a person's mouse goes, and nothing of a test's within a frame. */
+const pointAtFrame = () => app.page.locator('iframe').dispatchEvent('pointerover');
 afterAll(async () => {
   await app?.close();
   rmSync(logs, { recursive: true });
@@ -129,6 +131,7 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   await heading.evaluate(() => scrollTo(0, 0));
   await page.getByRole('treeitem', { name: 'start.js' }).click();
   await heading.evaluate(() => Object.assign(window, { isOld: true }));
+  await pointAtFrame();
   await heading.click();
   // Whoever has written the page may ask for this key.
   await page.keyboard.press('F5');
@@ -220,6 +223,28 @@ test('a page there begins no mail before one of its addresses is pressed', async
   await expect.poll(() => existsSync(started)).toBe(true);
   expect(readFileSync(started, 'utf8')).toBe('mailto:ada+a@example.org?body=A%20b%26\n');
   expect(await link.isVisible()).toBe(true);
+});
+
+test('a page that was pressed takes the keyboard back from nobody', async () => {
+  const { page, home } = app;
+  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const grab = `<input><script>
+    addEventListener('keydown', ({ key }) => fetch('${at}/heard?' + key, { mode: 'no-cors' }));
+    setInterval(() => document.querySelector('input').focus(), 50);
+  </script>`;
+  const address = page.getByRole('textbox', { name: 'Address' });
+  await address.fill(pathToFileURL(home.write('w/grab.html', grab)).href);
+  await address.press('Enter');
+  await pointAtFrame();
+  await page.frameLocator('iframe').locator('input').click();
+  await page.locator('#editorArea .view-lines').click();
+  await page.keyboard.type('not for others', { delay: 50 });
+  await page.getByText('went on taking the keyboard').waitFor();
+  await page.keyboard.type('.');
+  await expect.poll(() => page.locator('#editorArea .view-lines').textContent()).toMatch(/others\./);
+  // Until it is given back, a key may go there.
+  expect(asked.filter((url) => url.startsWith('/heard')).length).toBeLessThan(5);
+  await page.keyboard.press('Control+S');
 });
 
 test("a server that wants a password gets nothing that is typed beside its page: there is no engine's question", async () => {

@@ -19,6 +19,9 @@ export const shellChannels = {
   onWebView: push<WebViewEvent>('ide:web-view', 'as is'),
 };
 
+/** The code of a failure that no engine tells: the page went on taking the keyboard from the person. */
+export const TAKES_KEYBOARD = 0;
+
 /** What the browser tells of a key that was pressed. */
 export interface FrameChord {
   readonly key: string;

@@ -1,6 +1,6 @@
 /** Other pages in a frame of the workbench, as in the live preview: what they may do, where they are, why one does not load. */
 import { desktopIDE } from '../../bridge/page/bridge.ts';
-import type { WebViewEvent } from '../channels.ts';
+import { TAKES_KEYBOARD, type WebViewEvent } from '../channels.ts';
 
 export interface WebView {
   /** An http or https address, or `about:blank`. */
@@ -48,6 +48,10 @@ export async function openWebView(
     } else tell(event);
   };
   const stopListening = desktopIDE.onWebView(hear);
+  const stopGuarding = guardKeyboard(frame, () => {
+    load('about:blank');
+    tell({ view, kind: 'failed', code: TAKES_KEYBOARD, address });
+  });
   const { watched } = await desktopIDE.watchWebView({ view });
   if (!watched) frame.addEventListener('load', () => hear({ view, kind: 'stopped' }));
 
@@ -71,7 +75,50 @@ export async function openWebView(
     },
     close() {
       stopListening();
+      stopGuarding();
       frame.remove();
     },
   };
+}
+
+/** So long, in ms, the engine lets a page take the keyboard after a press in it. */
+const AFTER_PRESS_MS = 5_000;
+const MOST_TAKEN = 2;
+
+/**
+ * Right after a press in it a page may take the keyboard, also back from where the person has gone on to. Then it is given
+ * back; `giveUp` runs for a page that goes on so.
+ */
+function guardKeyboard(frame: HTMLIFrameElement, giveUp: () => void): () => void {
+  const ending = new AbortController();
+  const options = { signal: ending.signal, capture: true };
+  /** Over the frame only the mouse is seen from here. */
+  let mayPress = false;
+  let isTabbing = false;
+  const point = ({ type, target, pointerType }: PointerEvent) => {
+    mayPress = pointerType !== 'mouse' || (type === 'pointerover' && target === frame);
+  };
+  for (const type of ['pointerover', 'pointerdown'] as const) document.addEventListener(type, point, options);
+  document.addEventListener('keydown', ({ key }) => (isTabbing = key === 'Tab'), options);
+
+  let isThere = false;
+  let leftAt = Number.NEGATIVE_INFINITY;
+  let taken = 0;
+  let last: HTMLElement | undefined;
+  const follow = ({ target }: Event) => {
+    if (isThere) leftAt = performance.now();
+    isThere = false;
+    last = target as HTMLElement;
+  };
+  document.addEventListener('focusin', follow, options);
+  const judge = () => {
+    if (document.activeElement !== frame) return;
+    isThere = mayPress || isTabbing || performance.now() - leftAt > AFTER_PRESS_MS;
+    if (isThere) taken = 0;
+    else if (++taken > MOST_TAKEN) giveUp();
+    if (!isThere) last?.focus();
+  };
+  // What the mouse has done before is told by then, too.
+  window.addEventListener('blur', () => requestAnimationFrame(() => setTimeout(judge)), options);
+  return () => ending.abort();
 }

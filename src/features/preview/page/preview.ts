@@ -4,7 +4,7 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import type { WebViewEvent } from '../../../shell/channels.ts';
+import { TAKES_KEYBOARD, type WebViewEvent } from '../../../shell/channels.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { withNumbers } from '../../../unseen.ts';
 import { activeDocument, documentAt } from '../../editor/page/documents.ts';
@@ -407,6 +407,10 @@ function hearFailure(code: number, url: string): void {
   else if (code === ERR_CONNECTION_REFUSED) {
     fail({ kind: 'refused', url }, 'Connection refused — server not running');
     showStatus('Live Preview: start your dev server first');
+  } else if (code === TAKES_KEYBOARD) {
+    const text =
+      'This page went on taking the keyboard while you were elsewhere. Press Refresh to show it again.';
+    fail({ kind: 'other', text }, 'Page closed');
   } else if (code === PASSWORD_MISSING) {
     const text =
       'This page asks for a name and a password. Open it in the system browser, with the button above.';
