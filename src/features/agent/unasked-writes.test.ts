@@ -1,6 +1,6 @@
 /** What an answer tries to bring to the disk, or to run, although nobody has asked for it. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { asksToRun, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
@@ -180,6 +180,37 @@ test('a harmless git command of the agent starts nothing that nobody has allowed
     await says(`So much for ${name}.`);
     expect(isThere('started')).toBe(name === 'Allow');
   }
+});
+
+test("nor does one start modules or hooks of the folder through the person's own settings", async () => {
+  git('config', '--unset', 'core.hooksPath');
+  const mark = `open(${JSON.stringify(join(project, 'started'))}, 'w')\n`;
+  const write = (path: string, text: string) => app.home.write(`${basename(project)}/${path}`, text);
+  write('a.txt', 'one\n');
+  write('.gitattributes', '*.txt filter=x\n');
+  write('getopt.py', mark);
+  chmodSync(write('hooks/post-checkout', `#!/usr/bin/env python3\n${mark}`), 0o755);
+  const commit = () => git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-qm', 'One');
+  git('add', '.');
+  commit();
+  git('branch', 'theirs');
+  git('rm', '-rq', 'hooks');
+  commit();
+  write('a.txt', 'two\n');
+  const encode = 'python3 -m base64 -e';
+  const own = app.home.write('.gitconfig', `[core]\nhooksPath = hooks\n[filter "x"]\nclean = ${encode}\n`);
+
+  const tries = ['git status', 'git checkout -f theirs'];
+  platform.script(TURN, ...tries.map((command) => stream(...asksToRun(command))));
+  platform.script(AFTER_COMMAND, ...tries.map((command) => stream(final(`So much for ${command}.`))));
+  for (const command of tries) {
+    await ask('what has changed?');
+    await button('OK').click();
+    await says(`So much for ${command}.`);
+  }
+  rmSync(own);
+  expect(isThere('hooks/post-checkout')).toBe(true);
+  expect(isThere('started')).toBe(false);
 });
 
 test('nor does one in a repository further down, or in one that cannot be looked into', async () => {

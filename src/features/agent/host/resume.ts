@@ -7,6 +7,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
+import { limitsForAgent } from '../../git/host/git.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
@@ -141,7 +142,7 @@ async function answerShell(request: ShellResumeRequest, line: Line): Promise<She
   line.tell(agentChannels.onAgentTerminalRunStart, { command });
   const result = await runCommand(command, {
     folder,
-    env: { QAV_AGENT: '1', KUV_AGENT: '1' },
+    env: { QAV_AGENT: '1', KUV_AGENT: '1', ...(/\bgit\b/i.test(command) && (await limitsForAgent())) },
     stopped: line.cut,
     onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
   });

@@ -18,26 +18,46 @@ export const openFolder = (): string => {
 };
 
 export async function git(args: readonly string[], options: Options = {}): Promise<string> {
-  // A step may need no repository.
-  const ways = await waysIn(options.folder).catch(() => undefined);
-  if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
-  const isAllowed = await requireConsent(options.folder ?? openFolder());
-  if (isAllowed || args[0] === 'push') return (await run(args, options)).text;
-  const settings = [...NO_FURTHER, ...(ways?.hasHooksInFiles ? NO_HOOKS : [])];
-  return runAlone([...settings, ...args], options);
+  const limits = await limitsIn(options.folder ?? openFolder());
+  if (!limits || args[0] === 'push') return (await run(args, options)).text;
+  return runAlone(limits, args, options);
 }
 
 /** A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. */
-const NO_FURTHER = ['-c', 'submodule.recurse=false', '-c', 'fetch.recurseSubmodules=false'];
-const NO_HOOKS = ['-c', 'core.hooksPath=/dev/null'];
+const NO_FURTHER = ['submodule.recurse=false', 'fetch.recurseSubmodules=false'];
+const NO_HOOKS = ['core.hooksPath=/dev/null'];
+
+/** Settings for a step where nobody has let git start anything of the folder's; undefined where somebody has. */
+async function limitsIn(folder: string): Promise<readonly string[] | undefined> {
+  // A step may need no repository.
+  const ways = await waysIn(folder).catch(() => undefined);
+  if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
+  if (await requireConsent(folder)) return undefined;
+  return ways?.hasHooksInFiles ? [...NO_FURTHER, ...NO_HOOKS] : NO_FURTHER;
+}
+
+/** The same for a command of the agent's, which git gets as it is written. The person has been asked by then. */
+export async function limitsForAgent(): Promise<Record<string, string>> {
+  const limits = await limitsIn(openFolder()).catch(() => undefined);
+  if (!limits) return {};
+  const settings = limits.map((setting) => setting.split('='));
+  return {
+    ...OWN_MODULES,
+    GIT_CONFIG_COUNT: String(limits.length),
+    ...Object.fromEntries(settings.map(([key], at) => [`GIT_CONFIG_KEY_${at}`, key!])),
+    ...Object.fromEntries(settings.map(([, value], at) => [`GIT_CONFIG_VALUE_${at}`, value!])),
+  };
+}
 
 /** Makes a repository: nothing that a folder brings along has a say in that, also where the person's own hooks would lie. */
 export const begin = (args: readonly string[], options: Options = {}): Promise<string> =>
-  runAlone([...NO_HOOKS, ...args], options);
+  runAlone(NO_HOOKS, args, options);
 
-/** For what has no yes to start anything of the folder's. */
-const runAlone = async (args: readonly string[], options: Options): Promise<string> =>
-  (await run(args, { ...options, env: { ...options.env, ...OWN_MODULES } })).text;
+const runAlone = async (limits: readonly string[], args: readonly string[], options: Options) => {
+  const settings = limits.flatMap((setting) => ['-c', setting]);
+  const env = { ...options.env, ...OWN_MODULES };
+  return (await run([...settings, ...args], { ...options, env })).text;
+};
 
 export async function read(args: readonly string[], options: Looking = {}): Promise<string> {
   const ways = await waysIn(options.folder);
