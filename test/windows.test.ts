@@ -198,17 +198,19 @@ test('a page with unsaved text asks once before it loads again', async () => {
   await page.getByRole('tab', { name: 'Untitled-1' }).waitFor();
   await page.keyboard.type('not kept');
   await page.getByRole('tab', { name: 'Untitled-1, unsaved' }).waitFor();
+  // The page may go before it has answered, and the next one has to know.
   const press = () => {
     const discard = document.querySelector<HTMLElement>('#closeTabDiscardBtn');
+    if (discard) sessionStorage.setItem('asked', 'yes');
     discard?.click();
-    return discard !== null;
+    return sessionStorage.getItem('asked');
   };
   await page.evaluate(() => {
     document.body.dataset.before = '';
     setTimeout(() => location.reload());
   });
   // What waits for elements would wait for the page that comes.
-  await expect.poll(() => page.evaluate(press)).toBe(true);
+  await expect.poll(() => page.evaluate(press)).toBe('yes');
   await expect.poll(() => page.evaluate(() => document.body.dataset.before).catch(() => '')).toBe(undefined);
 });
 
