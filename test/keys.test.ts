@@ -102,6 +102,19 @@ describe.skipIf(!program)('in the real window', () => {
     await expect.poll(async () => (await inEditor().textContent())?.length).toBe('betabetay'.length);
   });
 
+  test('a click on a tab shows the file also where the hand moves a little', async () => {
+    await open('a.txt');
+    await open('b.txt');
+    const tab = app.page.getByRole('tab', { name: 'a.txt' });
+    const { x, y } = (await tab.boundingBox())!;
+    const [left, top] = await app.page.evaluate(() => [screenX, screenY + outerHeight - innerHeight]);
+    act('mousemove', `${left! + x + 20}`, `${top! + y + 10}`, 'mousedown', '1');
+    for (let step = 0; step < 3; step++) act('mousemove_relative', '3', '1', 'sleep', '0.03');
+    act('mouseup', '1');
+    await expect.poll(() => tab.getAttribute('aria-selected')).toBe('true');
+    await app.page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
+  });
+
   test('lines are indented and none is lost, however fast one types', async () => {
     await open('other.js');
     for (let round = 0; round < 5; round++) {

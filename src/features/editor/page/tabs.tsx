@@ -103,7 +103,11 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
         else return;
         event.preventDefault();
       }}
-      onDragStart={(event) => event.dataTransfer?.setData(DRAG_TYPE, document.path)}
+      onDragStart={(event) => {
+        event.dataTransfer?.setData(DRAG_TYPE, document.path);
+        // A click whose hand moves a little is a drag for the engine.
+        show(event.shiftKey);
+      }}
       onDragOver={(event) => event.preventDefault()}
       onDrop={(event) => {
         event.preventDefault();
