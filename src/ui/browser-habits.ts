@@ -46,7 +46,8 @@ export function stopBrowserHabits(): void {
     'beforeinput',
     ({ inputType, target }) => !/^history/.test(inputType) || target === document.activeElement,
   );
-  on('wheel', (event) => !event.ctrlKey);
+  // Over a number that one has just set, it would count on.
+  on('wheel', (event) => !event.ctrlKey && !isIn(event, '[type="number"]:focus'));
   // Fields and selected text keep the menu that copies and pastes.
   on('contextmenu', (event) => isIn(event, FIELD) || String(getSelection()) !== '');
 }
