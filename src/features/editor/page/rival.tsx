@@ -22,8 +22,7 @@ export function RivalBar({ document }: { document: OpenDocument }) {
   return (
     <section class="rival-bar" aria-label="Two texts of one file">
       <p role="status">
-        <strong>{document.name}</strong> was changed by another program since you began typing. Your text is
-        on the left, the file as it is now on the right.
+        <strong>{document.name}</strong> has changed meanwhile. Left: your text. Right: the file.
       </p>
       <button type="button" onClick={() => choose('theirs')}>
         Take the file's text
