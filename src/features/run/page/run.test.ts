@@ -70,6 +70,13 @@ test('says where a file stands that a program has looked for in the open folder'
   for (const other of ['gone.csv', 'all.csv', 'data']) expect(await says(other)).not.toContain('ran in');
 });
 
+test('says what has ended a program that could not say it', async () => {
+  const { run, documents, folder } = await open({ 'crash.sh': "sh -c 'kill -SEGV $$'\nexit $?" });
+  await documents.openFileByPath(join(folder, 'crash.sh'));
+  await run.runCurrentFileNow();
+  await expect.poll(() => run.output.text()).toMatch(/\[Segmentation fault.*\n\n?\[process exited: 139/);
+});
+
 test('says why a file does not run; Stop ends what is being compiled', async () => {
   const { run, documents, folder } = await open({
     'bad.c': 'int main() { retur 0; }',

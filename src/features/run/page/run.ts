@@ -253,6 +253,12 @@ function misplacedFile(): string | undefined {
   return file && !files.some(isIn(folder.peek())) ? relativePath(folder.peek(), file.fullPath) : undefined;
 }
 
+/** What ends a program that says nothing of it, by the exit code that a shell gives it. */
+const SILENT_ENDS: Readonly<Record<number, string>> = {
+  136: 'Arithmetic error: perhaps it has divided by zero',
+  139: 'Segmentation fault: it has used memory that is not its own, or called itself without end',
+};
+
 desktopIDE.onRunData((text) => {
   if (!isActive.peek()) return undefined;
   badge.value = { tone: 'info', label: 'Running…' };
@@ -266,6 +272,8 @@ desktopIDE.onRunExit(({ code, stopped }) => {
   const beside = code === 0 ? undefined : misplacedFile();
   if (beside)
     output.end(`\n[The program ran in ${basename(folder.peek())}: from there the file is ${beside}]`);
+  const why = SILENT_ENDS[code];
+  if (why) output.end(`\n[${why}]`);
   output.end(`\n[process exited: ${code}]`, code === 0 ? 'good' : 'bad');
   badge.value = { tone: code === 0 ? 'ok' : 'danger', label: `Exited ${code}` };
   showStatus(code === 0 ? 'Run finished successfully' : `Run failed (exit ${code}) — use Ask QAV to fix`);
