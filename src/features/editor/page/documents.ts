@@ -282,7 +282,10 @@ let shownFolder = '';
 export const isShown = (folderPath: string): boolean => shownFolder === folderPath;
 
 /** What was open when this page left a folder, until all of that is there again. */
-const left = new Map<string, { readonly paths: readonly string[]; readonly shown?: string }>();
+const left = new Map<
+  string,
+  { readonly paths: readonly string[]; readonly shown?: string; readonly beside?: string }
+>();
 
 /** Opens again what was open when this page left a folder, in the order of its tabs. Gives the file that showed. */
 export async function openLeft(folderPath: string): Promise<OpenDocument | undefined> {
@@ -295,12 +298,17 @@ export async function openLeft(folderPath: string): Promise<OpenDocument | undef
   }
   left.delete(folderPath);
   tabs.value = [...new Set([...files.paths.flatMap((path) => documentAt(path) ?? []), ...tabs.peek()])];
+  if (files.beside && split.peek()) beside.value ??= documentAt(files.beside);
   return files.shown ? documentAt(files.shown) : undefined;
 }
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
 export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = {}): void {
-  const open = { paths: documentsUnder(shownFolder).map(({ path }) => path), shown: active.peek()?.path };
+  const open = {
+    paths: documentsUnder(shownFolder).map(({ path }) => path),
+    shown: active.peek()?.path,
+    beside: beside.peek()?.path,
+  };
   if (shownFolder) left.set(shownFolder, { ...(left.get(shownFolder) ?? open) });
   shownFolder = folderPath;
   const stays = (document: OpenDocument) =>

@@ -87,6 +87,8 @@ test('who comes back to a folder finds its tabs, and the one that showed', async
   const typed = await type('one/b.txt', 'typed');
   page.moveTab(typed, page.documentAt(at('one/gone.txt'))!);
   const names = () => page.documents.peek().map(({ name }) => name);
+  page.setSplitMode(true);
+  page.openTabInPane(page.documentAt(at('one/a.txt'))!, 'secondary');
   await openFolder('two');
   await expect.poll(names).toEqual([]);
   rmSync(at('one/gone.txt'));
@@ -98,6 +100,7 @@ test('who comes back to a folder finds its tabs, and the one that showed', async
   await expect.poll(names).toEqual(['b.txt', 'a.txt']);
   await expect.poll(() => page.activeDocument.peek()?.name).toBe('b.txt');
   expect(page.documentAt(at('one/b.txt'))?.read()).toBe('typed');
+  expect(page.splitDocument.peek()?.name).toBe('a.txt');
 });
 
 test('each window finds its own texts again when one comes back to a folder', async () => {
