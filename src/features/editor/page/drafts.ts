@@ -6,9 +6,8 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
-import { FIELD } from '../../../ui/typing.ts';
+import { isSomebodyTyping } from '../../../ui/typing.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
-import { isAstray } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { dirname, movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
@@ -19,10 +18,12 @@ import {
   closeFilesOutside,
   documents,
   documentsUnder,
+  focusedPane,
   isShown,
   openDraft,
   openLeft,
   openTabInPane,
+  splitDocument,
   takeDraftsWith,
 } from './documents.ts';
 import { focusEditor } from './editors.ts';
@@ -257,8 +258,8 @@ async function takeUp(opened: string): Promise<void> {
   const shown = await openLeft(opened);
   if (shown) bringBack(shown);
   // Who left while typing goes on there, unless they type elsewhere by now.
-  const isElsewhere = !isAstray() && document.activeElement?.matches(FIELD);
-  if (shown && typedIn.has(opened) && !isElsewhere) focusEditor();
+  if (shown && typedIn.has(opened) && !isSomebodyTyping())
+    focusEditor(splitDocument.peek() ? focusedPane() : 'primary');
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
     const document = await openDraft(draft.path ?? path, draft, opened);

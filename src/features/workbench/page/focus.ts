@@ -86,9 +86,6 @@ function goTo(place: Place | undefined): boolean {
   return to !== undefined;
 }
 
-/** The keyboard went by itself to where it is, and nothing has been typed there. */
-export const isAstray = (): boolean => unnoticed !== null && document.activeElement === unnoticed;
-
 /** Takes the keyboard from a control, given by its selector, to where it came from; tells whether it was there. */
 export function goBackFrom(control: string): boolean {
   const focused = document.activeElement!;
