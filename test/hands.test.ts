@@ -310,6 +310,8 @@ test('who left a folder while typing goes on there; the first time the keyboard 
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   const files = app.page.locator('#fileList:focus');
   await files.waitFor();
+  // A folder opens by a press or a chord, and that ends the typing.
+  await press('Escape');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), project);
   await app.page.locator('.monaco-editor.focused').waitFor();
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
