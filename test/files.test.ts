@@ -120,6 +120,9 @@ test('one key leads from the text to the agent, one to the files, and each back 
   await expect.poll(focused).toBe('Terminal input');
   await keyboard.press('Control+`');
   expect(await focused(), 'with the next key').toBe(text);
+  await app.page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+  expect(await focused()).toBe(text);
+  await app.page.getByRole('button', { name: 'Toggle Live Preview' }).click();
   // Who opens the agent's column by its button writes there, and who closes it writes on in the text.
   for (const place of [text, 'Prompt', text]) {
     await app.page.getByRole('button', { name: 'Toggle AI panel' }).click();

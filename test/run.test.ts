@@ -101,6 +101,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.getByText('greet.cjs').first().dblclick();
     await editor.getByText('Hello').first().click();
     await page.getByRole('button', { name: 'Run file' }).dblclick();
+    await expect.poll(hasKeyboard(field)).toBe(true);
     await page.keyboard.type('Bob B\n');
     await shows('Hello Bob B');
     await page.keyboard.type('more', { delay: 1_100 });
@@ -109,6 +110,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     for (const name of ['Eve', 'Kim']) {
       await page.getByRole('menuitem', { name: 'Run', exact: true }).click();
       await page.getByRole('menuitem', { name: 'Run Current File' }).click();
+      await expect.poll(async () => (await hasKeyboard(field)()) && field.isEditable()).toBe(true);
       await page.keyboard.type(`${name}\n`);
       await shows(`Hello ${name}`);
     }

@@ -3,6 +3,7 @@ import './editor.css';
 import { SquareSplitHorizontal } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { inPassing } from '../../../ui/controls.tsx';
 import { chordText, runCommand } from '../../workbench/page/commands.ts';
 import { EmptyState } from '../../workbench/page/empty-state.tsx';
 import { Part, Places } from '../../workbench/page/part.tsx';
@@ -20,7 +21,7 @@ export function Panes({ children }: { children?: ComponentChildren }) {
     <>
       <header class="editor-bar">
         <Tabs />
-        <div class="editor-actions">
+        <div class="editor-actions" {...inPassing}>
           <SplitButton />
           <Places of={editorActions.value} isSmall />
           {children}

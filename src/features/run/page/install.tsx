@@ -59,6 +59,8 @@ const RunButton = () =>
       icon={Play}
       label="Run file"
       data-starts
+      // What is typed until the program has the keyboard is for no text.
+      onMouseDown={(event) => event.stopPropagation()}
       chord={chordText('run-current-file')}
       onClick={() => runCommand('run-current-file')}
     />

@@ -149,5 +149,6 @@ const LEAVING_MS = 400;
 /** Once a program has ended, the keyboard goes back from its line to where it came from. */
 function leaveLine(session: Session): void {
   if (session === pressed) return;
-  setTimeout(() => whenNobodyTypes(() => goBackFrom('.output-input[readonly]')), LEAVING_MS);
+  const goBack = () => void (session.program!.isActive.peek() || goBackFrom('.output-input[readonly]'));
+  setTimeout(() => whenNobodyTypes(goBack), LEAVING_MS);
 }

@@ -6,7 +6,7 @@ import './workbench.css';
 import { PanelBottom, PanelLeft, PanelRight, Search, Settings, Sparkles, X } from 'lucide-preact';
 import type { ComponentType } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
-import { Chip, IconButton } from '../../../ui/controls.tsx';
+import { Chip, IconButton, inPassing } from '../../../ui/controls.tsx';
 import { tabStrip } from '../../../ui/tab-strip.ts';
 import { StatusLine } from '../../status/page/status-line.tsx';
 import { folder } from '../../workspace/page/folder.ts';
@@ -133,9 +133,6 @@ function pressAssistant(): void {
   toggleAssistantPanel();
   if (assistantOpen.peek() && findCommand('focus-ai')) runCommand('focus-ai');
 }
-
-/** Pressed in passing, a button leaves the keyboard where one types: there a space would press it again. */
-const inPassing = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
 
 function LayoutButtons() {
   return (
