@@ -84,7 +84,19 @@ test('a file is replaced only when asked for, and only the one that was named', 
 
 test('a name typed over the suggested one keeps its ending until it gets another', async () => {
   const { page } = app;
+  // The first key may come together with the dialog.
+  const chosen = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const tell = ({ target }: Event) => {
+          const { value, selectionStart, selectionEnd } = target as HTMLInputElement;
+          resolve(value.slice(selectionStart!, selectionEnd!));
+        };
+        addEventListener('focusin', tell, { once: true });
+      }),
+  );
   const answer = page.evaluate(() => window.desktopIDE.pickSaveFile({ defaultName: 'Untitled-1.txt' }));
+  expect(await chosen).toBe('Untitled-1');
   const path = page.getByRole('combobox', { name: 'Path' });
   await path.waitFor();
   await page.keyboard.type('list');

@@ -4,7 +4,7 @@
  */
 import { type ReadonlySignal, useSignal } from '@preact/signals';
 import { CornerLeftUp, Eye, EyeOff, File, Folder, FolderPlus } from 'lucide-preact';
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
+import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { IconButton } from '../../ui/controls.tsx';
 import { createList } from '../../ui/list.ts';
 import { fieldOf, ListView } from '../../ui/list-view.tsx';
@@ -56,7 +56,7 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     list.scrollTop.value = 0;
     if (!newFolder.value) field.current?.focus();
   }, [view.value]);
-  useEffect(() => {
+  useLayoutEffect(() => {
     // The suggested name is there to be replaced, its ending to be kept.
     const end = text.value.lastIndexOf('.');
     const start = folder.length;
