@@ -27,9 +27,9 @@ export type FileActionType =
 export interface FileActionRecord {
   /** A `FileActionType`, or one that this version does not know. */
   type: string;
-  /** The target of all types but `apply_edit`. Relative to the workspace, or absolute. */
+  /** The target, relative to the workspace or absolute. */
   path?: string;
-  /** The target of `apply_edit`; of `write_full_file` and `delete_file` when `path` is empty. */
+  /** The same; of an `apply_edit` it counts first. */
   file?: string;
   content?: string;
   files?: NewFileRow[];
@@ -291,17 +291,8 @@ const MUTATIONS: ReadonlySet<string> = new Set<FileActionType>([
 export const isAiFileMutationAction = (action: FileActionRecord): boolean => MUTATIONS.has(action.type);
 
 /** The path that an action names as its target, as written; the empty text when it names none. */
-export function actionTarget(action: FileActionRecord): string {
-  switch (action.type) {
-    case 'apply_edit':
-      return action.file ?? '';
-    case 'write_full_file':
-    case 'delete_file':
-      return firstNonEmpty(action, ['path', 'file']);
-    default:
-      return action.path ?? '';
-  }
-}
+export const actionTarget = (action: FileActionRecord): string =>
+  firstNonEmpty(action, action.type === 'apply_edit' ? ['file', 'path'] : ['path', 'file']);
 
 /** Whether the action makes a file and leaves it empty. That never replaces what is there. */
 export const isEmptyFile = ({ type, content = '' }: FileActionRecord): boolean =>

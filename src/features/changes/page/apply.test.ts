@@ -87,7 +87,8 @@ describe('a batch', () => {
     write('b.txt', 'b');
     const result = await apply(
       edit('a.txt', 'one', '1'),
-      edit('a.txt', 'two', '2'),
+      // services name the file in either way
+      { type: 'apply_edit', path: 'a.txt', old_text: 'two', new_text: '2' },
       create('n/c.txt', 'c'),
       remove('b.txt'),
     );
