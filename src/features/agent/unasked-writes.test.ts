@@ -182,6 +182,24 @@ test('a harmless git command of the agent starts nothing that nobody has allowed
   }
 });
 
+test('nor does one open an editor that the folder names, or follow its aliases unasked', async () => {
+  git('config', '--unset', 'core.hooksPath');
+  git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'One');
+  git('config', 'core.editor', 'touch started;:');
+  const tries = ['git -c user.name=a -c user.email=a@b commit --allow-empty --amend', 'git st'];
+  platform.script(TURN, ...tries.map((command) => stream(...asksToRun(command))));
+  platform.script(AFTER_COMMAND, ...tries.map((command) => stream(final(`So much for ${command}.`))));
+  for (const command of tries) {
+    await ask('what has changed?');
+    await button('OK').click();
+    if (command === 'git st') await button('Not now').click();
+    await says(`So much for ${command}.`);
+    expect(isThere('started')).toBe(false);
+    git('config', 'alias.st', '!touch started');
+  }
+  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { ok: true } });
+});
+
 test("nor does one start modules or hooks of the folder through the person's own settings", async () => {
   git('config', '--unset', 'core.hooksPath');
   const mark = `open(${JSON.stringify(join(project, 'started'))}, 'w')\n`;

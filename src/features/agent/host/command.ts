@@ -4,6 +4,14 @@ import { startProgram } from '../../processes/host/program.ts';
 import type { AgentRunChunk, ShellResult } from '../protocol.ts';
 
 const LIMIT_MS = 5 * 60_000;
+/** Nobody sits before it: a text that git wants to have edited stays as it is, and no folder names an editor or pager. */
+const NOBODY_THERE = {
+  CI: 'true',
+  npm_config_yes: 'true',
+  GIT_EDITOR: ':',
+  GIT_SEQUENCE_EDITOR: ':',
+  GIT_PAGER: 'cat',
+};
 /** Characters kept of each kind of output. */
 const MOST_OUTPUT = 200_000;
 
@@ -26,7 +34,7 @@ export async function runCommand(
   const hear = hearServers();
   const { code, failure } = await startProgram(command, {
     folder,
-    env: { CI: 'true', npm_config_yes: 'true', ...env },
+    env: { ...NOBODY_THERE, ...env },
     input: '',
     ...(stopped && { owner: stopped }),
     limitMs: LIMIT_MS,

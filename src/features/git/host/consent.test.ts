@@ -160,6 +160,15 @@ test('a yes does not count for a folder that comes to stand in the place of the 
   expect(await ide.gitStageAll()).toMatchObject(refused(root));
 });
 
+test('an alias of the folder stands in the way of no step', async () => {
+  const { ide, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  git('config', 'alias.st', '!x');
+  expect(await ide.gitCreateBranch({ name: 'other' })).toEqual({ ok: true });
+  expect(await ide.gitMayStart({ command: 'git st' })).toMatchObject({
+    asks: { programs: [{ what: 'alias.st = !x' }] },
+  });
+});
+
 test('no step gets past the question', async () => {
   const { ide, hook, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('branch', 'side');
@@ -206,6 +215,8 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['submodule.libs/part.update', '!x'],
     ['lfs.customtransfer.x.path', 'x'],
     ['gc.recentobjectshook', 'x'],
+    ['alias.st', '!x'],
+    ['difftool.x.cmd', 'x'],
     ['submodule.recurse', 'true'],
     [
       'remote.origin.pushurl',
@@ -220,7 +231,6 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     execFileSync('git', ['config', '--file', join(root, '.git/config'), '--unset-all', key]);
   }
   for (const [key, value] of [
-    ['alias.st', '!x'],
     ['core.editor', 'vi'],
     ['branch.main.mergeOptions', '--no-ff --log'],
     ['core.fsmonitor', 'true'],

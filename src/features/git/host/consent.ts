@@ -13,7 +13,7 @@ import { isFolder } from '../../workspace/host/recent.ts';
 import { sharedFolder } from '../../workspace/host/repository.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
 import { linksIn } from './nearby.ts';
-import { placeOf, programsOf } from './programs.ts';
+import { ENTERED, placeOf, programsOf } from './programs.ts';
 
 interface Answer {
   readonly isAllowed?: boolean;
@@ -34,7 +34,7 @@ export function registerConsent(bridge: Bridge, userData: UserData): void {
     return {};
   });
   bridge.handle(gitChannels.gitMayStart, async ({ command }) => {
-    for (const folder of foldersIn(command)) await requireConsent(folder);
+    for (const folder of foldersIn(command)) await requireConsent(folder, true);
     return {};
   });
 }
@@ -48,18 +48,18 @@ function foldersIn(command: string): string[] {
 
 /**
  * Fails, with all that the person has to know for their answer, where they have not allowed what would start. True when
- * they have allowed whatever may come, false when there is nothing to allow.
+ * they have allowed whatever may come, false when there is nothing to allow. `isEntered`: for a command as somebody enters it.
  */
-export async function requireConsent(folder: string): Promise<boolean> {
+export async function requireConsent(folder: string, isEntered = false): Promise<boolean> {
   const place = await placeOf(folder);
   const { isAllowed, own }: Answer = place ? readJsonFile<Answer>(fileOf(place.folder), {}) : {};
   if (!place || isAllowed) return isAllowed === true;
   const programs = await programsOf(place);
-  const id = idOf(programs);
-  if (!programs.length || id === own) return false;
+  const due = isEntered ? programs : programs.filter(({ purpose }) => purpose !== ENTERED);
+  if (!due.length || idOf(due) === own) return false;
   throw new Refusal(
     'Not done: this repository brings programs or settings for git that you have not allowed. The next step asks again.',
-    { asks: { folder: place.folder, id, programs } },
+    { asks: { folder: place.folder, id: idOf(programs), programs } },
   );
 }
 

@@ -31,6 +31,8 @@ const WAY = 'On the way to other repositories, where your sign-in may go along';
 const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
 const INSIDE = 'In repositories inside this one';
 const BESIDE = 'Your commits go there too, or in place of the address that shows';
+/** The workbench's own steps never come to these. */
+export const ENTERED = 'In commands like "git st" that somebody enters';
 
 /** Keys as git lists them, what they are for, and values that do no harm. */
 const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
@@ -59,8 +61,9 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^include(?:if\..*)?\.path$/s, 'Further settings, which may change'],
   // These have git work also in repositories that no commit names yet.
   [/^(?:submodule|push)\.recurse(?:submodules)?$/, INSIDE, /^(?:false|no|off|0)$/i],
-  // Whatever else git runs, or a later one may. An alias never takes a command's place, and nobody pages here.
-  [/^(?!alias\.|pager\.).*\.\w*(?:command|hook|program|helper)$/s, 'Other programs'],
+  [/^(?:alias\..*|.*\.(?:\w*cmd|difffilter)|\w+tool\..*\.path)$/s, ENTERED],
+  // Whatever else git runs, or a later one may. Nobody pages here.
+  [/^(?!pager\.).*\.\w*(?:command|hook|program|helper)$/s, 'Other programs'],
 ];
 
 export async function programsOf({ folder: root, gitFolder }: Place): Promise<GitProgram[]> {
