@@ -124,6 +124,27 @@ test('what one types right after the name of a new file goes into that file, fro
   await expect.poll(() => read('Lesson.java')).toBe('class Lesson {\n  int number;\n}');
 });
 
+test('what one types right after the name under which a text is saved goes on in that text', async () => {
+  const typeAtOnce = (text: string) => app.page.keyboard.type(text);
+  await press('Control+n');
+  await type('one');
+  for (const [chord, name] of [
+    ['Control+s', 'plan.txt'],
+    ['Control+Shift+s', 'copy.txt'],
+  ] as const) {
+    await press(chord);
+    await app.page.getByLabel('Path').waitFor();
+    await typeAtOnce(name);
+    await press('Enter');
+    await typeAtOnce(' and more');
+    await shownTab(name).waitFor();
+    await expect.poll(() => editor().innerText()).toMatch(/more$/);
+    await press('Control+s');
+  }
+  await expect.poll(() => read('copy.txt')).toBe('one and more and more');
+  expect(read('plan.txt')).toBe('one and more');
+});
+
 test('a press on what has no use for it leaves the keyboard where one writes', async () => {
   await openFile('mine.txt');
   await editor().click();

@@ -48,7 +48,15 @@ function openPicker(id: string, first: PickerView): OpenPicker {
   };
   pickers.set(id, picker);
   void openDialog(
-    (close) => <Picker view={picker.view} wish={(what) => wish(picker, what)} cancel={() => close()} />,
+    (close) => {
+      const hear = (what: PickerWish, isSettled = false) => {
+        const isAsked = picker.answer !== undefined;
+        wish(picker, what);
+        // What one types from here on is no longer for the path. Should the host object, it opens another dialog.
+        if (isSettled && isAsked) close();
+      };
+      return <Picker view={picker.view} wish={hear} cancel={() => close()} />;
+    },
     // A question's "Browse" button opens it: it must not wait for that question.
     { signal: end.signal, kind: 'over' },
   ).then(() => {

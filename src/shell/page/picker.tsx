@@ -12,7 +12,8 @@ import type { Entry, PickerView, PickerWish } from '../questions.ts';
 
 interface PickerProps {
   readonly view: ReadonlySignal<PickerView>;
-  readonly wish: (what: PickerWish) => void;
+  /** `isSettled`: there is nothing that the host would ask about it. */
+  readonly wish: (what: PickerWish, isSettled?: boolean) => void;
   readonly cancel: () => void;
 }
 
@@ -80,7 +81,12 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     write(entry);
     lastWish.current = 'taken';
     taken.current = text.value;
-    wish({ take: text.value, replace });
+    wish({ take: text.value, replace }, isNewHere());
+  };
+  const isNewHere = (): boolean => {
+    const name = text.value.startsWith(folder) ? text.value.slice(folder.length) : '';
+    const isThere = view.value.entries.some((entry) => entry.name.toLowerCase() === name.toLowerCase());
+    return pick === 'save' && name !== '' && name === nameIn(name, separator) && !isThere;
   };
   const mayReplace = exists && text.value === taken.current;
   const write = (entry: Entry | undefined) => {

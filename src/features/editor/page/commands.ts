@@ -20,11 +20,13 @@ import {
   editors,
   focusEditor,
   openPicked,
+  openToType,
   resolveFocusedMonacoEditor,
   showText,
   viewInPlace,
   whenEditorsExist,
 } from './editors.ts';
+import { isInEditors } from './hands.ts';
 import {
   revertCurrentFileToSaved,
   saveAllOpenFiles,
@@ -40,7 +42,7 @@ export function installEditorCommands(): void {
     { id: 'new-text-file', label: 'New Text File', run: newTextFile },
     { id: 'open-file', label: 'Open File...', needsDesktop: true, run: openFile },
     { id: 'save', label: 'Save', needsDesktop: true, run: save },
-    { id: 'save-as', label: 'Save As...', needsDesktop: true, run: saveCurrentFileAs },
+    { id: 'save-as', label: 'Save As...', needsDesktop: true, run: saveAs },
     { id: 'save-all', label: 'Save All', needsDesktop: true, run: saveAllOpenFiles },
     {
       id: 'toggle-auto-save',
@@ -99,6 +101,17 @@ async function save(): Promise<void> {
   if (!document) return showStatus('No active file');
   if (await saveDocument(document)) showStatus('Saved');
   else showNotSaved('Save failed', document);
+}
+
+/** Whoever writes goes on in the copy, at the same place. */
+async function saveAs(): Promise<void> {
+  const save = async () => {
+    const place = editors.peek()?.primary.saveViewState() ?? null;
+    if (!(await saveCurrentFileAs())) return undefined;
+    editors.peek()?.primary.restoreViewState(place);
+    return activeDocument.peek();
+  };
+  await (isInEditors() ? openToType('primary', save) : save());
 }
 
 function toggleAutoSave(): void {

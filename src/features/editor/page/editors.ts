@@ -313,7 +313,10 @@ export async function openPicked(
 }
 
 /** Takes the keyboard to a file. What is typed before it is there goes into it, not into the one that still shows. */
-async function openToType(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
+export async function openToType(
+  pane: Pane,
+  open: () => Promise<OpenDocument | undefined>,
+): Promise<boolean> {
   const release = holdKeys('Editor');
   let held: HeldKeys | undefined;
   const document = await open()
