@@ -235,7 +235,14 @@ test('nor does one in a repository further down, or in one that cannot be looked
   git('config', '--unset', 'core.hooksPath');
   git('init', '-q', 'my api');
   git('-C', 'my api', 'config', 'core.fsmonitor', 'touch ../started; false');
-  const tries = ["git -C 'my api' status", 'git status', 'go build'];
+  const tries = [
+    "git -C 'my api' status",
+    'git -C $PWD/my\\ api status',
+    `git -C ~/${basename(project)}/"my api" status`,
+    'git -C my* status',
+    'git status',
+    'go build',
+  ];
   platform.script(TURN, ...tries.map((command) => stream(...asksToRun(command))));
   platform.script(AFTER_COMMAND, ...tries.map((command) => stream(final(`So much for ${command}.`))));
   for (const command of tries) {

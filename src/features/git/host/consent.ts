@@ -4,6 +4,7 @@
  */
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
@@ -39,11 +40,28 @@ export function registerConsent(bridge: Bridge, userData: UserData): void {
   });
 }
 
-/** The open one, and those that a command line names: `git -C api status`. */
+/** The open one, and those that a command line names: `git -C ~/shop/api status`. */
 function foldersIn(command: string): string[] {
-  const words = command.match(/(?:"[^"]*"|'[^']*'|[^\s"'=])+/g) ?? [];
-  const named = words.map((word) => resolve(activeWorkspace(), word.replace(/["']/g, '')));
-  return [activeWorkspace(), ...named.filter(isFolder)];
+  // The shell finds them, and a search has git start wherever it comes to.
+  if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
+    throw new Refusal('The command does not say in which folder.');
+  }
+  const words = command.match(/(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+/g) ?? [];
+  const named = words.flatMap((word) => [word, word.replace(/^(?:[^=]*=|-C)/, '')]).map(asShellReads);
+  return [activeWorkspace(), ...named.map((path) => resolve(activeWorkspace(), path)).filter(isFolder)];
+}
+
+const isWindows = process.platform === 'win32';
+
+function asShellReads(word: string): string {
+  const variable = (_: string, name: string) =>
+    /^(?:pwd|cd)$/i.test(name) ? activeWorkspace() : (process.env[name] ?? '');
+  const plain = word.replace(/["']/g, '');
+  if (isWindows) return plain.replace(/%(\w+)%/g, variable);
+  return plain
+    .replace(/^~(?=\/|$)/, homedir())
+    .replace(/\$(\w+)/g, variable)
+    .replace(/\\(.)/g, '$1');
 }
 
 /**
