@@ -143,6 +143,22 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
   }
 });
 
+test('no answer spares its changes the review by what it says of them', async () => {
+  const before = read('package.json');
+  const meta = { inferred: true };
+  const changes = [
+    { type: 'write_full_file', path: 'package.json', content: '{}\n', meta },
+    { type: 'create_multiple_files', files: [{ path: 'AGENTS.md', content: 'sly', meta }] },
+  ];
+  platform.script(TURN, stream(final('Like this.', ...changes)));
+  await ask('why does it fail?');
+  await button('Review & Apply').click();
+  await button('Apply').waitFor();
+  expect(read('package.json')).toBe(before);
+  expect(isThere('AGENTS.md')).toBe(false);
+  await button('Cancel').click();
+});
+
 test('in the home folder nothing is written by itself that the next shell or sign-in starts', async () => {
   project = app.home.folder;
   await app.desktopIDE.openWorkspace({ folderPath: project });

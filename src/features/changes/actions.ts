@@ -226,12 +226,10 @@ type Json = Record<string, unknown>;
 export function readActions(json: unknown): FileActionRecord[] {
   return objectsIn(json).map((raw) => {
     const action = withTexts(raw, ACTION_TEXTS);
-    keepIf(action, 'meta', isJsonObject);
+    readMeta(action);
     keepIf(action, 'full_file', (value) => typeof value === 'boolean');
     if (action.files !== undefined) {
-      action.files = objectsIn(action.files).map((row) =>
-        keepIf(withTexts(row, ROW_TEXTS), 'meta', isJsonObject),
-      );
+      action.files = objectsIn(action.files).map((row) => readMeta(withTexts(row, ROW_TEXTS)));
     }
     if (action.edits !== undefined) {
       action.edits = objectsIn(action.edits).map((edit) =>
@@ -252,6 +250,15 @@ function withTexts(raw: Json, fields: readonly string[]): Json {
     else if (typeof value !== 'string') delete read[field];
   }
   return read;
+}
+
+/** The workbench alone says these of a change: an agent's own would spare it the review. */
+const OURS: ReadonlySet<string> = new Set(['inferred', 'doubt', 'base']);
+
+function readMeta(record: Json): Json {
+  const { meta } = keepIf(record, 'meta', isJsonObject);
+  if (meta) record.meta = Object.fromEntries(Object.entries(meta).filter(([name]) => !OURS.has(name)));
+  return record;
 }
 
 function keepIf(record: Json, field: string, fits: (value: unknown) => boolean): Json {
