@@ -164,6 +164,16 @@ test('its chord leads there from the file, too, and hides it from there', async 
   await expect.poll(() => page.locator('#terminalPanel').isVisible()).toBe(false);
 });
 
+test('the first that is asked for is the only one, also where the panel is open for something else', async () => {
+  await page.getByRole('treeitem', { name: 'full.mjs' }).dblclick();
+  await page.locator('#editorArea').getByText('setRawMode').click();
+  await page.keyboard.press('F5');
+  await page.getByRole('tab', { name: 'Output', selected: true }).waitFor();
+  await page.keyboard.press('Control+Shift+`');
+  await shows('$ ');
+  expect(await page.locator('#terminalSessionStage .terminal-screen').count()).toBe(1);
+});
+
 test('after a folder was closed, no shell starts in the next one before it is asked for', async () => {
   await openPanel();
   await page.keyboard.press('Control+Shift+w');

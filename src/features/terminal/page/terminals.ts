@@ -31,9 +31,12 @@ export function setDefaultProfile(id: string): void {
   writeText(TERMINAL_DEFAULT_PROFILE_KEY, id);
 }
 
-/** Opens a terminal and shows it. */
-export function openTerminal(profile?: string): Terminal {
-  const terminal = add(profile);
+/** Opens a terminal and shows it. Where the panel has opened for something else, one waits there that nobody has seen. */
+export function openTerminal(profile = profileInUse.peek()): Terminal {
+  const isWaiting = (session: Session) => session.run() === 0 && session.profile === profile;
+  const waiting = bottomPanel.peek() === 'terminal' ? undefined : all.peek().find(isWaiting);
+  const terminal = waiting ?? add(profile);
+  activeId.value = terminal.id;
   showPanel('terminal');
   terminal.focus();
   return terminal;
