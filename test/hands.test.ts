@@ -156,6 +156,12 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
   }
   await expect.poll(() => editor().innerText()).toContain('onon');
   await press('Control+z');
+  // Text that can be copied takes the press, but not what one writes next.
+  await prompt().fill('a ');
+  await app.page.locator('.assistant').getByText('Done: ').last().dblclick();
+  await type('question');
+  await expect.poll(() => prompt().inputValue()).toBe('a question');
+  await prompt().fill('');
 });
 
 test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and back after a word', async () => {

@@ -49,6 +49,10 @@ export function followFocus(): void {
     if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
   });
   later.observe(document.body, { childList: true, subtree: true });
+  // Who has selected some text to copy it writes on where they were. A space may be meant to scroll.
+  const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+    key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+  document.addEventListener('keydown', (event) => void (isLetter(event) && settle()), { capture: true });
 }
 
 /** After an element has lost the focus to nothing. One that is still there was left on purpose. */
