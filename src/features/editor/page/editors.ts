@@ -254,7 +254,7 @@ function follow(
     before = document;
     editor.setModel(document ? modelOf(monaco, document) : null);
     if (!document) return;
-    takeInput(editor, hasLongLine(editor.getModel()));
+    spareLongLines(editor);
     const place = places.get(document) ?? closed.get(document.path);
     if (place) editor.restoreViewState(place);
     editor.setScrollLeft(0);
@@ -273,18 +273,22 @@ function follow(
     const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) =>
       text.length >= LONG_LINE || (editor.getModel()?.getLineLength(range.startLineNumber) ?? 0) >= LONG_LINE;
     if (editor.getOption(monaco.editor.EditorOption.editContext) && changes.some(mayBeLong)) {
-      takeInput(editor, hasLongLine(editor.getModel()));
+      spareLongLines(editor);
     }
   });
   effect(() => editor.updateOptions({ ariaLabel: shown.value?.name ?? 'Editor' }));
 }
 
 /**
- * The quicker way of taking input, `editContext`, hands over the whole line at each key: a minute for one of
- * many megabytes.
+ * In a line of some megabytes the quicker way of taking input, `editContext`, takes up to a minute at each key: it hands over the
+ * whole line. The colours of its brackets would keep the page for a second.
  */
-const takeInput = (editor: CodeEditor, hasLongLine: boolean): void =>
-  editor.updateOptions({ editContext: !hasLongLine });
+function spareLongLines(editor: CodeEditor): void {
+  const enabled = !hasLongLine(editor.getModel());
+  editor.updateOptions({ editContext: enabled });
+  const bracketColorizationOptions = { enabled, independentColorPoolPerBracketType: false };
+  editor.getModel()?.updateOptions({ bracketColorizationOptions });
+}
 const LONG_LINE = 100_000;
 
 function hasLongLine(model: Monaco.editor.ITextModel | null): boolean {

@@ -5,6 +5,7 @@
  */
 // @ts-expect-error the component brings no types for its workers
 import { TypeScriptWorker, ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
+import { outermost } from '../outermost.ts';
 import type { TextKind } from './scripts.ts';
 
 const { getScriptKind } = TypeScriptWorker.prototype;
@@ -37,6 +38,12 @@ TypeScriptWorker.prototype.getSyntacticDiagnostics = async function (address: st
   const errors: { code: number }[] = await getSyntacticDiagnostics.call(this, address);
   const broken = errors.filter(({ code }) => code < TYPESCRIPT_ONLY);
   return broken.length ? broken : errors;
+};
+
+const { getNavigationTree } = TypeScriptWorker.prototype;
+TypeScriptWorker.prototype.getNavigationTree = async function (address: string): Promise<unknown> {
+  const tree = await getNavigationTree.call(this, address);
+  return tree && outermost([tree], 'childItems')[0];
 };
 
 /** What a name can belong to that other files reach without it. */

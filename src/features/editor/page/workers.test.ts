@@ -15,18 +15,21 @@ interface Problem {
   readonly range: { readonly start: { readonly line: number; readonly character: number } };
 }
 
-/** As "line:column message". */
-async function check(name: string, text: string): Promise<string[]> {
-  const address = `file:///shop/${name}`;
+const address = (name: string) => `file:///shop/${name}`;
+
+function workerFor(name: string, text: string) {
   const context = {
-    getMirrorModels: () => [{ uri: { toString: () => address }, version: 1, getValue: () => text }],
+    getMirrorModels: () => [{ uri: { toString: () => address(name) }, version: 1, getValue: () => text }],
   };
   const languageId = name.split('.').at(-1);
-  const worker =
-    languageId === 'json'
-      ? new JSONWorker(context, { languageId, languageSettings: { validate: true } })
-      : new CSSWorker(context, { languageId, options: { validate: true, lint: {} } });
-  const problems: Problem[] = await worker.doValidation(address);
+  return languageId === 'json'
+    ? new JSONWorker(context, { languageId, languageSettings: { validate: true } })
+    : new CSSWorker(context, { languageId, options: { validate: true, lint: {} } });
+}
+
+/** As "line:column message". */
+async function check(name: string, text: string): Promise<string[]> {
+  const problems: Problem[] = await workerFor(name, text).doValidation(address(name));
   return problems.map(
     ({ message, range: { start } }) => `${start.line + 1}:${start.character + 1} ${message}`,
   );
@@ -52,4 +55,14 @@ test.each([
   ['tsconfig.json', '{\n  // why\n  "a": 1,\n}', []],
 ])('%s: %j', async (name, text, problems) => {
   expect(await check(name, text)).toEqual(problems);
+});
+
+test('of the outline of a lock file only so much reaches the page as it takes in without a stop', async () => {
+  const packages = Object.fromEntries(
+    Array.from({ length: 4_000 }, (_, at) => [at, { version: '1', of: {} }]),
+  );
+  const worker = workerFor('package-lock.json', JSON.stringify({ name: 'shop', packages }));
+  const outline = await worker.findDocumentSymbols(address('package-lock.json'));
+  expect(outline[1].children).toHaveLength(4_000);
+  expect(JSON.stringify(outline).match(/"selectionRange"/g)).toHaveLength(5_000);
 });
