@@ -141,10 +141,18 @@ function tipOf({ name, isUntitled, hasLostFile }: OpenDocument): string {
   return hasLostFile ? `${name} was deleted — Ctrl+S writes it again` : name;
 }
 
-/** The folder of a file that is open beside another of the same name; empty for all others. */
+/** What tells a file from the open ones of the same name: the nearest folder that is not called alike. */
 function folderOfTwin(document: OpenDocument): string {
   const isTwin = (other: OpenDocument) => other !== document && other.name === document.name;
-  return !document.isUntitled && documents.value.some(isTwin) ? basename(dirname(document.path)) : '';
+  let twins = documents.value.filter(isTwin).map(({ path }) => dirname(path));
+  if (document.isUntitled || !twins.length) return '';
+  let folder = dirname(document.path);
+  while (true) {
+    const name = basename(folder);
+    twins = twins.filter((twin) => basename(twin) === name).map(dirname);
+    if (!twins.length || !name) return name;
+    folder = dirname(folder);
+  }
 }
 
 const allTabs = () =>
