@@ -101,3 +101,38 @@ test('in a small window all stands in view in the order of the work, and no mess
   await page.getByRole('option', { name: 'many/1.txt, Added, staged' }).waitFor();
   expect(places(await buttons())).toEqual(places(before));
 });
+
+test('keys look for a branch, and only Enter switches to it', async () => {
+  const { page } = app;
+  const branch = () => git('branch', '--show-current').trim();
+  git('commit', '-qm', 'Begin');
+  const first = branch();
+  for (const name of ['side/one', 'side/two', 'zebra']) git('branch', name);
+  await page.getByRole('button', { name: 'Refresh' }).click();
+  await page.getByText('Branches & merge').click();
+  const list = page.getByLabel('Branch', { exact: true });
+  await list.getByText('side/two').waitFor({ state: 'attached' });
+  const { keyboard } = page;
+  await list.focus();
+  for (const keys of [['s'], ['ArrowDown', 'ArrowDown'], ['Enter', 'z']]) {
+    for (const key of [...keys, 'Escape']) await keyboard.press(key);
+    expect(await list.inputValue()).toBe(first);
+  }
+  await keyboard.type('side/t');
+  expect(branch()).toBe(first);
+  await keyboard.press('Enter');
+  await expect.poll(branch).toBe('side/two');
+});
+
+test('a press on the name of a changed file shows its differences, however long its path is', async () => {
+  const { page } = app;
+  const path = 'packages/with/a/long/path/of/folders/deep.txt';
+  app.home.write(`shop/${path}`, 'one\n');
+  git('add', '--intent-to-add', path);
+  await page.mouse.move(0, 0);
+  // Where the name stands before the pointer is there.
+  const { x, y, width } = (await page.getByRole('option', { name: path }).locator('b').boundingBox())!;
+  await page.mouse.click(x + width / 2, y + 5);
+  await page.getByRole('heading', { name: `Git Diff - ${path}` }).waitFor();
+  expect(git('diff', '--cached', '--name-only')).toBe('');
+});

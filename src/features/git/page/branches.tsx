@@ -49,6 +49,11 @@ export function Branches() {
         data-tip="Switch to another branch"
         value={isKnown ? branch : ''}
         onChange={({ currentTarget }) => switchGitBranch(currentTarget.value)}
+        onKeyDown={({ key, ctrlKey, metaKey, altKey, currentTarget, target }) => {
+          // In a closed list the first letter of a name would already switch.
+          const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+          if (isLetter && target === currentTarget) currentTarget.showPicker();
+        }}
       >
         {!isKnown && <option value="">{branch ? `* ${branch} (no commits yet)` : 'Detached HEAD'}</option>}
         {branches.map(({ name, current }) => (
