@@ -54,6 +54,9 @@ const SECRET = 'it may hold secrets';
 const PIPELINE =
   /(?:^|\/)(?:\.github\/workflows\/|\.(?:circleci|woodpecker)\/|\.?(?:gitlab-ci|travis|drone|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/iu;
 
+/** Hardly anybody who wants one names its file. */
+const ABOUT_PIPELINES = /\b(?:ci|cd|pipelines?|workflows?|jenkins|deploy\w*|continuous)\b/i;
+
 /** What goes along with all later prompts, as if the person had said it. */
 const INSTRUCTIONS = /^(?:\.qav\/|agents\.md$|\.cursorrules$|\.cursor\/rules(?:\/|$))/iu;
 
@@ -75,9 +78,12 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     if (files.some(isSecretFile)) return SECRET;
     const isSpokenOf = (file: string) => wish.parts.some((part) => speaksOf(part, file, project));
     const others = files.filter((file) => !isSpokenOf(file));
-    if (others.some((file) => PIPELINE.test(file))) return 'runs on the server after a push';
+    const isAboutPipelines = wish.parts.some(({ text }) => ABOUT_PIPELINES.test(text));
+    if (!isAboutPipelines && others.some((file) => PIPELINE.test(file)))
+      return 'runs on the server after a push';
     if (others.some((file) => INSTRUCTIONS.test(file))) return 'goes along with your later prompts';
-    return !about.length || isSpokenOf(place) ? '' : 'not named in your prompt';
+    const isOther = about.length && !made?.has(place) && !isNewFile(action, project) && !isSpokenOf(place);
+    return isOther ? 'not named in your prompt' : '';
   };
 
   const decisions = changes.map(({ action, place }): Decision => {
@@ -94,14 +100,10 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   });
 
   const left = changes.flatMap(({ place }, at) => (decisions[at]!.outcome === 'written' ? place! : []));
-  // What the prompt speaks of and changes beside other things may be ruled out in words that nobody foresaw.
+  // Who says more than one thing may rule out some of it in words that nobody foresaw.
+  const hasRoomForBan = wish.parts.length > 1 && left.filter((place) => !isNew(place)).length > 1;
   const [parts, fits] = about.length ? [about, names] : [wish.parts, speaksOf];
-  const isMeantIn = (part: Part) => (place: string) => fits(part, place, project);
-  const there = left.filter((place) => !isNew(place));
-  const hasRoomForBan = wish.parts.length > 1 && there.length > 1;
-  const isClear =
-    parts.some((part) => left.every(isMeantIn(part))) ||
-    !(hasRoomForBan || parts.some((part) => there.some(isMeantIn(part))));
+  const isClear = !hasRoomForBan || parts.some((part) => left.every((place) => fits(part, place, project)));
   const isFree = gate.mode === 'agent' && !wish.isInDoubt && isClear && (autoApply || left.every(isNew));
   const isWritten = isFree && decisions.every(({ outcome, why }) => outcome !== 'written' || !why);
   return decisions.map((decision) =>

@@ -41,7 +41,7 @@ const QUOTED_FILE = /^.(?:[\p{L}\d_-]+ ){0,2}\S+\.\w+.$/u;
 const FILE =
   /(?<![\w.@/\\-])(?!\/\/|www\.|\p{L}\.\p{L}(?!\w))(?:[\p{sc=Latn}\p{sc=Cyrl}\d_$./\\-]*\.[a-z]\w*|[\w.-]+[\\/][\w.\\/-]*)/giu;
 const END =
-  /[.!?;:]+(?=\s|$)|,(?!\s(?:dass|dat|że|что|чтобы)\s)|[\n()。！？；：，、]+|\s[–—-]\s|(?<!thing|all)\s(?:but|aber|sondern|mais|pero|sino|maar|но|lekin)(?=\s)|(?<!works)\s(?=(?:without|except|ohne|außer|sans|sauf|sin|salvo|sem|senza|tranne|zonder|behalve|bez|без|кроме)\s|(?:not|nicht|pas|non|niet|nie|не)\s(?:\S+\.\w|(?:the|die|der|den|das)\s))/iu;
+  /[.!?;:]+(?=\s|$)|,(?!\s(?:dass|dat|że|что|чтобы)\s)|[\n()。！？；：，、]+|\s(?:[–—-]|Punkt)\s|(?<!thing|all)\s(?:but|aber|sondern|mais|pero|sino|maar|но|lekin)(?=\s)|(?<!works)\s(?=(?:without|except|ohne|außer|sans|sauf|sin|salvo|sem|senza|tranne|zonder|behalve|bez|без|кроме)\s|(?:not|nicht|pas|non|niet|nie|не)\s(?:\S+\.\w|(?:the|die|der|den|das)\s))/iu;
 
 /** Words that may name files or folders. */
 export const filesNamedIn = (text: string): string[] => text.match(FILE) ?? [];
