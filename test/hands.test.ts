@@ -86,12 +86,7 @@ test('the work of the agent comes to the front only where nobody has touched the
   await ask('create next.txt', 0, create('next.txt', 'next\n'));
   await shownTab('next.txt').waitFor();
 
-  await ask(
-    'change mine.txt and create one more file',
-    0,
-    create('mine.txt', 'changed\n'),
-    create('z.txt', 'z\n'),
-  );
+  await ask('change list.txt', 0, create('mine.txt', 'changed\n'), create('z.txt', 'z\n'));
   await button('Review & Apply').click();
   await button('Apply').click();
   await openFile('other.txt');
@@ -167,7 +162,7 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
 test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and back after a word', async () => {
   await openFile('other.txt');
   await editor().click();
-  await ask('change other.txt and create one', 0, create('other.txt', 'changed\n'), create('one.txt', '1\n'));
+  await ask('change list.txt', 0, create('other.txt', 'changed\n'), create('one.txt', '1\n'));
   await editor().click();
   await button('Dismiss').click();
   await app.page.locator('#aiPromptInput:focus').waitFor();
