@@ -24,6 +24,7 @@ import {
   atomicWriteUtf8FileSync,
   readJsonFile,
   readLines,
+  rewriteFile,
 } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -290,7 +291,7 @@ export function entryThere(path: string): Entry | undefined {
 /** Puts a file or a link where another one or nothing stands; undefined takes away what is there. */
 export function putEntry(path: string, entry: Entry | undefined): void {
   if (entry && 'bytes' in entry) {
-    atomicWriteUtf8FileSync(path, entry.bytes);
+    rewriteFile(path, entry.bytes);
     chmodSync(path, entry.mode);
   } else {
     rmSync(path, { force: true });

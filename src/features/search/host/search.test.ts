@@ -135,13 +135,12 @@ describe('a replacement', () => {
   });
 
   test('that fails for a file says so, and can be taken back for the others', async () => {
-    // There is no room left for the longer name under which a new text is first written.
-    const long = `b${'x'.repeat(230)}`;
-    write(long, 'foo');
+    // An older text has no such letter.
+    write('b.txt', Buffer.from('caf\xe9 foo', 'latin1'));
     write('c.txt', 'foo');
     await open();
-    const answer = await replace('foo', 'bar');
-    expect(answer).toMatchObject({ ok: true, changedFiles: 2, left: [{ path: at(long) }] });
+    const answer = await replace('foo', '漢');
+    expect(answer).toMatchObject({ ok: true, changedFiles: 2, left: [{ path: at('b.txt') }] });
     expect(await restore(answer.batch)).toMatchObject({ restoredFiles: 2 });
     expect(read('c.txt')).toBe('foo');
   });

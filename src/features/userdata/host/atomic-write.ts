@@ -1,10 +1,12 @@
-/** How the host writes files, so that nobody ever finds half of one. */
+/** How the host writes files, so that no failure leaves half of one. */
 import { randomBytes } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
   closeSync,
   existsSync,
+  ftruncateSync,
+  lstatSync,
   mkdirSync,
   openSync,
   readFileSync,
@@ -14,6 +16,7 @@ import {
   statSync,
   truncateSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
 
@@ -33,6 +36,30 @@ export function atomicWriteUtf8FileSync(target: string, text: string | Uint8Arra
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/**
+ * Gives a file of the person's its whole new content where it stands: a program that watches it, like `node --watch`, would
+ * hear no more of one that another has taken the place of. What the disk has no room for is tried first, so that a
+ * full one leaves the old content.
+ */
+export function rewriteFile(path: string, bytes: Uint8Array): void {
+  const there = lstatSync(path, { throwIfNoEntry: false });
+  if (!there?.isFile()) return atomicWriteUtf8FileSync(path, bytes);
+  const file = openSync(path, 'r+');
+  const write = (from: number, to: number) => {
+    for (let at = from; at < to; ) at += writeSync(file, bytes, at, to - at, at);
+  };
+  try {
+    write(there.size, bytes.length);
+    write(0, Math.min(there.size, bytes.length));
+    ftruncateSync(file, bytes.length);
+  } catch (error) {
+    ftruncateSync(file, there.size);
+    throw error;
+  } finally {
+    closeSync(file);
   }
 }
 

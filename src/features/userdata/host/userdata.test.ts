@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { appendLine, atomicWriteUtf8FileSync, readJsonFile, readLines } from './atomic-write.ts';
+import { appendLine, atomicWriteUtf8FileSync, readJsonFile, readLines, rewriteFile } from './atomic-write.ts';
 import { openUserData } from './userdata.ts';
 
 let folder: string;
@@ -34,6 +34,17 @@ test('a write that fails leaves the target and no temporary file', () => {
   mkdirSync(join(target, 'inner'), { recursive: true });
   expect(() => atomicWriteUtf8FileSync(target, 'text')).toThrow();
   expect(readdirSync(folder)).toEqual(['taken']);
+});
+
+test('a program that watches a file of the person hears of each save, as it stays the same file', () => {
+  const file = join(folder, 'app.js');
+  writeFileSync(file, 'old text');
+  const { ino } = statSync(file);
+  for (const text of ['a longer text', 'short', '', 'new']) {
+    rewriteFile(file, Buffer.from(text));
+    expect([readFileSync(file, 'utf8'), statSync(file).ino]).toEqual([text, ino]);
+  }
+  expect(readdirSync(folder)).toEqual(['app.js']);
 });
 
 test('half a line that a full disk has left is no part of the next one', () => {

@@ -1,11 +1,11 @@
 /** Reads and writes text files without ever damaging them: what is no text is refused, never replaced. */
 import { createHash } from 'node:crypto';
-import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { describeFileError } from '../../messages/system-errors.ts';
-import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
+import { rewriteFile } from '../../userdata/host/atomic-write.ts';
 import { decodeText, encodeLocal, isLocal, localEncoding } from './encoding.ts';
 
 /** The whole text of a file, and the hash of its bytes; a `Refusal` says why there is none. */
@@ -55,15 +55,9 @@ export function bytesFor(path: string, text: string): Buffer {
   );
 }
 
-/** Gives a file its new text. One that is protected stays: putting another in its place would get round that. */
-export function writeTextFile(path: string, bytes: Buffer): void {
-  try {
-    if (existsSync(path)) accessSync(path, constants.W_OK);
-    atomicWriteUtf8FileSync(path, bytes);
-  } catch (error) {
-    throw refusalFor(error, path);
-  }
-}
+/** Gives a file its new text. */
+export const writeTextFile = (path: string, bytes: Buffer): void =>
+  attempt(path, () => rewriteFile(path, bytes));
 
 /** Tells two contents apart; a text and its bytes in UTF-8 have the same. */
 export const hashOf = (content: string | Uint8Array): string =>
