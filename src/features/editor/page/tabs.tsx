@@ -47,7 +47,7 @@ export function Tabs() {
     );
     observer.observe(element);
     return () => observer.disconnect();
-  }, [active, documents.value.length]);
+  }, [active, active?.name, documents.value.length]);
 
   return (
     <>

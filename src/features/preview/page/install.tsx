@@ -3,10 +3,12 @@ import { Eye } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
+import { onMoved } from '../../editor/page/events.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
 import { addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import {
+  followMoved,
   followWidth,
   forget,
   hearFiles,
@@ -56,6 +58,7 @@ export function installPreview(): void {
   });
   followWidth();
   desktopIDE.onServedFilesChanged(hearFiles);
+  onMoved(followMoved);
   desktopIDE.onServerNamed(hearOfServer);
   folder.subscribe(forget);
 }

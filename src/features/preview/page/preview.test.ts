@@ -57,6 +57,22 @@ test('the HTML file in the editor is saved and shown, from where the host serves
   expect(preview.isOpen.value).toBe(false);
 });
 
+test('a page that is renamed, or whose folder is, stays on show', async () => {
+  const { preview, documents, folder, desktopIDE } = await open({ 'w/à voir/Über.html': 'x' });
+  await documents.openFileByPath(join(folder, 'à voir/Über.html'));
+  await preview.toggle();
+  for (const [from, newName] of [
+    ['à voir/Über.html', 'new name.html'],
+    ['à voir', 'pages'],
+  ] as const) {
+    const targetPath = join(folder, from);
+    const renamed = await desktopIDE.renameEntry({ targetPath, newName });
+    if (renamed.ok) await preview.followMoved({ from: targetPath, to: renamed.fullPath });
+  }
+  const { origin } = await desktopIDE.serveFolder();
+  expect(preview.order.value.address).toBe(`${origin}/pages/new%20name.html`);
+});
+
 test('a page that has to be built first waits for the development server', async () => {
   const page = '<script type="module" src="/src/main.ts"></script>';
   const running = await serve();

@@ -15,6 +15,7 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { createExtent } from '../../workbench/page/extent.ts';
 import { windowSize } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { movedPath } from '../../workspace/paths.ts';
 import type { FolderSite, PreviewProbeResult } from '../channels.ts';
 
 export const isOpen = signal(false);
@@ -444,6 +445,23 @@ export const hearFiles = (): void =>
   whenNobodyTypes(() => {
     if (isFileUrl(currentUrl.peek())) reloadCurrent({ isSilent: true });
   });
+
+/** The person has renamed the file of the page on show, or a folder around it: the preview goes along. */
+export async function followMoved({
+  from,
+  to,
+}: {
+  readonly from: string;
+  readonly to: string;
+}): Promise<void> {
+  const address = currentUrl.peek();
+  if (!isOpen.peek() || !site || !address.startsWith(`${site.folderUrl}/`)) return;
+  const name = decodeURIComponent(address.slice(site.folderUrl.length).replace(/[?#].*/, ''));
+  const filePath = movedPath(folder.peek() + name, from, to);
+  if (!filePath) return;
+  const answer = await desktopIDE.resolveLivePreviewUrl({ ...inFolder(), filePath });
+  if (answer.ok && isOpen.peek()) await navigate(answer.url, { isSilent: true });
+}
 
 const KEEPS_AFTER = 400;
 let keeping: ReturnType<typeof setTimeout> | undefined;
