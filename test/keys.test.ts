@@ -12,6 +12,7 @@ describe.skipIf(!program)('in the real window', () => {
   let app: App;
   const press = (...keys: string[]) => act('key', '--delay', '60', ...keys);
   const act = (...args: string[]) => execFileSync(program!, args, { env: { DISPLAY: app.display } });
+  const layout = (name: string) => execFileSync('setxkbmap', [name], { env: { DISPLAY: app.display } });
   const inEditor = () => app.page.locator('#editorArea .view-lines');
   const tabs = () => app.page.locator('.editor-bar').getByRole('tab').allTextContents();
   const pages = async () => {
@@ -142,7 +143,6 @@ describe.skipIf(!program)('in the real window', () => {
   });
 
   test('"\\\\" with AltGr ends a chord on a German keyboard, and writes without Ctrl', async () => {
-    const layout = (name: string) => execFileSync('setxkbmap', [name], { env: { DISPLAY: app.display } });
     layout('de');
     try {
       await open('c.txt');
@@ -155,6 +155,33 @@ describe.skipIf(!program)('in the real window', () => {
       await beside.waitFor({ state: 'hidden' });
       press(`ISO_Level3_Shift+${sharpS}`);
       await expect.poll(() => inEditor().textContent()).toBe('\u00a0\u00a0\\');
+    } finally {
+      layout('us');
+    }
+  });
+
+  test('Ctrl and a sign do on a French keyboard what the sign stands for', async () => {
+    const size = () => app.page.evaluate(() => devicePixelRatio);
+    const text = async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' ');
+    await open('b.txt');
+    const before = await text();
+    const usual = await size();
+    layout('fr');
+    try {
+      // by their places: ")" with AltGr is "]", "(" with AltGr is "["
+      press('ctrl+Home', 'ctrl+ISO_Level3_Shift+20');
+      await expect.poll(text).toBe(`  ${before}`);
+      press('ctrl+ISO_Level3_Shift+14');
+      await expect.poll(text).toBe(before);
+      press('ctrl+21');
+      await expect.poll(size).toBeGreaterThan(usual);
+      press('ctrl+19');
+      await expect.poll(size).toBe(usual);
+      await open('price.js');
+      press('ctrl+Home', 'ctrl+shift+60');
+      await expect.poll(text).toMatch(/^\/\/ export/);
+      press('ctrl+shift+60');
+      await expect.poll(text).toMatch(/^export/);
     } finally {
       layout('us');
     }

@@ -150,6 +150,14 @@ function makeEditors(monaco: typeof Monaco): Editors {
     });
     observer.observe(containers[pane]);
     editor.onDidChangeModelContent(({ changes }) => readLines(editor.getModel()!, changes));
+    editor.onKeyDown((event) => {
+      const { ctrlKey, metaKey, altKey, key } = event.browserEvent;
+      const action = (ctrlKey || metaKey) && !altKey && BY_SIGN.get(key);
+      if (!action) return;
+      event.preventDefault();
+      event.stopPropagation();
+      editor.trigger('keyboard', action, null);
+    });
     return editor;
   };
   const both = { monaco, primary: make('primary'), secondary: make('secondary') };
@@ -208,6 +216,16 @@ function makeEditors(monaco: typeof Monaco): Editors {
   });
   return both;
 }
+
+/**
+ * What Ctrl and a sign do. The component goes by the places of an American keyboard; elsewhere the
+ * sign stands on another key, and some need Shift or AltGr for it.
+ */
+const BY_SIGN: ReadonlyMap<string, string> = new Map([
+  ['/', 'editor.action.commentLine'],
+  ['[', 'editor.action.outdentLines'],
+  [']', 'editor.action.indentLines'],
+]);
 
 /** A further editor, for a text that can be read and copied alone. */
 export const showBeside = (

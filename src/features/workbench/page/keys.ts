@@ -48,8 +48,9 @@ function isTextKey(event: KeyboardEvent): boolean {
 
 /** Developer tools, and the menu of what has the focus. */
 const BROWSER_CHORDS = ['F12', 'Ctrl+Shift+I', 'Shift+F10'];
-/** Whoever sees little enlarges the whole page. */
-const isForZoom = ({ key, ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && /^[0+=-]$/.test(key);
+/** Whoever sees little enlarges the whole page. The engine knows "0" by its key, which writes "à" on a French keyboard. */
+const isForZoom = ({ key, code, ctrlKey, metaKey }: KeyboardEvent) =>
+  (ctrlKey || metaKey) && (/^[0+=-]$/.test(key) || code === 'Digit0');
 /** A tab of a website is also reloaded, and shown on the full screen. */
 const isForTab = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
   !hasDesktop && (/^F(5|11)$/.test(key) || ((ctrlKey || metaKey) && /^r$/i.test(key)));
