@@ -138,6 +138,14 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   await expect.poll(() => heading.evaluate(() => 'isOld' in window)).toBe(false);
   expect(existsSync(join(home.folder, 'w/started'))).toBe(false);
 
+  // It would shrink the workbench, too.
+  const zooms = () =>
+    heading.evaluate((element) => {
+      const wheel = { ctrlKey: true, bubbles: true, cancelable: true };
+      return element.dispatchEvent(new WheelEvent('wheel', wheel));
+    });
+  await expect.poll(zooms).toBe(false);
+
   await heading.click();
   await page.keyboard.press('Control+Shift+V');
   await expect.poll(() => page.locator('iframe').isVisible()).toBe(false);

@@ -29,7 +29,8 @@ const FAILED = -2;
 
 /**
  * Gives the next chord that the page leaves alone, once its own listeners have seen it: the browser would reload or
- * close the whole workbench. What edits text, and the developer tools, stay with the page.
+ * close the whole workbench. What edits text, and the developer tools, stay with the page. Ctrl and the wheel would
+ * shrink or enlarge the workbench, too.
  */
 const NEXT_CHORD = `(globalThis.nextChord ??= (() => {
   const chords = [];
@@ -48,6 +49,7 @@ const NEXT_CHORD = `(globalThis.nextChord ??= (() => {
     wake();
   };
   addEventListener('keydown', () => addEventListener('keydown', take, { once: true }), { capture: true });
+  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
   return async () => {
     while (!chords.length) await new Promise((resolve) => (wake = resolve));
     return chords.shift();
