@@ -172,8 +172,10 @@ const removeAll = async () => {
   while (await thumbs().count()) await page.getByRole('button', { name: 'Remove image' }).first().click();
 };
 
-test('images that are pasted and dropped at once keep to four', async () => {
+test('images that are pasted and dropped at once keep to four, and lead to the prompt', async () => {
+  await page.getByRole('tree').focus();
   await pasteAndDrop([20, 20, 20, 20]);
+  await page.locator('#aiPromptInput:focus').waitFor();
   await expect.poll(() => status().textContent(), PATIENTLY).toContain('3 images added to context');
   await expect.poll(() => thumbs().count()).toBe(4);
   await thumbs().first().click();

@@ -1,3 +1,4 @@
+import { focusPrompt } from './composer.ts';
 import { attachImages } from './images.ts';
 
 const isImage = ({ type }: { readonly type: string }) => type.startsWith('image/');
@@ -35,7 +36,9 @@ export function acceptDroppedImages(panel: HTMLElement): () => void {
   on('dragleave', () => setDepth(depth - 1));
   on('drop', (event) => {
     setDepth(0);
-    void attachImages([...event.dataTransfer!.files].filter(isImage));
+    void attachImages([...event.dataTransfer!.files]);
+    // What one types next goes with it.
+    focusPrompt();
   });
   window.addEventListener('dragend', () => setDepth(0), { signal: off.signal });
   return () => off.abort();
