@@ -43,6 +43,17 @@ test('of several files with one name, the one used last is one key away', async 
   await expect.poll(shown).toContain('b/index.js');
 });
 
+test('the name of a file opened before leads to that very file with Enter', async () => {
+  await press('Control+p');
+  await type('c/ind');
+  await press('Enter');
+  await expect.poll(shown).toContain('c/index.js');
+  await press('Control+p');
+  await app.page.locator(`.history-chip[data-tip$="${join('b', 'index.js')}"]`).click();
+  await press('Enter');
+  await expect.poll(shown).toContain('b/index.js');
+});
+
 test('what is typed right after goes into the file that was chosen, not into the one before', async () => {
   await press('Control+p');
   await type('c/ind');

@@ -1,3 +1,5 @@
+import { inPassing } from './controls.tsx';
+
 /** What was used last, on one line that scrolls sideways; a press uses it again. */
 interface HistoryChipsProps {
   readonly label: string;
@@ -8,7 +10,7 @@ interface HistoryChipsProps {
 }
 
 export const HistoryChips = ({ label, values, nameOf = (value) => value, onChoose }: HistoryChipsProps) => (
-  <div class="history-chips" role="group" aria-label={label}>
+  <div class="history-chips" role="group" aria-label={label} {...inPassing}>
     {values.map((value) => (
       <button
         key={value}

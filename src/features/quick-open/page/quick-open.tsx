@@ -56,7 +56,13 @@ export async function showQuickOpen(): Promise<void> {
 function QuickOpen({ choose }: { choose: (file: WorkspaceTreeNode) => void }) {
   const find = (path: string) => {
     text.value = basename(path);
-    files.go(0);
+    // Other files may have the same name.
+    files.go(
+      Math.max(
+        files.rows.value.findIndex(({ fullPath }) => fullPath === path),
+        0,
+      ),
+    );
   };
   return (
     <Picker

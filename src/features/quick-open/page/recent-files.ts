@@ -1,9 +1,9 @@
 /** The files opened last. One list serves all folders; each shows what lies in it. */
 import { computed } from '@preact/signals';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
-import { onOpened } from '../../editor/page/events.ts';
+import { onMoved, onOpened } from '../../editor/page/events.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isWithin } from '../../workspace/paths.ts';
+import { isWithin, movedPath } from '../../workspace/paths.ts';
 
 const SHOWN = 8;
 /** Enough for work in several folders by turns. */
@@ -16,7 +16,11 @@ export const recentFiles = computed(() =>
   opened.now.value.filter((path) => isWithin(folder.value, path)).slice(0, SHOWN),
 );
 
-export const followOpenedFiles = (): void =>
-  void onOpened(({ path, isUntitled }) => {
+export function followOpenedFiles(): void {
+  onOpened(({ path, isUntitled }) => {
     if (!isUntitled) pushUniqueHistory(opened, path, KEPT);
   });
+  onMoved(({ from, to }) => {
+    opened.change((paths) => paths.map((path) => movedPath(path, from, to) ?? path));
+  });
+}
