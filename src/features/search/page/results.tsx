@@ -135,7 +135,11 @@ function Line({ path, line, place, shown: { query, replaceWith } }: LineProps) {
 }
 
 function Change({ text, query, replaceWith }: { text: string; query: string; replaceWith: string }) {
-  const pieces = text.split(query);
+  const pieces = text.split(query).map((piece, at, { length }) => {
+    // What else changes further on in the line has to show, too.
+    const isBetween = at > 0 && at < length - 1 && piece.length > LEAD;
+    return isBetween ? `${piece.slice(0, 3)}…${piece.slice(-4)}` : piece;
+  });
   const joined = (word: string) =>
     pieces.map((piece, index) => (
       <span key={index}>
