@@ -65,8 +65,9 @@ const WORDS = { A: 'Added', M: 'Modified', D: 'Deleted', R: 'Renamed' };
 
 export function statusWord({ status }: GitChangedFile): string {
   if (status === '??') return 'Untracked';
+  if (isConflict(status)) return 'Conflict';
   const letter = (Object.keys(WORDS) as (keyof typeof WORDS)[]).find((letter) => status.includes(letter));
-  return isConflict(status) || !letter ? status.trim() || 'Changed' : WORDS[letter];
+  return letter ? WORDS[letter] : status.trim() || 'Changed';
 }
 
 /** Both sides changed the file, added it or deleted it. */

@@ -2,7 +2,7 @@
 import { computed } from '@preact/signals';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { dirname } from '../../workspace/paths.ts';
-import { isConflict, statusWord } from '../status.ts';
+import { statusWord } from '../status.ts';
 import { repository } from './state.ts';
 
 export interface FileMark {
@@ -21,7 +21,7 @@ const marks = computed(() => {
   if (!root) return all;
   for (const file of files) {
     const path = joinWorkspacePath(root, file.filePath.replace(/\/$/, ''));
-    const word = isConflict(file.status) ? 'Conflict' : statusWord(file);
+    const word = statusWord(file);
     all.set(path, { letter: word === 'Conflict' ? '!' : word[0]!, word });
     for (let above = dirname(path); above.length > root.length && !all.has(above); above = dirname(above)) {
       all.set(above, WITHIN);
