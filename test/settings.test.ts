@@ -86,6 +86,8 @@ test('however the dialog is closed, nothing that was changed in it is lost unask
   await openSettings(page);
   await page.getByRole('searchbox', { name: 'Search settings' }).fill('tabs');
   await field.fill('17');
+  await page.getByLabel('Theme').press('ArrowDown');
+  await page.keyboard.press('Escape');
   await page.mouse.click(5, 400);
   await page.getByRole('button', { name: 'Cancel' }).click();
   await expect.poll(() => field.inputValue()).toBe('17');

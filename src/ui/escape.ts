@@ -18,7 +18,10 @@ let isSecond = false;
 export const isSecondEscape = (): boolean => isSecond;
 
 export function heedEscapes(): void {
-  const hear = ({ key, timeStamp }: KeyboardEvent) => {
+  const hear = (event: KeyboardEvent) => {
+    const { key, timeStamp, target } = event;
+    // Keys in the list of a field belong to that list alone: Escape closes nothing else with it.
+    if (target instanceof HTMLOptionElement) event.stopPropagation();
     if (key !== 'Escape') return;
     isSecond = timeStamp - last < 500;
     last = timeStamp;

@@ -49,10 +49,10 @@ export function Branches() {
         data-tip="Switch to another branch"
         value={isKnown ? branch : ''}
         onChange={({ currentTarget }) => switchGitBranch(currentTarget.value)}
-        onKeyDown={({ key, ctrlKey, metaKey, altKey, currentTarget, target }) => {
+        onKeyDown={({ key, ctrlKey, metaKey, altKey, currentTarget }) => {
           // In a closed list the first letter of a name would already switch.
           const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-          if (isLetter && target === currentTarget) currentTarget.showPicker();
+          if (isLetter) currentTarget.showPicker();
         }}
       >
         {!isKnown && <option value="">{branch ? `* ${branch} (no commits yet)` : 'Detached HEAD'}</option>}
