@@ -1,7 +1,7 @@
 /** What the page asks about previews of the person's own project. */
 import { push, request } from '../../bridge/channel.ts';
 
-/** In each request `workspace` is the folder that the page shows; by default the host's open one. */
+/** `workspace` is the folder that the page shows; by default the host's open one. */
 interface InFolder {
   readonly workspace?: string;
 }
@@ -35,7 +35,7 @@ export interface FolderSite {
 }
 
 export const previewChannels = {
-  isIdeBackendPreviewUrl: request<InFolder & { url: string }, { blocked: boolean }>(
+  isIdeBackendPreviewUrl: request<{ url: string }, { blocked: boolean }>(
     'ide:is-ide-backend-preview-url',
     'or empty',
   ),
@@ -44,11 +44,8 @@ export const previewChannels = {
     InFolder & { filePath: string },
     { url: string; fileUrl: string; needsServer: boolean }
   >('ide:resolve-live-preview-url', 'or empty'),
-  probePreviewUrl: request<InFolder & { url?: string }, PreviewProbeResult>(
-    'ide:probe-preview-url',
-    'or empty',
-  ),
-  openPreviewUrl: request<InFolder & { url: string }, { url: string }>('ide:open-preview-url', 'or empty'),
+  probePreviewUrl: request<{ url?: string }, PreviewProbeResult>('ide:probe-preview-url', 'or empty'),
+  openPreviewUrl: request<{ url: string }, { url: string }>('ide:open-preview-url', 'or empty'),
   /** Where the project's own server answers, else where one is usually expected. */
   findDevServer: request<void, { url: string; isOwn: boolean }>('ide:find-dev-server'),
   /** A program of the folder has printed the address of another server. */

@@ -55,6 +55,3 @@ function note(folder: string, url: string): void {
 /** The newest first. */
 export const namedServers = (folder: string): string[] =>
   [...(printed.get(folder)?.values() ?? [])].reverse();
-
-export const isNamed = (url: string, folder: string): boolean =>
-  printed.get(folder)?.has(originOf(url)) ?? false;

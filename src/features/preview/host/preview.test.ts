@@ -30,27 +30,19 @@ async function listen(answer: RequestListener, host = '127.0.0.1'): Promise<numb
   return (server.address() as AddressInfo).port;
 }
 
-test('the platform is never a preview, and port 8000 only where the project serves there', async () => {
-  const { desktopIDE, host } = await open({
-    'w/a.txt': '',
-    'l/artisan': '',
-    'l/composer.json': '',
-    'l/public/x': '',
-  });
-  const isBlocked = async (url: string, workspace?: string) =>
-    (await desktopIDE.isIdeBackendPreviewUrl({ url, ...(workspace && { workspace }) })).blocked;
+test('the platform is never a preview, and each other server may be', async () => {
+  const { desktopIDE } = await open({ 'w/a.txt': '' });
+  const isBlocked = async (url: string) => (await desktopIDE.isIdeBackendPreviewUrl({ url })).blocked;
   expect(await isBlocked(`${PLATFORM}/x`)).toBe(true);
-  expect(await isBlocked('http://127.0.0.1:8766')).toBe(false);
-  expect(await isBlocked('http://LOCALHOST:8000/')).toBe(true);
-  expect(await isBlocked('http://localhost:8000/', join(host.home.folder, 'l'))).toBe(false);
-  expect(await isBlocked('file:///x')).toBe(false);
+  expect(await isBlocked(`${PLATFORM.replace('127.0.0.1', 'LOCALHOST')}/x`)).toBe(true);
+  for (const url of ['http://127.0.0.1:8766', 'http://localhost:8000/', 'file:///x']) {
+    expect(await isBlocked(url)).toBe(false);
+  }
 
   const hears = vi.fn();
   desktopIDE.onServerNamed(hears);
   await desktopIDE.taskStart({ command: `echo at http://127.0.0.1:8000/ and ${PLATFORM}/` });
   await expect.poll(() => hears.mock.calls.length, { timeout: 20_000 }).toBe(1);
-  expect(await isBlocked('http://localhost:8000/')).toBe(false);
-  expect(await isBlocked(`${PLATFORM.replace('127.0.0.1', 'localhost')}/x`)).toBe(true);
 });
 
 test('an address that is blocked by now leaves the settings', async () => {

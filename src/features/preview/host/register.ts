@@ -25,8 +25,8 @@ export function registerPreview({ bridge, shell, server, policy, devServerUrl }:
   const { handle } = bridge;
   const folderOf = ({ workspace }: { workspace?: string }) => workspace || activeWorkspace();
 
-  handle(previewChannels.isIdeBackendPreviewUrl, ({ url, workspace }) => ({
-    blocked: policy.shouldBlockLivePreviewUrl(url ?? '', workspace),
+  handle(previewChannels.isIdeBackendPreviewUrl, ({ url }) => ({
+    blocked: policy.shouldBlockLivePreviewUrl(url ?? ''),
   }));
 
   handle(
@@ -55,9 +55,9 @@ export function registerPreview({ bridge, shell, server, policy, devServerUrl }:
     'Could not resolve preview URL.',
   );
 
-  handle(previewChannels.probePreviewUrl, async ({ url: given, workspace }) => {
+  handle(previewChannels.probePreviewUrl, async ({ url: given }) => {
     const url = given?.trim() || devServerUrl;
-    const isBlocked = (address: string) => policy.shouldBlockLivePreviewUrl(address, workspace);
+    const isBlocked = policy.shouldBlockLivePreviewUrl;
     if (!URL.canParse(url)) throw new Refusal('Invalid preview URL.', { url, reachable: false });
     if (!/^https?:$/.test(new URL(url).protocol)) {
       throw new Refusal('URL must be http or https.', { url, reachable: false });
@@ -70,10 +70,8 @@ export function registerPreview({ bridge, shell, server, policy, devServerUrl }:
 
   handle(
     previewChannels.openPreviewUrl,
-    async ({ url, workspace }) => {
-      const address = addressToOpen(url?.trim() ?? '', (one) =>
-        policy.shouldBlockLivePreviewUrl(one, workspace),
-      );
+    async ({ url }) => {
+      const address = addressToOpen(url?.trim() ?? '', policy.shouldBlockLivePreviewUrl);
       await shell.openPath(address).catch((error: Error) => {
         throw new Refusal(error.message || 'Could not open preview in browser.');
       });

@@ -102,7 +102,7 @@ test('the server of this folder shows as soon as it answers, also in place of an
     const { preview, folder, desktopIDE } = await open(files, { KUV_IDE_DEV_SERVER_URL: usual });
     desktopIDE.onServerNamed(preview.hearOfServer);
     if (usual) await preview.toggle();
-    else await preview.openServer('localhost:8000');
+    else await preview.openServer('localhost:9');
     expect(preview.order.value.address).toBe(usual.endsWith('/') ? usual : 'about:blank');
     await desktopIDE.taskStart({ command: 'node server.js port' });
     const port = () => readFileSync(join(folder, 'port'), 'utf8').split(' ')[1];

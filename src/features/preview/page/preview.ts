@@ -138,7 +138,7 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
   if (turn !== lastTurn) return;
   if (own.ok && !own.needsServer) return navigate(own.url);
   const url = await loadDefaultUrl();
-  const answer = await desktopIDE.probePreviewUrl({ ...inFolder(), url });
+  const answer = await desktopIDE.probePreviewUrl({ url });
   if (turn !== lastTurn) return;
   if (isThere(answer)) return showServer(url);
   if (!isBeingTyped) field.value = '';
@@ -248,7 +248,7 @@ const isThere = (answer: { readonly ok: boolean } & Partial<PreviewProbeResult>)
   answer.ok && !answer.blocked && Boolean(answer.reachable || answer.statusCode);
 
 async function findServer(url: string): Promise<Way> {
-  const answer = await desktopIDE.probePreviewUrl({ ...inFolder(), url });
+  const answer = await desktopIDE.probePreviewUrl({ url });
   if (!answer.ok) return noWay(answer.message);
   if (answer.blocked) {
     const notice = "Live Preview: enter your project's local dev server URL";
@@ -304,8 +304,7 @@ async function keepTrying(): Promise<void> {
   while (isWaiting()) {
     await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
     const url = isFollowing && isWaiting() ? await loadDefaultUrl() : why.url;
-    const answer =
-      isWaiting() && (await desktopIDE.probePreviewUrl({ ...inFolder(), url }).catch(() => undefined));
+    const answer = isWaiting() && (await desktopIDE.probePreviewUrl({ url }).catch(() => undefined));
     if (!answer || !isThere(answer)) continue;
     // A page may take the keyboard.
     return whenNobodyTypes(() => {
@@ -347,7 +346,7 @@ export function reloadCurrent({ isSilent = false } = {}): void {
 
 export async function openInSystemBrowser(): Promise<void> {
   const url = complete(currentUrl.peek() || typed.peek().trim() || defaultUrl.peek());
-  const answer = await desktopIDE.openPreviewUrl({ ...inFolder(), url });
+  const answer = await desktopIDE.openPreviewUrl({ url });
   if (!answer.ok) showFailure(answer.message, 'Could not open preview in browser');
 }
 
