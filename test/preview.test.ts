@@ -17,7 +17,8 @@ let platform = '';
 const asked: string[] = [];
 let answerEager = () => {};
 const server = createServer(({ url, headers }, response) => {
-  asked.push(url?.startsWith('/sly') ? `${url} as ${headers.cookie ?? 'nobody'}` : url!);
+  asked.push(url?.startsWith('/sly') ? `${url} as ${headers.cookie || 'nobody'}` : url!);
+  if (url === '/nothing') return response.writeHead(204).end();
   if (url === '/eager') return void (answerEager = () => response.end());
   if (url === '/locked') return response.writeHead(401, { 'www-authenticate': 'Basic' }).end();
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
@@ -171,8 +172,14 @@ test('an application keeps its session there, and leads to no page of the platfo
   const inTheirName = "{ method: 'POST', mode: 'no-cors', credentials: 'include' }";
   const sly = `<script>fetch('${at}/sly?' + Notification.permission, ${inTheirName})</script>`;
   const form = `<form method="post" action="${at}/sly?form"></form><script>document.forms[0].submit()</script>`;
+  // On its way to the site a page is still there, and goes on asking.
+  const leaving = `<script>
+    location = '${at}/nothing';
+    setInterval(() => fetch('${at}/sly?leaving', ${inTheirName}), 20);
+  </script>`;
   const elsewhere = createServer(({ url }, response) => {
-    response.setHeader('content-type', 'text/html').end(url === '/form' ? form : sly);
+    const page = { '/form': form, '/leaving': leaving }[url!] ?? sly;
+    response.setHeader('content-type', 'text/html').end(page);
   });
   await new Promise<void>((done) => elsewhere.listen(0, '127.0.0.1', done));
   const others = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
@@ -189,6 +196,19 @@ test('an application keeps its session there, and leads to no page of the platfo
     await address.press('Enter');
     await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
   }
+  asked.length = 0;
+  await address.fill(`${others}/leaving`);
+  await address.press('Enter');
+  await expect.poll(() => asked.slice(asked.indexOf('/nothing')).length).toBeGreaterThan(20);
+  await address.fill(at);
+  await address.press('Enter');
+  await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
+  // So does an advertisement in the midst of the site's own page.
+  await frame.getByRole('heading').evaluate((heading, src) => {
+    heading.append(Object.assign(document.createElement('iframe'), { src }));
+  }, others);
+  await expect.poll(() => asked).toContain('/sly?denied as nobody');
+  expect(asked.filter((url) => url.endsWith('as who=ada'))).toEqual([]);
   const opened = page.context().waitForEvent('page');
   await frame.getByRole('heading').evaluate((_, url) => void window.open(url), others);
   await expect.poll(() => asked).toContain('/sly?default as nobody');

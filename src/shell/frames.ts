@@ -76,6 +76,9 @@ const PRESS = `new Promise((end) => {
   for (const kind of ['pointerdown', 'keydown']) addEventListener(kind, (e) => e.isTrusted && end(true), true);
 })`;
 
+/** With these a page has something done, or reads what a server lets it. */
+const SENT = ['Document', 'Fetch', 'XHR', 'Ping', 'EventSource'] as const;
+
 type Told = WebViewEvent extends infer E ? (E extends WebViewEvent ? Omit<E, 'view'> : never) : never;
 
 export interface Frames {
@@ -151,7 +154,21 @@ export function watchFrames(pipe: Pipe): Frames {
     domain === host ||
     (domain.startsWith('.') && `.${host}`.endsWith(domain)) ||
     (site !== '' && `.${domain}`.endsWith(`.${site}`));
-  const lend = (isLent = isOwn) => inTurn(() => lendCookies(pipe, isLent)).catch(() => {});
+  const lend = () => inTurn(() => lendCookies(pipe, isOwn)).catch(() => {});
+  /**
+   * All else that runs in the engine would get them too: a page within the page, a worker, another window, and the page
+   * before, until the next is there. What these ask of the site is asked in nobody's name.
+   */
+  const intercepting = pipe.send('Fetch.enable', {
+    patterns: SENT.map((resourceType) => ({ resourceType })),
+  });
+  const isForeign = ({ resourceType, frameId, request: { url, headers } }: Paused) =>
+    !(resourceType === 'Document' && watched.has(frameId)) &&
+    headers.Origin !== undefined &&
+    isOwn(new URL(url).hostname) &&
+    !(URL.canParse(headers.Origin) && isOwn(new URL(headers.Origin).hostname));
+  const letGo = ({ requestId, request }: Paused, isForged: boolean, session?: string) =>
+    pipe.send('Fetch.continueRequest', { requestId, ...(isForged && withoutCookies(request)) }, session);
 
   /** Whose pages save no file before the person has pressed something in one: else they would do it by themselves. */
   let asking = '';
@@ -179,17 +196,23 @@ export function watchFrames(pipe: Pipe): Frames {
   });
 
   pipe.on('Fetch.requestPaused', async (paused, session) => {
+    if (!session) {
+      // While cookies are on their way, nobody could say whose they are.
+      await inTurn(async () => {});
+      return void letGo(paused, isForeign(paused)).catch(() => {});
+    }
     const { requestId, frameId, request, responseErrorReason } = paused;
     await setting.get(paused.networkId ?? '');
     const frame = paused.resourceType === 'Document' ? watched.get(frameId) : undefined;
+    let isForged = false;
     if (frame) {
       const { hostname } = new URL(request.url);
       const isAnswered = paused.responseStatusCode !== undefined || responseErrorReason !== undefined;
-      // Whatever another site has put into a form is sent in nobody's name.
-      const isForged = !isAnswered && request.method !== 'GET' && !isOwn(hostname);
+      // Whatever another site has put into a form.
+      isForged = !isAnswered && request.method !== 'GET' && !isOwn(hostname);
       host = hostname;
       if (!`.${host}`.endsWith(`.${site}`)) site = '';
-      await lend(isForged ? () => false : isOwn);
+      await lend();
     }
     if (frame && showsPage(paused) && host !== asking) {
       asking = host;
@@ -206,7 +229,7 @@ export function watchFrames(pipe: Pipe): Frames {
       if (isRefused) {
         await pipe.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }, session);
       } else if (frame && forbidsFraming(paused)) await letIn(paused, session);
-      else await pipe.send('Fetch.continueRequest', { requestId }, session);
+      else await letGo(paused, isForged, session);
     } catch {
       // The frame has gone on to another page.
     }
@@ -291,7 +314,7 @@ export function watchFrames(pipe: Pipe): Frames {
       const { frameTree } = await pipe.send('Page.getFrameTree', undefined, session);
       const found = frameTree.childFrames?.find(({ frame }) => frame.name === name);
       if (!found) throw new Error('There is no such frame.');
-      await listen(session);
+      await Promise.all([listen(session), intercepting]);
       watched.set(found.frame.id, { page: session, view: name, ...watcher });
     },
     async reload(session, name) {
@@ -321,6 +344,11 @@ async function lendCookies(pipe: Pipe, isLent: (domain: string) => boolean): Pro
 }
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
+
+/** The engine adds cookies only where none are given. */
+const withoutCookies = ({ headers }: Protocol.Network.Request) => ({
+  headers: Object.entries({ ...headers, Cookie: '' }).map(([name, value]) => ({ name, value })),
+});
 
 const isRedirect = ({ responseStatusCode = 0 }: Paused): boolean =>
   responseStatusCode >= 300 && responseStatusCode < 400;
