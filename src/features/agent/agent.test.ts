@@ -104,6 +104,27 @@ describe('a turn', { retry: 1 }, () => {
     await says('Skipped command (declined): npm test');
   });
 
+  test('each prompt keeps the mode and the pictures that it was sent with, also from the queue', async () => {
+    const { setMode } = await import('../composer/page/composer.ts');
+    const { attachedImages } = await import('../composer/page/images.ts');
+    const { activeChat } = await import('../chat/page/chats.ts');
+    const file = { type: 'create_file', path: 'new.js', content: 'made();\n' };
+    platform.script(TURN, stream({ pause: 300 }, final('Made new.js.', file)), stream(final('A cat.')));
+    await ask('create new.js');
+    setMode('ask');
+    const picture = { name: 'cat.png', mime_type: 'image/png', data_base64: 'iVBORw0KGgo'.padEnd(64, 'A') };
+    activeChat.peek().images.value = [picture];
+    await ask('what is this?');
+    await says('Queued prompts (1)');
+    expect(attachedImages.peek()).toEqual([]);
+    setMode('agent');
+    await says('A cat.');
+    expect(read('new.js')).toBe('made();\n');
+    expect(platform.requests(TURN)[1]!.body).toMatchObject({
+      context: { composer_mode: 'ask', attached_images: [picture] },
+    });
+  });
+
   test('says "Updating" of a file that is there, whatever the agent calls it', async () => {
     const step = { type: 'status', kind: 'edit', tool: 'create_file', status: 'success' };
     const told = ['check.js', 'more.js'].map((path) => ({ ...step, path, message: `Creating ${path}` }));

@@ -60,7 +60,7 @@ async function complete(
   event: AgentFinalEvent,
   { changes, isUnfit, end }: Finding,
 ): Promise<void> {
-  const { turn, prompt } = run;
+  const { turn, prompt, canChangeFiles, gate } = run;
   await landChanges(run, changes).catch((failure) => {
     addNotes(turn, formatAiApplyError(failure));
   });
@@ -75,12 +75,10 @@ async function complete(
   // In a browser the texts of the files follow, and say enough.
   if (!run.reply && (hasDesktop || !run.actions.length)) run.say(NO_WORDS);
   const speaksOfWork = wantsWork(run) && showsWork(words);
-  if (!run.canChangeFiles && !isAboutOutput(run.subject) && (run.actions.length > 0 || speaksOfWork)) {
+  if (!canChangeFiles && !isAboutOutput(run.subject) && (run.actions.length > 0 || speaksOfWork)) {
     offerAgentMode(turn, prompt);
     const said = turn.raw.peek();
-    run.say(
-      hasDesktop ? appendAskModeGuidanceFooter(said, run.gate.mode) : appendFileTexts(said, run.actions),
-    );
+    run.say(hasDesktop ? appendAskModeGuidanceFooter(said, gate.mode) : appendFileTexts(said, run.actions));
   } else if (isUnfit) offerToAsk(run, 'Ask again');
   else if (end !== 'there' && speaksOfWork) offerToAsk(run, 'Ask for the changes');
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));

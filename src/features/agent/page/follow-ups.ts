@@ -44,7 +44,7 @@ export async function followUp(run: Run): Promise<void> {
   const hasWritten = () => writtenBy(run).length > 0;
   const isDue = () =>
     !currentRun.peek() &&
-    [run.mode, run.gate.mode].every((each) => each === 'agent') &&
+    run.mode === 'agent' &&
     run.folder === folder.peek() &&
     (hasWritten() || run.followUp?.kind === 'fix');
   if (!isDue()) return;

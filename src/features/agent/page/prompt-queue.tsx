@@ -1,7 +1,8 @@
 /** The prompts that wait, above the one being written: they can be put in another order and removed. */
 import './agent.css';
-import { GripVertical, Undo2, X } from 'lucide-preact';
+import { GripVertical, Image as ImageIcon, Undo2, X } from 'lucide-preact';
 import { useState } from 'preact/hooks';
+import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { focusPrompt } from '../../composer/page/composer.ts';
 import { titleOf } from '../../prompt/subject.ts';
@@ -13,8 +14,9 @@ import { sendNext } from './send.ts';
 export function PromptQueue() {
   const [dragged, setDragged] = useState(-1);
   const [target, setTarget] = useState(-1);
-  const prompts = queuedPrompts.value.map(({ id, text, subject }) => ({
+  const prompts = queuedPrompts.value.map(({ id, text, images, subject }) => ({
     id,
+    pictures: images.length,
     text: subject ? titleOf(subject) : text,
     isWritten: !subject,
   }));
@@ -37,7 +39,7 @@ export function PromptQueue() {
         </button>
       </header>
       <ol id="aiPromptQueueList">
-        {prompts.map(({ id, text, isWritten }, at) => (
+        {prompts.map(({ id, text, pictures, isWritten }, at) => (
           <li
             key={id}
             data-dragged={at === dragged || undefined}
@@ -75,6 +77,7 @@ export function PromptQueue() {
             <span title={text.length > 120 ? `${text.slice(0, 117)}...` : text}>
               {at + 1}. {text}
             </span>
+            {pictures > 0 && <ImageIcon size={14} aria-label={counted(pictures, 'picture')} />}
             <IconButton
               icon={Undo2}
               size={12}

@@ -1,7 +1,10 @@
 /** Prompts that wait for the run before them. When the page goes they are kept with what was being written. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { activeChat, type Chat } from '../../chat/page/chats.ts';
+import type { AttachedImage } from '../../composer/images.ts';
+import { mode } from '../../composer/page/composer.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
+import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
 
@@ -12,6 +15,10 @@ export interface QueuedPrompt {
   readonly chat: Chat;
   /** What it is about, where a button has asked. */
   readonly subject: Subject | undefined;
+  /** Those that were attached to it. */
+  readonly images: readonly AttachedImage[];
+  /** Chosen when it was written: the next one may have another. */
+  readonly mode: ComposerMode;
   /** When it was queued, in ms since the epoch. */
   readonly ts: number;
   /** The person has left the editors alone since. */
@@ -24,13 +31,16 @@ export const queuedPrompts: ReadonlySignal<readonly QueuedPrompt[]> = waiting;
 
 let lastId = 0;
 
-export function enqueueAiPrompt(written: string, subject?: Subject): void {
+export function enqueueAiPrompt(
+  written: string,
+  { images = [], subject }: Partial<Pick<QueuedPrompt, 'images' | 'subject'>> = {},
+): void {
   const text = written.trim();
   if (!text) return;
   const ts = Date.now();
   const id = `qp-${ts}-${++lastId}`;
-  const prompt = { id, text, subject, chat: activeChat.peek(), ts, isFree: freeFromNow() };
-  waiting.value = [...waiting.peek(), prompt];
+  const where = { chat: activeChat.peek(), mode: mode.peek(), isFree: freeFromNow() };
+  waiting.value = [...waiting.peek(), { id, text, images, subject, ts, ...where }];
   const count = waiting.peek().length;
   showStatus(
     count === 1 ? 'Prompt queued. It will run after current response.' : `Prompt queued (${count} waiting).`,
@@ -48,8 +58,10 @@ export function takeBack(id?: string): void {
   const taken = waiting.peek().filter(isMeant);
   if (!taken.length) return;
   waiting.value = waiting.peek().filter((prompt) => !isMeant(prompt));
-  for (const { text, subject, chat } of taken.toReversed()) {
-    if (!subject) chat.draft.value = [text, chat.draft.peek()].filter(Boolean).join('\n\n');
+  for (const { text, images, subject, chat } of taken.toReversed()) {
+    if (subject) continue;
+    chat.draft.value = [text, chat.draft.peek()].filter(Boolean).join('\n\n');
+    chat.images.value = [...images, ...chat.images.peek()];
   }
   if (id) activeChat.value = taken[0]!.chat;
 }

@@ -14,7 +14,7 @@ import { mode, running } from '../../composer/page/composer.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
-import { modeOf, orderOf, type Subject, titleOf } from '../../prompt/subject.ts';
+import { orderOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { readWish, type Wish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { AgentPause, AgentRequest, AgentStatusEvent, AgentTool } from '../protocol.ts';
@@ -53,7 +53,6 @@ const active = signal<Run | null>(null);
 export const currentRun: ReadonlySignal<Run | null> = active;
 export const isRunning: ReadonlySignal<boolean> = running;
 
-let latest: Run | null = null;
 let lastStream = 0;
 
 /** A run that is silent for longer, in ms, may be given up for the next prompt. */
@@ -124,7 +123,8 @@ export class Run {
     this.wish = followUp
       ? { ...followUp.errand.wish, goal: '' }
       : readWish(this.order, subject ? [] : earlier);
-    this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles: this.canChangeFiles, subject });
+    const mayChangeFiles = canApplyAiFileMutations(this.#gateIn(mode));
+    this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles, subject });
   }
 
   /** What the chat shows of its prompt. */
@@ -147,12 +147,13 @@ export class Run {
 
   /** What decides at this moment whether the run may change files. */
   get gate(): FileGate {
-    return {
-      // With the next prompt another mode may have been chosen, for that one.
-      mode: latest === this && !modeOf(this.subject) ? mode.peek() : this.mode,
-      readOnlyRun: this.isReadOnly,
-      inBrowser: !hasDesktop,
-    };
+    const own = this.#gateIn(this.mode);
+    // What is chosen meanwhile is for the next prompt, and for what the person still takes from this answer.
+    return this.turn.isLive.peek() || canApplyAiFileMutations(own) ? own : this.#gateIn(mode.peek());
+  }
+
+  #gateIn(mode: ComposerMode): FileGate {
+    return { mode, readOnlyRun: this.isReadOnly, inBrowser: !hasDesktop };
   }
 
   get canChangeFiles(): boolean {
@@ -268,7 +269,6 @@ export class Run {
 
   /** Makes it the active run. */
   begin(): void {
-    latest = this;
     active.value = this;
     running.value = true;
   }

@@ -18,6 +18,7 @@ import type { AiContextPayload } from '../../context/page/context.ts';
 import type { Free } from '../../editor/page/hands.ts';
 import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { asksForDemoTool } from '../../prompt/mentions.ts';
+import type { ComposerMode } from '../../prompt/modes.ts';
 import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { hold, startStream } from './attempts.ts';
@@ -36,6 +37,8 @@ export interface SendOptions {
   readonly images?: readonly AttachedImage[];
   /** The person has left the editors alone since they wrote it. */
   readonly isFree?: Free;
+  /** In which it was written; by default the one that is chosen now. */
+  readonly mode?: ComposerMode;
   /** Where it was written; by default the chat on show. */
   readonly chat?: Chat;
   /** What a button asks about; it may bring a mode of its own. */
@@ -55,10 +58,12 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   }
   const emptyComposer = () => {
     // after a sign-in another prompt may stand there
-    if (!options.fromQueue && promptText.peek().trim() === text) promptText.value = '';
+    if (options.fromQueue) return;
+    if (promptText.peek().trim() === text) promptText.value = '';
+    clearAiAttachedImages();
   };
   if (currentRun.peek()) {
-    if (queueBehindRun(text, options.subject)) emptyComposer();
+    if (queueBehindRun(text || DEFAULT_IMAGE_PROMPT, images, options.subject)) emptyComposer();
     return;
   }
   const { subject } = options;
@@ -72,7 +77,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   const run = new Run({
     prompt: text || DEFAULT_IMAGE_PROMPT,
     images,
-    mode: modeOf(subject) ?? mode.peek(),
+    mode: modeOf(subject) ?? options.mode ?? mode.peek(),
     isReadOnly: modeOf(subject) === 'ask',
     earlier: promptsIn(chat.bubbles.peek()),
     subject,
@@ -81,7 +86,6 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   run.begin();
   addTurn(run.title, run.turn, { images, chat });
   emptyComposer();
-  if (!options.fromQueue) clearAiAttachedImages();
 
   if (!isForAgent) return explainVirtualDevice(run);
   await earlierTurnsAreDone();
@@ -101,8 +105,7 @@ export function sendNext(): void {
   if (currentRun.peek() || hold.peek() || demoRunning.peek()) return;
   const next = takeQueuedPrompt();
   if (!next) return;
-  const { text, chat, isFree, subject } = next;
-  void send(text, { fromQueue: true, chat, isFree, subject });
+  void send(next.text, { ...next, fromQueue: true });
 }
 
 // ---- while another run is active
@@ -110,10 +113,9 @@ export function sendNext(): void {
 const LONGEST_QUEUE = 3;
 
 /** False when the prompt stays in its field, to be sent again. */
-function queueBehindRun(text: string, subject?: Subject): boolean {
-  if (!text) showStatus('Images can be sent once the current run has ended.');
-  else if (queuedPrompts.peek().length < LONGEST_QUEUE) {
-    enqueueAiPrompt(text, subject);
+function queueBehindRun(text: string, images: readonly AttachedImage[], subject?: Subject): boolean {
+  if (queuedPrompts.peek().length < LONGEST_QUEUE) {
+    enqueueAiPrompt(text, { images, subject });
     return true;
   } else if (currentRun.peek()?.isStuck) {
     endWork();
