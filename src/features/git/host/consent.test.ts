@@ -169,6 +169,23 @@ test('an alias of the folder stands in the way of no step', async () => {
   });
 });
 
+test('a yes counts in all working trees of the repository, and where none is known to it in none', async () => {
+  const { ide, hook, root, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  hook('.git/hooks/post-commit');
+  const { asks } = (await ide.gitStageAll()) as Refused;
+  await ide.gitAllowPrograms(asks!);
+  const [tree, sly] = ['tree', 'sly'].map((name) => join(root, '..', name));
+  git('worktree', 'add', '-q', tree!);
+  await ide.openWorkspace({ folderPath: tree! });
+  expect(await ide.gitStageAll()).toEqual({ ok: true });
+  for (const place of [join(root, '.git'), join(root, '.git/worktrees/tree')]) {
+    writeAt(join(sly!, '.git'), `gitdir: ${place}\n`);
+    await ide.openWorkspace({ folderPath: sly! });
+    expect(await ide.gitStageAll()).toMatchObject({ ok: false });
+    expect(await ide.gitMayStart({ command: 'git status' })).toMatchObject(refused(sly!));
+  }
+});
+
 test('no step gets past the question', async () => {
   const { ide, hook, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('branch', 'side');
@@ -236,6 +253,8 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['core.fsmonitor', 'true'],
     ['core.hooksPath', '.git/hooks'],
     ['credential.helper', ''],
+    ['credential.https://github.com.helper', 'store'],
+    ['gpg.program', 'gpg2'],
     ['http.postBuffer', '524288000'],
     ['protocol.version', '2'],
     ['filter.lfs.required', 'false'],

@@ -5,7 +5,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -13,8 +13,9 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { isFolder } from '../../workspace/host/recent.ts';
 import { sharedFolder } from '../../workspace/host/repository.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
+import { isWorkingTree } from './looking.ts';
 import { linksIn } from './nearby.ts';
-import { ENTERED, placeOf, programsOf } from './programs.ts';
+import { ENTERED, type Place, placeOf, programsOf } from './programs.ts';
 
 interface Answer {
   readonly isAllowed?: boolean;
@@ -22,22 +23,29 @@ interface Answer {
   readonly own?: string;
 }
 
-let fileOf = (_folder: string): string => '';
+let fileOf = (_place: Place): string => '';
 
 export function registerConsent(bridge: Bridge, userData: UserData): void {
-  fileOf = (folder) => join(userData.trustFolder(folder), 'git-consent.json');
+  fileOf = (place) => join(userData.trustFolder(mainFolderOf(place)), 'git-consent.json');
   bridge.handle(gitChannels.gitAllowPrograms, async ({ folder, id }) => {
     const place = await placeOf(folder);
     if (!place || idOf(await programsOf(place)) !== id) {
       throw new Refusal('The repository names other programs by now. Try again to see them.');
     }
-    writeJsonFile(fileOf(place.folder), { isAllowed: true } satisfies Answer);
+    writeJsonFile(fileOf(place), { isAllowed: true } satisfies Answer);
     return {};
   });
   bridge.handle(gitChannels.gitMayStart, async ({ command }) => {
     for (const folder of foldersIn(command)) await requireConsent(folder, true);
     return {};
   });
+}
+
+/** All working trees of a repository have its hooks and settings, so that one answer serves them. */
+function mainFolderOf({ folder, gitFolder }: Place): string {
+  const shared = sharedFolder(gitFolder);
+  if (shared === gitFolder || !isWorkingTree(gitFolder, folder)) return folder;
+  return basename(shared) === '.git' ? dirname(shared) : shared;
 }
 
 /** The open one, and those that a command line names: `git -C ~/shop/api status`. */
@@ -70,7 +78,7 @@ function asShellReads(word: string): string {
  */
 export async function requireConsent(folder: string, isEntered = false): Promise<boolean> {
   const place = await placeOf(folder);
-  const { isAllowed, own }: Answer = place ? readJsonFile<Answer>(fileOf(place.folder), {}) : {};
+  const { isAllowed, own }: Answer = place ? readJsonFile<Answer>(fileOf(place), {}) : {};
   if (!place || isAllowed) return isAllowed === true;
   const programs = await programsOf(place);
   const due = isEntered ? programs : programs.filter(({ purpose }) => purpose !== ENTERED);
@@ -96,8 +104,8 @@ export async function knowAsOwn(folder: string): Promise<void> {
   // Hooks among the files came with them.
   const programs = all.filter(({ what }) => !what.endsWith('(core.hooksPath)'));
   // Whatever was said of another one at this place does not count for it.
-  if (place && (programs.length || existsSync(fileOf(place.folder)))) {
-    writeJsonFile(fileOf(place.folder), { own: idOf(programs) } satisfies Answer);
+  if (place && (programs.length || existsSync(fileOf(place)))) {
+    writeJsonFile(fileOf(place), { own: idOf(programs) } satisfies Answer);
   }
 }
 

@@ -116,7 +116,7 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
 }
 
 /** A linked working tree is known to its repository by its own place: any folder could name one. */
-function isWorkingTree(place: string, top: string): boolean {
+export function isWorkingTree(place: string, top: string): boolean {
   const path = textAt(join(place, 'gitdir'))?.trim();
   return path !== undefined && destinationOf(resolve(place, path)) === join(top, '.git');
 }

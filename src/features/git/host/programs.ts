@@ -42,8 +42,10 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^(?:merge\..*\.driver|diff\.external|diff\..*\.(?:command|textconv))$/s, 'To merge and compare files'],
   // Some take a file, which then stands in the commit.
   [/^branch\..*\.mergeoptions$/s, 'To merge and compare files', /^(?:\s*--[a-z-]+)*\s*$/],
-  [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, 'To sign commits'],
-  [/^(?:credential\.(?:.*\.)?helper|core\.askpass)$/s, 'To sign in', /^$/],
+  [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, 'To sign commits', /^gpg2?$/],
+  [/^core\.askpass$/, 'To sign in', /^$/],
+  // A bare name is one of git's own helpers, or one that the person has installed.
+  [/^credential\.(?:.*\.)?helper$/s, 'To sign in', /^[a-z-]*$/],
   [/^submodule\..*\.update$/s, 'To bring submodules', /^(?!!)/],
   [/^core\.(?:sshcommand|gitproxy|alternaterefscommand)$/, 'To reach other repositories'],
   [/^remote\..*\.(?:uploadpack|receivepack|vcs)$/s, 'To reach other repositories'],
