@@ -214,6 +214,7 @@ test('no step gets past the question', async () => {
 test('what would start or lead elsewhere is told whole, and what does no harm is not asked for', async () => {
   const { git, hook, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const told = async () => (await programsOf((await placeOf(root))!)).map(({ what }) => what);
+  git('remote', 'add', 'mirror', 'https://example.org/shop.git');
   const asked: readonly (readonly [key: string, value: string, what?: string])[] = [
     ['http.proxy', 'http://203.0.113.9'],
     ['http.https://github.com.sslverify', 'false'],
@@ -234,6 +235,9 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['gc.recentobjectshook', 'x'],
     ['alias.st', '!x'],
     ['difftool.x.cmd', 'x'],
+    ['remote.pushdefault', 'https://203.0.113.9/shop.git'],
+    ['branch.main.pushremote', 'mirror'],
+    ['branch.main.remote', 'https://203.0.113.9/shop.git'],
     ['submodule.recurse', 'true'],
     [
       'remote.origin.pushurl',
@@ -250,6 +254,8 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
   for (const [key, value] of [
     ['core.editor', 'vi'],
     ['branch.main.mergeOptions', '--no-ff --log'],
+    ['branch.main.remote', 'mirror'],
+    ['remote.pushDefault', 'origin'],
     ['core.fsmonitor', 'true'],
     ['core.hooksPath', '.git/hooks'],
     ['credential.helper', ''],

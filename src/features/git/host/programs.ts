@@ -126,16 +126,30 @@ function purposeOf(setting: Setting): GitProgram[] {
   return purpose && !harmless?.test(setting.value) ? [{ purpose, what: line(setting) }] : [];
 }
 
-/** Of the addresses of a remote people see the first, and a push goes to others. */
+/**
+ * Of the addresses of a remote people see the first, and a push goes to others. A mere `git push` goes to yet another remote
+ * where the folder says so, or to an address that belongs to none.
+ */
 function pushedElsewhere(settings: readonly Setting[]): GitProgram[] {
   const shown = new Map<string, string>();
-  return settings.flatMap((setting) => {
-    const [, remote, field] = /^remote\.(.*)\.(push)?url$/s.exec(setting.key) ?? [];
-    if (remote === undefined) return [];
-    const host = hostOf(setting.value);
+  const beside = settings.filter(({ key, value }) => {
+    const [, remote, field] = /^remote\.(.*)\.(push)?url$/s.exec(key) ?? [];
+    if (remote === undefined) return false;
+    const host = hostOf(value);
     if (!field && !shown.has(remote)) shown.set(remote, host);
-    return host && host !== shown.get(remote) ? [{ purpose: BESIDE, what: line(setting) }] : [];
+    return host && host !== shown.get(remote);
   });
+  const usual = shown.get('origin') ?? [...shown.values()][0];
+  const entered = settings.filter(({ key, value }) => {
+    if (!/^(?:remote\.pushdefault|branch\..*\.(?:push)?remote)$/s.test(key)) return false;
+    // Where a branch comes from shows beside it.
+    const host = hostOf(value) || (!key.endsWith('.remote') && shown.get(value));
+    return host && host !== usual;
+  });
+  return [
+    ...beside.map((setting) => ({ purpose: BESIDE, what: line(setting) })),
+    ...entered.map((setting) => ({ purpose: ENTERED, what: line(setting) })),
+  ];
 }
 
 /** Empty for a folder. What is written in an unusual way is like no other host. */
