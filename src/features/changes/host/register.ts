@@ -32,7 +32,7 @@ import { type StartedByGit, targetsOf } from './targets.ts';
 /** Files with the hashes of what still stands there; empty where nothing does. */
 type Follower = (files: readonly { readonly path: string; readonly before: string }[]) => void;
 const followers: Follower[] = [];
-/** Runs before files change in the agent's name, also before such a change is taken back. */
+/** Runs before files change in the agent's name unseen, and before any such change is taken back. */
 export const beforeAgentChange = (run: Follower): void => void followers.push(run);
 const announce: Follower = (files) => {
   for (const run of followers) run(files);
@@ -78,9 +78,12 @@ export function registerChanges({ bridge, userData, hasUnsavedElsewhere, started
   });
 }
 
-function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentChange): AgentChangeResult {
+function changeFile(
+  store: ReplacedFiles,
+  { batch, path, base, content, isSeen }: AgentChange,
+): AgentChangeResult {
   if (!activeWorkspace()) throw new Refusal('Open a folder first');
-  if (content === undefined) return deleteEntry(store, batch, path);
+  if (content === undefined) return deleteEntry(store, batch, path, isSeen);
   requireWorkspacePath(path, { allowRoot: false, byAgent: true });
   // a text goes where a link leads
   const target = destinationOf(path);
@@ -92,14 +95,14 @@ function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentC
   const hash = hashOf(bytes);
   const newFolder = there ? '' : missingFolderAbove(target);
   const id = attempt(target, () => store.keep(batch, [{ path: target, there, left: hash, newFolder }]));
-  attempt(target, () => announce([{ path: target, before: there?.hash ?? '' }]));
+  if (!isSeen) attempt(target, () => announce([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, bytes);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
 }
 
 /** A file, a folder with all that is in it, or a link itself. */
-function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentChangeResult {
+function deleteEntry(store: ReplacedFiles, batch: string, path: string, isSeen = false): AgentChangeResult {
   requireAgentEntry(path);
   const target = entryPath(path);
   if (!entryAt(target)) throw new Refusal(`"${basename(path)}" no longer exists.`);
@@ -107,7 +110,8 @@ function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentCh
   for (const file of paths) refuseOwnData(file);
   const files = paths.map((file) => ({ path: file, there: entryThere(file), left: '' }));
   const id = attempt(target, () => store.keep(batch, files));
-  attempt(target, () => announce(files.map(({ path, there }) => ({ path, before: there?.hash ?? '' }))));
+  if (!isSeen)
+    attempt(target, () => announce(files.map(({ path, there }) => ({ path, before: there?.hash ?? '' }))));
   attempt(target, () => rmSync(target, { recursive: true }));
   openFiles().touch(target);
   return { batch: id, hash: '', mtimeMs: 0 };

@@ -75,7 +75,7 @@ export interface ApplyOptions {
   readonly isFree?: Free;
   /** The folder that the changes are meant for: nothing is changed once another one is open. Default: the open one. */
   readonly folder?: string;
-  /** The person has seen that these take out what they have written since. */
+  /** Where the person has looked at the changes: those of which they have seen that they take out what was written since. */
   readonly agreed?: ReadonlySet<FileActionRecord>;
 }
 
@@ -100,7 +100,7 @@ async function applyBatch(
   if (!canApplyAiFileMutations(gate)) {
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
-  const batch: Batch = { id: '' };
+  const batch: Batch = { id: '', isSeen: agreed !== undefined };
   const changes: FileChange[] = [];
   const failures: unknown[] = [];
   const failed: FileNote[] = [];

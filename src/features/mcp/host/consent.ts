@@ -1,6 +1,7 @@
 /**
  * What the person has said to the programs that a folder would like to start. It is kept outside the folder, by
- * the whole command: a changed one is asked for again, and so is one whose files the agent has changed since.
+ * the whole command: a changed one is asked for again, and so is one whose files the agent has changed since
+ * in ways that nobody has looked at.
  */
 import { createHash } from 'node:crypto';
 import { dirname, join, relative } from 'node:path';
