@@ -49,6 +49,7 @@ const surface = () => page.locator('.terminal-screen:visible .xterm-screen');
 const shows = (text: string | RegExp) =>
   expect.poll(async () => (await screen().allInnerTexts()).join('\n'), { timeout: 15_000 }).toMatch(text);
 const rows = () => page.locator('#terminalSessionList li');
+const focused = () => page.locator('.xterm.focus:visible').waitFor();
 
 /** Opens the panel and waits for the shell's prompt. */
 async function openPanel(): Promise<void> {
@@ -224,6 +225,7 @@ describe('terminals', () => {
     await shows('$ ');
     await enter('exit');
     await expect.poll(() => rows().count()).toBe(2);
+    await focused();
     await enter('echo this is $name');
     await shows('this is first');
     await rows().nth(1).getByRole('button', { name: 'Kill' }).click();
@@ -276,6 +278,33 @@ describe('terminals', () => {
     await rows().first().click();
     await page.keyboard.press('Control+c');
     await expect.poll(() => rows().first().innerText()).not.toContain('sleep');
+  });
+
+  test('get no key that was meant for one whose shell has ended', async () => {
+    await openPanel();
+    await enter('name=first');
+    await page.keyboard.press('Control+Shift+`');
+    await shows(/^\$\s*$/);
+    await page.keyboard.press('Control+Shift+`');
+    await shows(/^\$\s*$/);
+    await enter('exit');
+    await page.keyboard.type('echo lost\n', { delay: 50 });
+    await page.keyboard.down('Control');
+    for (let n = 0; n < 20; n += 1) await page.keyboard.down('d');
+    await focused();
+    for (let n = 0; n < 20; n += 1) await page.keyboard.down('d');
+    await page.keyboard.up('d');
+    await page.keyboard.up('Control');
+    await enter('echo it is $name');
+    await shows(/^\$ name=first\s+\$ echo it is \$name\s+it is first/);
+    expect(await rows().count()).toBe(2);
+
+    // Whoever comes back to one that has ended meanwhile starts no command in another.
+    await enter('(sleep 6; kill -9 $$) &');
+    await shows('Shell ended');
+    await enter('echo elsewhere');
+    await shows(/Shell ended[^$]*\$\s*$/);
+    expect(await rows().count()).toBe(2);
   });
 
   test('the last one is replaced', async () => {
@@ -434,12 +463,12 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   expect(await screen().innerText()).not.toContain('33333');
 });
 
-test('a shell that ends at once is replaced three times, then the terminal waits for Enter', async () => {
+test('after a shell that ends by itself the terminal waits for Enter', async () => {
   app.home.write('rc', 'echo >> "$HOME/starts"; echo no luck; exit 3');
   const starts = () => readFileSync(join(app.home.folder, 'starts'), 'utf8').length;
   await page.keyboard.press('Control+`');
   await shows(/no luck\s+Shell ended/);
-  expect(starts()).toBe(4);
+  expect(starts()).toBe(1);
   await page.keyboard.type('x');
   app.home.write('rc', '');
   await page.keyboard.press('Enter');

@@ -15,6 +15,24 @@ export function holdKeys(label: string): () => HeldKeys {
   };
 }
 
+/** Shorter than the time, in ms, in which somebody sees what has come and writes for it. */
+const REST_MS = 400;
+
+/** After what had the keyboard has gone: the keys that still come were meant for it, and only then comes the next. */
+export function dropKeys(label: string, next: () => void): void {
+  const release = holdKeys(label);
+  const end = () => {
+    removeEventListener('keydown', wait, true);
+    if (release().isInUse) next();
+  };
+  let rest = setTimeout(end, REST_MS);
+  function wait(): void {
+    clearTimeout(rest);
+    rest = setTimeout(end, REST_MS);
+  }
+  addEventListener('keydown', wait, true);
+}
+
 export interface HeldKeys {
   readonly text: string;
   /** The person is still there, not somewhere else on the page. */

@@ -71,7 +71,9 @@ export function createScreen({
     terminal.element?.toggleAttribute('data-full-screen', type === 'alternate'),
   );
   terminal.onResize(({ cols, rows }) => onSize(cols, rows));
-  terminal.attachCustomKeyEventHandler((event) => !usesClipboard(terminal, event));
+  terminal.attachCustomKeyEventHandler(
+    (event) => isPressedIn(terminal, event) && !usesClipboard(terminal, event),
+  );
   const allLinksIn = (line: string) => [...linksIn(line), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
     provideLinks: (row, show) => show(linksAt(terminal, row - 1, allLinksIn)),
@@ -139,6 +141,16 @@ function linksAt(
     range: { start: cells[index]!, end: cells[index + length - 1]! },
     activate: () => void open(),
   }));
+}
+
+/** Where the last key went down. */
+let pressedIn: Terminal | undefined;
+
+/** A key that is still held down, like the Ctrl+D that has ended one shell, does nothing in the next. */
+function isPressedIn(terminal: Terminal, event: KeyboardEvent): boolean {
+  if (event.type === 'keydown' && !event.repeat) pressedIn = terminal;
+  if (pressedIn !== terminal) event.preventDefault();
+  return pressedIn === terminal;
 }
 
 /** Handles the clipboard's keys. What it takes reaches neither the shell nor the browser, which would paste too. */

@@ -39,8 +39,8 @@ export interface Session extends Terminal {
   isBusy(): boolean;
   /** Resolves once the screen shows it. */
   show(output: string): Promise<void> | undefined;
-  /** The shell has ended; tells whether that was at once, so that another would do the same. */
-  onShellEnd(): { isFailure: boolean };
+  /** The shell has ended; tells whether what was entered last has done it. */
+  onShellEnd(): { isMeant: boolean };
   /** Says that the shell has ended; Enter starts another. */
   waitForEnter(): void;
   close(): void;
@@ -60,8 +60,8 @@ export async function loadScreens(): Promise<typeof createScreen> {
   return screens.createScreen;
 }
 
-/** A shell that ends sooner, in ms, and with nothing typed into it, could not start. */
-const AT_ONCE = 2000;
+/** A shell that ends sooner after Enter or Ctrl+D, in ms, was told to. */
+const UNTIL_IT_ENDS = 5000;
 
 /** A shell that has shown nothing by then, in ms, gets what was typed all the same. */
 const UNTIL_IT_READS = 1500;
@@ -80,7 +80,7 @@ export function createSession(sessionId: string, profile: string): Session {
   let size = { cols: 80, rows: 24 };
   let run = 0;
   let startedIn: string | undefined;
-  let startedAt = 0;
+  let enteredAt = Number.NEGATIVE_INFINITY;
   let isTypedInto = false;
   const programs = signal<readonly string[]>([]);
   let look: ReturnType<typeof setTimeout> | undefined;
@@ -91,9 +91,9 @@ export function createSession(sessionId: string, profile: string): Session {
 
   function start(): void {
     run = ++lastRun;
-    startedAt = Date.now();
     startedIn = folder.peek();
     isTypedInto = unsent.length > 0;
+    enteredAt = Number.NEGATIVE_INFINITY;
     isRunning.value = true;
     desktopIDE.startTerminal({ sessionId, profile, run });
     desktopIDE.resizeTerminal({ sessionId, ...size });
@@ -110,6 +110,7 @@ export function createSession(sessionId: string, profile: string): Session {
   function send(data: string, isBinary: boolean): void {
     if (!isReading) return void unsent.push({ data, isBinary });
     desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
+    if (/[\r\x04]/.test(data)) enteredAt = performance.now();
     if (data.includes('\r')) lookSoon();
   }
 
@@ -190,7 +191,7 @@ export function createSession(sessionId: string, profile: string): Session {
       programs.value = [];
       clearTimeout(look);
       look = undefined;
-      return { isFailure: !isTypedInto && Date.now() - startedAt < AT_ONCE };
+      return { isMeant: performance.now() - enteredAt < UNTIL_IT_ENDS };
     },
     waitForEnter: () => void screen?.write('\r\nShell ended\r\nPress Enter to start a new one.\r\n'),
     close() {

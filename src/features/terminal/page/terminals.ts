@@ -4,6 +4,7 @@
  */
 import { batch, computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { dropKeys } from '../../../ui/early-keys.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
@@ -134,18 +135,15 @@ function leave(session: Session): void {
   });
 }
 
-const MOST_REPLACEMENTS = 3;
-/** So many shells in a row have ended at once. */
-let failures = 0;
-
 function onShellEnd(session: Session): void {
-  failures = session.onShellEnd().isFailure ? failures + 1 : 0;
+  const { isMeant } = session.onShellEnd();
   // The next one would start in the folder that is open by now, which nobody has asked for.
-  const isUnasked = failures > MOST_REPLACEMENTS || !session.isOf(folder.peek());
-  if (isUnasked && all.peek().length === 1) return session.waitForEnter();
+  const isUnasked = all.peek().length === 1 && !session.isOf(folder.peek());
+  // Who looks away while a shell ends by itself would type on into another one.
+  if (!isMeant || isUnasked) return session.waitForEnter();
   const hadFocus = session.hasFocus();
   leave(session);
-  if (hadFocus) active.peek()?.focus();
+  if (hadFocus) dropKeys('Terminal', () => active.peek()?.focus());
 }
 
 /** The terminal that a shell belongs to; none when the terminal was closed meanwhile. */
