@@ -346,7 +346,7 @@ export async function reloadOpenEditorsAfterAiDiskChange(
     const file = await readFromDisk(document.path);
     if ('hash' in file) {
       if (!document.isDirty && document.edits.peek() === edits) document.takeFromDisk(file);
-    } else if (document.isDirty || stays(document)) document.hasLostFile = file.isMissing;
+    } else if (!file.isMissing || document.isDirty || stays(document)) document.hasLostFile = file.isMissing;
     else {
       const wasBeside = beside.peek() === document;
       drop(document);

@@ -15,7 +15,7 @@ import {
 export function installFollowDisk(): void {
   const look = (mayHaveChanged = (_: OpenDocument) => true) => {
     for (const document of new Set([activeDocument.value, splitDocument.value])) {
-      if (document && !document.isUntitled && mayHaveChanged(document)) void follow(document).catch(() => {});
+      if (document && !document.isUntitled && mayHaveChanged(document)) void follow(document);
     }
   };
   effect(() => look());
@@ -23,7 +23,19 @@ export function installFollowDisk(): void {
   desktopIDE.onFilesChanged(({ folders }) => look(({ path }) => folders.includes(dirname(path))));
 }
 
+/** What is being looked at, and whether it has changed meanwhile: a log that grows all the time is read once at a time. */
+const changedMeanwhile = new Map<OpenDocument, boolean>();
+
 async function follow(document: OpenDocument): Promise<void> {
+  if (changedMeanwhile.has(document)) return void changedMeanwhile.set(document, true);
+  changedMeanwhile.set(document, false);
+  await takeOver(document).catch(() => {});
+  const isDue = changedMeanwhile.get(document);
+  changedMeanwhile.delete(document);
+  if (isDue) void follow(document);
+}
+
+async function takeOver(document: OpenDocument): Promise<void> {
   const { path } = document;
   const time = await desktopIDE.getFileTime(path);
   if (!time.ok || path !== document.path) return;

@@ -8,6 +8,9 @@ import { describeFileError } from '../../messages/system-errors.ts';
 import { rewriteFile } from '../../userdata/host/atomic-write.ts';
 import { decodeText, encodeLocal, isLocal, localEncoding } from './encoding.ts';
 
+/** In bytes. The editor gives back no text of more than 256 MB, and some may still be typed. */
+const MOST_BYTES = 200e6;
+
 /** The whole text of a file, and the hash of its bytes; a `Refusal` says why there is none. */
 export async function readTextFile(path: string): Promise<{ content: string; hash: string }> {
   try {
@@ -16,6 +19,11 @@ export async function readTextFile(path: string): Promise<{ content: string; has
     if (!found.isFile()) {
       const kind = found.isDirectory() ? 'a folder' : 'no ordinary file';
       throw new Refusal(`"${basename(path)}" is ${kind}.`, { notText: true });
+    }
+    if (found.size > MOST_BYTES) {
+      const size = `${Math.round(found.size / 1e6)} MB`;
+      const message = `"${basename(path)}" is too large for the editor (${size}). Look at it in a terminal.`;
+      throw new Refusal(message, { notText: true });
     }
     const bytes = await readFile(path);
     const text = decodeText(bytes);

@@ -10,6 +10,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -191,6 +192,8 @@ describe('reading and saving', () => {
     const refused = await ask(fileChannels.readFile, picture);
     expect(refused).toMatchObject({ ok: false, message: expect.stringContaining('cannot be shown as text') });
     expect(refused).not.toHaveProperty('missing');
+    truncateSync(write('big.log', ''), 300e6);
+    expect((await ask(fileChannels.readFile, at('big.log'))).message).toContain('too large for the editor');
     expect(await ask(fileChannels.readFile, at('gone'))).toMatchObject({ ok: false, missing: true });
     expect(await ask(fileChannels.readFile, folder)).toMatchObject({
       ok: false,

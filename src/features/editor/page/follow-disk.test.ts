@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest';
+
+const log = vi.hoisted(() => ({ text: '', reads: 0, atOnce: 0, change: () => {} }));
+
+vi.mock('../../../bridge/page/bridge.ts', () => ({
+  hasDesktop: true,
+  desktopIDE: {
+    onDevLogPush: () => {},
+    onFilesChanged(listener: (changes: { folders: string[] }) => void) {
+      log.change = () => listener({ folders: ['/var/log'] });
+    },
+    getFileTime: async () => ({ ok: true, mtimeMs: log.text.length }),
+    async readFile(path: string) {
+      const { length } = log.text;
+      log.atOnce = Math.max(log.atOnce, ++log.reads);
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      log.reads -= 1;
+      const content = log.text.slice(0, length);
+      return { ok: true, content, resolvedPath: path, mtimeMs: length, hash: content };
+    },
+  },
+}));
+
+vi.stubGlobal('addEventListener', () => {});
+
+test('a log that grows faster than it can be read is read once at a time, to its end', async () => {
+  const { openFileByPath } = await import('./documents.ts');
+  const { installFollowDisk } = await import('./follow-disk.ts');
+  const document = (await openFileByPath('/var/log/messages'))!;
+  installFollowDisk();
+  for (let n = 0; n < 50; n += 1) {
+    log.text += `line ${n}\n`;
+    log.change();
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+  await expect.poll(() => document.read()).toBe(log.text);
+  expect(log.atOnce).toBe(1);
+});
