@@ -108,6 +108,14 @@ test.each<[what: string, answer: Answer, sentence: string | RegExp]>([
   expect(readdirSync(project).sort()).toEqual(['cart.js', 'notes.md']);
 });
 
+test('what is typed while it is planned stays for the next prompt', async () => {
+  const prompt = app.page.getByLabel('Prompt');
+  await plan('split the shop', { ...planned([newFile('a.js')]), delay: 200 });
+  await prompt.fill('split the shop and then');
+  await says('1 proposed file change');
+  await expect.poll(() => prompt.inputValue()).toBe('and then');
+});
+
 test('a person can stop waiting for a plan', async () => {
   await plan('split the shop', { steps: [{ end: 'silent' }] });
   await expect.poll(() => platform.requests(PLAN)).toHaveLength(1);
@@ -133,6 +141,8 @@ test('what the person leaves out stays in the plan, until they discard it', asyn
 
   const load = () => app.desktopIDE.composerCheckpointLoad();
   await expect.poll(async () => (await load()).doc?.actions).toMatchObject([{ path: 'a.js' }]);
+  expect(await app.page.getByText('Composer review').count()).toBe(0);
+  await button('Review & Apply').click();
   await button('Discard all').click();
   await says('1 dismissed file change');
   await expect.poll(load).toMatchObject({ ok: true, needsPrompt: false });

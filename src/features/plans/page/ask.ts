@@ -91,8 +91,9 @@ async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Pro
   if (keptBack) notes.push(keptBack.replace(/\.$/, ''));
   const made = { message, summary, actions };
   const plan = { ...made, turn: addPlanTurn(made, { notes, chat }) };
-  // It now stands in the chat.
-  if (chat.draft.peek().trim() === message) chat.draft.value = '';
+  // It now stands in the chat. What was typed behind it meanwhile is for the next prompt.
+  const draft = chat.draft.peek().trimStart();
+  if (draft.startsWith(message)) chat.draft.value = draft.slice(message.length).trimStart();
   await takePlan(plan);
   await keepPlan(plan);
   showStatus('Composer plan ready — review hunks, then Apply all (or open Review & Apply).', READING);

@@ -169,7 +169,8 @@ export async function applyPlan(decision: AiDiffDecision, shown: readonly Previe
   const waiting = await notOnDisk([...chosen, ...left], steps);
   const actions = waiting.filter((hunk) => left.includes(hunk) || failed.has(actionTarget(hunk).trim()));
   if (!actions.length) return finish(plan);
-  await takePlan({ ...plan, actions });
+  // Left open it would offer, ticked and below the pointer, just what was left out.
+  await takePlan({ ...plan, actions }, { isWaiting: true });
   await keepPlan({ ...plan, actions });
 }
 
