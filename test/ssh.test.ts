@@ -18,11 +18,12 @@ test('from the welcome screen one gets to another machine, and stays there when 
   await expect.poll(() => connect.isDisabled()).toBe(true);
   await question.getByRole('textbox').fill('ada@example.org -p 2222');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('at once');
 
   const shown = async () => (await page.locator('.terminal-screen:visible .xterm-rows').innerText()).trim();
   await expect.poll(shown).toContain('reached ada@example.org -p 2222');
-  await page.keyboard.type('hello');
-  await expect.poll(shown).toMatch(/hello$/);
+  await page.keyboard.type(', hello\n');
+  await expect.poll(shown).toMatch(/^at once, hello$/m);
   await page.evaluate(
     (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
     join(home.folder, 'shop'),

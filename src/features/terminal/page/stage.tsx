@@ -37,6 +37,13 @@ function typeAhead(event: MouseEvent): void {
   activeTerminal.peek()?.focus();
 }
 
+/** The list is narrow, and long commands mostly differ at their end: the host, the file. */
+function inShort(command: string): string {
+  if (command.length <= 22) return command;
+  const [program = ''] = command.split(' ');
+  return `${program.split('/').pop()!.slice(0, 8)} …${command.slice(-14)}`;
+}
+
 function TerminalList() {
   return (
     <ul id="terminalSessionList" class="terminal-list" aria-label="Terminals">
@@ -52,10 +59,12 @@ function TerminalList() {
               type="button"
               class="terminal-name"
               aria-current={terminal === activeTerminal.value}
+              aria-label={terminal.label.value}
+              data-tip={terminal.label.value}
               onClick={() => selectTerminal(terminal)}
             >
               <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
-              <span>{terminal.label.value}</span>
+              <span>{inShort(terminal.label.value)}</span>
             </button>
             <IconButton
               icon={Trash2}
