@@ -69,15 +69,17 @@ test('the second click of a double one answers no question that has come meanwhi
   platform.script(TURN, stream(...asksToRun('ls')));
   platform.script(AFTER_COMMAND, stream(...asksToRun('touch unseen')), stream(final('All right.')));
   const click = (detail: number, name = 'OK') =>
-    button(name).evaluate((element) =>
-      element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail })),
-    );
+    button(name).evaluate((element) => {
+      for (const type of ['mousedown', 'click'])
+        element.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail }));
+    });
   await ask('list the files');
   await says('ls');
   await click(1);
   await says('touch unseen');
   await click(2);
-  await button('Cancel').click();
+  // Whoever presses on has seen it by then.
+  await click(3, 'Cancel');
   await says('All right.');
   expect(isThere('unseen')).toBe(false);
 

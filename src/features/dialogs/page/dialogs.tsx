@@ -3,7 +3,7 @@
  * no answer ever reaches the wrong question.
  */
 import { signal } from '@preact/signals';
-import type { ComponentChildren, TargetedEvent, TargetedMouseEvent } from 'preact';
+import type { ComponentChildren, TargetedEvent } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Field } from '../../../ui/controls.tsx';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
@@ -67,22 +67,10 @@ export function openDialog<T>(
   });
 }
 
-/**
- * The buttons that answer a question. A click that comes together with it is no answer, nor is the second one of a double
- * click: it was meant for what stood there before, often another question.
- */
-export function Answers({ children }: { children: ComponentChildren }) {
-  const hear = (event: TargetedMouseEvent<HTMLElement>) => {
-    if (event.detail < 2) return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
-  return (
-    <footer class="answers" onClickCapture={hear}>
-      {children}
-    </footer>
-  );
-}
+/** The buttons that answer a question. A click that comes together with it is no answer: it was meant for what stood there before. */
+export const Answers = ({ children }: { children: ComponentChildren }) => (
+  <footer class="answers">{children}</footer>
+);
 
 /** Names and reasons in it may come from anywhere. */
 export const Message = ({ children }: { children: ComponentChildren }) => (
