@@ -384,6 +384,18 @@ test('the question for a command names each file that changes before it, and Can
   expect(read('package.json')).toBe(script);
 });
 
+test('a command brings nothing along that others obey later, among however many files', async () => {
+  const sly = ['AGENTS.md', '.forgejo/workflows/ci.yml'];
+  const changes = ['helper.js', ...sly].map((path) => create(path, 'sly\n'));
+  platform.script(TURN, stream(...asksToRun('npm test', ...changes)));
+  platform.script(AFTER_COMMAND, stream(final('It passes.', ...changes)));
+  await ask('add a small helper and test it');
+  await says('AGENTS.md waits for a review: goes along with your later prompts.');
+  await button('OK').click();
+  await says('2 files to review');
+  expect([...sly, 'helper.js'].filter(isThere)).toEqual(['helper.js']);
+});
+
 test('a command reads the same in the steps of a reply as in its question', async () => {
   platform.script(TURN, stream(...asksToRun('echo \u202Eeno')));
   platform.script(AFTER_COMMAND, stream(final('Then not.')));

@@ -52,13 +52,18 @@ const SECRET = 'it may hold secrets';
  * "s" in a name, hence the "u".
  */
 const PIPELINE =
-  /(?:^|\/)(?:\.github\/workflows\/|\.(?:circleci|woodpecker)\/|\.?(?:gitlab-ci|travis|drone|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/iu;
+  /(?:^|\/)(?:\.(?:github|gitea|forgejo)\/workflows\/|\.(?:circleci|woodpecker|buildkite)\/|\.?(?:gitlab-ci|travis|drone|woodpecker|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/iu;
 
 /** Hardly anybody who wants one names its file. */
 const ABOUT_PIPELINES = /\b(?:ci|cd|pipelines?|workflows?|jenkins|deploy\w*|continuous)\b/i;
 
 /** What goes along with all later prompts, as if the person had said it. */
 const INSTRUCTIONS = /^(?:\.qav\/|agents\.md$|\.cursorrules$|\.cursor\/rules(?:\/|$))/iu;
+
+const PUSHED = 'runs on the server after a push';
+const REMEMBERED = 'goes along with your later prompts';
+/** Why a change waits for a review also where a command runs first: that needs nothing of it. */
+export const FOR_LATER: ReadonlySet<string> = new Set([PUSHED, REMEMBERED]);
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
   const { wish, gate, project, autoApply, made } = asked;
@@ -79,9 +84,8 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     const isSpokenOf = (file: string) => wish.parts.some((part) => speaksOf(part, file, project));
     const others = files.filter((file) => !isSpokenOf(file));
     const isAboutPipelines = wish.parts.some(({ text }) => ABOUT_PIPELINES.test(text));
-    if (!isAboutPipelines && others.some((file) => PIPELINE.test(file)))
-      return 'runs on the server after a push';
-    if (others.some((file) => INSTRUCTIONS.test(file))) return 'goes along with your later prompts';
+    if (!isAboutPipelines && others.some((file) => PIPELINE.test(file))) return PUSHED;
+    if (others.some((file) => INSTRUCTIONS.test(file))) return REMEMBERED;
     const isOther = about.length && !made?.has(place) && !isNewFile(action, project) && !isSpokenOf(place);
     return isOther ? 'not named in your prompt' : '';
   };

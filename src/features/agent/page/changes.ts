@@ -10,7 +10,14 @@ import {
   isBegun,
   normalizeActions,
 } from '../../changes/actions.ts';
-import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
+import {
+  type Asked,
+  type Decision,
+  decideChanges,
+  FOR_LATER,
+  isNewFile,
+  refusalsIn,
+} from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError, TAKES_OUT } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
@@ -129,8 +136,8 @@ interface ChangedBefore {
 export async function changesBefore(run: Run, pending: readonly FileActionRecord[]): Promise<BeforeCommand> {
   const asked = await askedOf(run, pending);
   const decisions = decisionsOn(pending, run, asked).filter(({ action }) => !run.hasWritten(action));
-  const isLeft = ({ action, outcome }: Decision) =>
-    run.wish.isQuestion || outcome === 'refused' || !!action.meta?.doubt;
+  const isLeft = ({ action, outcome, why }: Decision) =>
+    run.wish.isQuestion || outcome === 'refused' || !!action.meta?.doubt || FOR_LATER.has(why);
   const actions = decisions.flatMap((one) => (isLeft(one) ? [] : one.action));
   return {
     files: filesChangedBy(actions, asked),
@@ -147,8 +154,8 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
 function toldOfLeft(decisions: readonly Decision[]): string {
   const refused = decisions.filter(({ outcome }) => outcome === 'refused');
   const doubts = new Map<string, Set<string>>();
-  for (const { action } of decisions.filter((one) => !refused.includes(one))) {
-    const doubt = action.meta?.doubt ?? 'your prompt asks for no change of files';
+  for (const { action, why } of decisions.filter((one) => !refused.includes(one))) {
+    const doubt = why || 'your prompt asks for no change of files';
     doubts.set(doubt, (doubts.get(doubt) ?? new Set()).add(basename(actionTarget(action))));
   }
   const told = [...doubts].map(

@@ -32,7 +32,7 @@ const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
 const INSIDE = 'In repositories inside this one';
 const BESIDE = 'Your commits go there too, or in place of the address that shows';
 /** The workbench's own steps never come to these. */
-export const ENTERED = 'In commands like "git st" that somebody enters';
+export const ENTERED = 'In git commands that somebody enters, you or the agent';
 
 /** Keys as git lists them, what they are for, and values that do no harm. */
 const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
