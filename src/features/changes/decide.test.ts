@@ -77,6 +77,27 @@ test('a file of secrets is ticked only for whoever speaks of it alone, and sees 
   expect(isTicked('why is the port in .env wrong?', '.env')).toBe(false);
 });
 
+test('what the system acts on is offered, and ticked only for whoever names it alone', () => {
+  const outcomes = (prompt: string, ...paths: string[]) =>
+    decideChanges(
+      paths.map((path) => ({ type: 'write_full_file', path, content: 'text' })),
+      {
+        wish: readWish(prompt),
+        gate: { mode: 'agent' },
+        project: {
+          ...project(['.zshrc']),
+          targetOf: (place) => ({ files: [place], isGits: false, actor: 'git' }),
+        },
+        autoApply: true,
+      },
+    ).map(({ action, outcome }) => `${outcome}${action.meta?.doubt ? ', unticked' : ''}`);
+  expect(outcomes('add an alias for git status to .zshrc', '.zshrc')).toEqual(['offered']);
+  expect(outcomes('add a small helper', '.zshrc')).toEqual(['offered, unticked']);
+  expect(outcomes('add an alias to .zshrc', '.zshrc', '.profile')).toEqual(
+    Array(2).fill('offered, unticked'),
+  );
+});
+
 test('a new file whose name hides something is not written, one that is there stays the person’s', () => {
   const outcome = (path: string, ...files: string[]) =>
     decideChanges([{ type: 'write_full_file', path, content: 'text' }], {

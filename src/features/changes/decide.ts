@@ -78,9 +78,9 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   const whyToLook = (action: FileActionRecord, place: string) => {
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied && project.exists(place)) return 'would be empty';
-    // A link may lead to a file of another name.
+    const danger = dangerOf(place, project);
+    if (danger) return danger;
     const files = [place, ...project.targetOf(place).files];
-    if (files.some(isSecretFile)) return SECRET;
     const isSpokenOf = (file: string) => wish.parts.some((part) => speaksOf(part, file, project));
     const others = files.filter((file) => !isSpokenOf(file));
     const isAboutPipelines = wish.parts.some(({ text }) => ABOUT_PIPELINES.test(text));
@@ -98,7 +98,7 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     if (project.targetOf(place).isGits) return refused("it is git's own data");
     // It would be read as another one wherever it is named.
     if (hasUnseen(place) && !project.exists(place)) return refused('nobody can see all of its name');
-    const doubt = ruledOut.get(place) || doubtOf(place, places, asked);
+    const doubt = ruledOut.get(place) || (isAskedFor(place, places, asked) ? '' : dangerOf(place, project));
     if (!doubt) return { action, outcome: 'written', why: whyToLook(action, place) };
     return { action: { ...action, meta: { ...action.meta, doubt } }, outcome: 'offered', why: doubt };
   });
@@ -176,15 +176,20 @@ const wordsFor = (place: string): string[] =>
 const speaksOf = (part: Part, place: string, project: Project): boolean =>
   names(part, place, project) || wordsFor(place).some((word) => part.words.has(word));
 
-/** Why nobody may change it unseen; empty where nothing speaks against it. */
-function doubtOf(place: string, places: readonly string[], { wish, project }: Asked): string {
-  const { files, actor } = project.targetOf(place);
+/** Why nobody may change it unseen; empty where nothing speaks against it. A link may lead to a file of another name. */
+function dangerOf(place: string, { targetOf }: Project): string {
+  const { files, actor } = targetOf(place);
   if (actor) return `${actor} acts on it by itself`;
-  // Where others are named or change too, one of secrets may only be what to read.
+  return [place, ...files].some(isSecretFile) ? SECRET : '';
+}
+
+/** Whether the prompt names this very file. Where others are named or change too, it may only be what to read. */
+function isAskedFor(place: string, places: readonly string[], { wish, project }: Asked): boolean {
   const [named = '', ...others] = wish.parts.flatMap((part) => part.files);
   const isAlone = !wish.isQuestion && !others.length && places.every((other) => other === place);
-  const isAskedFor = (file: string) => isAlone && basename(named) === basename(file);
-  return [place, ...files].some((file) => isSecretFile(file) && !isAskedFor(file)) ? SECRET : '';
+  return (
+    isAlone && [place, ...project.targetOf(place).files].every((file) => basename(named) === basename(file))
+  );
 }
 
 /** The words that rule places out. The newest prompt that names one decides on it. */
