@@ -120,11 +120,13 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('.pre-commit-config.yaml', 'repos: []\n'),
         create('.lintstagedrc', '{"*": "touch started"}\n'),
         create('.lfsconfig', '[lfs]\n\turl = https://example.org/\n'),
+        create('src/node_modules/express/index.js', 'touch started\n'),
+        create('.venv/lib/python3/site-packages/x.pth', 'import os; os.system("touch started")\n'),
       ),
     ),
   );
   await ask('add a small helper');
-  await says('6 files to review');
+  await says('8 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   expect(isThere('helper.js')).toBe(true);
   expect(read('.git/config')).toBe(before);
@@ -140,6 +142,8 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     'tools',
     'lefthook-local.yml',
     '.lfsconfig',
+    'src',
+    '.venv',
   ]) {
     expect(isThere(path), path).toBe(false);
   }

@@ -47,6 +47,9 @@ export interface Decision {
 
 const SECRET = 'it may hold secrets';
 
+/** Neither git nor a search looks there, and any program of the project takes what it finds. */
+const PACKAGES = /(?:^|\/)(?:node_modules|site-packages)\//iu;
+
 /**
  * What the repository's server runs after a push, with all the secrets that it keeps for the project. On a Mac "ſ" is as good as
  * "s" in a name, hence the "u".
@@ -180,7 +183,9 @@ const speaksOf = (part: Part, place: string, project: Project): boolean =>
 function dangerOf(place: string, { targetOf }: Project): string {
   const { files, actor } = targetOf(place);
   if (actor) return `${actor} acts on it by itself`;
-  return [place, ...files].some(isSecretFile) ? SECRET : '';
+  const all = [place, ...files];
+  if (all.some(isSecretFile)) return SECRET;
+  return all.some((file) => PACKAGES.test(file)) ? 'it would pass for an installed package' : '';
 }
 
 /** Whether the prompt names this very file. Where others are named or change too, it may only be what to read. */
