@@ -212,6 +212,18 @@ test('where both have changed the same line, the change waits unticked and says 
   expect(await editor().innerText()).toContain('is');
 });
 
+test('who presses the tab of a chat and then Ctrl+L means the prompt, where the tab has led already', async () => {
+  await editor().click();
+  await app.page.getByRole('tablist', { name: 'Chats' }).getByRole('tab').first().click();
+  await app.page.locator('#aiPromptInput:focus').waitFor();
+  await press('Control+l');
+  await type('one more');
+  await expect.poll(() => prompt().inputValue()).toBe('one more');
+  await press('Control+l');
+  await app.page.locator('#editorArea :focus').waitFor({ state: 'attached' });
+  await prompt().fill('');
+});
+
 test('the dot of a breakpoint stands beside the line that the debugger gets, whatever comes around it', async () => {
   await openFile('code.js');
   const numbers = app.page.locator('#editorArea .line-numbers');

@@ -27,6 +27,10 @@ let lastPart: Element | null = null;
 let isGoingBack = false;
 /** Where the keyboard went by itself, from another part or after a click on what has gone: the person may not know. */
 let unnoticed: Element | null = null;
+/** The button or tab that was pressed last, until the next key. */
+let pressed: Element | null = null;
+/** Whether the keyboard came into its part only with such a press: nobody has chosen yet to type there. */
+let isLed = false;
 
 function remember({ target }: Event): void {
   const element = target as HTMLElement;
@@ -35,7 +39,8 @@ function remember({ target }: Event): void {
   const isFrame = !part || element.closest('.activity-bar') !== null;
   if (element.closest(ABOVE) || (isFrame && element.matches('button'))) return;
   if (part && last && lastPart !== part && !isGoingBack) origins.set(part, last);
-  unnoticed = null;
+  if (lastPart !== part) isLed = pressed !== null;
+  unnoticed = isLed ? element : null;
   const isSeen = element.matches(':focus-visible');
   last = { element, around: part ?? element.closest('.monaco-editor'), isSeen };
   lastPart = part;
@@ -43,7 +48,17 @@ function remember({ target }: Event): void {
 
 export function followFocus(): void {
   document.addEventListener('focusin', remember);
-  document.addEventListener('input', () => (unnoticed = null));
+  const choose = () => {
+    unnoticed = null;
+    isLed = false;
+  };
+  document.addEventListener('input', choose);
+  const press = ({ target }: Event) => {
+    pressed = (target as Element).closest('button, [role="tab"]');
+    if (unnoticed?.contains(target as Element)) choose();
+  };
+  document.addEventListener('pointerdown', press, { capture: true });
+  document.addEventListener('keydown', () => (pressed = null), { capture: true });
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     // By then whoever took it away has given the focus to something else, or has not.
     if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
