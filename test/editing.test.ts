@@ -175,6 +175,7 @@ test('while another program changes the file', async () => {
   await app.page.locator('.rival-text').getByText('theirs again').waitFor();
   await keyboard.type('goes ');
   await app.page.getByRole('button', { name: 'Keep my text' }).click();
+  await expect.poll(() => read(app, 'shop/a.txt')).toBe('theirs mine goes ');
   await keyboard.type('on');
   await keyboard.press('Control+s');
   await isSaved(app, 'a.txt');

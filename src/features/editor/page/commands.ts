@@ -27,13 +27,7 @@ import {
   whenEditorsExist,
 } from './editors.ts';
 import { isInEditors } from './hands.ts';
-import {
-  revertCurrentFileToSaved,
-  saveAllOpenFiles,
-  saveCurrentFileAs,
-  saveDocument,
-  showNotSaved,
-} from './saving.ts';
+import { revertCurrentFileToSaved, saveAllOpenFiles, saveAndTell, saveCurrentFileAs } from './saving.ts';
 import { documentOnShow } from './tabs.tsx';
 import { showTexts } from './texts-page.tsx';
 
@@ -99,8 +93,7 @@ async function openFile(): Promise<void> {
 async function save(): Promise<void> {
   const document = currentDocument.peek();
   if (!document) return showStatus('No active file');
-  if (await saveDocument(document)) showStatus('Saved');
-  else showNotSaved('Save failed', document);
+  await saveAndTell(document);
 }
 
 /** Whoever writes goes on in the copy, at the same place. */

@@ -8,16 +8,18 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { OpenDocument } from './document.ts';
 import { activeDocument, splitDocument } from './documents.ts';
 import { type Editors, focusEditor, showBeside, whenEditorsExist } from './editors.ts';
-import { chooseText } from './saving.ts';
+import { chooseText, saveAndTell } from './saving.ts';
 
 /** The document on show that waits for a choice. */
 export const rivalled = (): OpenDocument | undefined =>
   [activeDocument.value, splitDocument.value].find((document) => document?.isDirty && document.rival);
 
 export function RivalBar({ document }: { document: OpenDocument }) {
-  const choose = (choice: 'mine' | 'theirs') => {
+  const choose = async (choice: 'mine' | 'theirs') => {
     chooseText(document, choice);
     focusEditor();
+    // The save that had to ask goes on.
+    if (choice === 'mine' && document.problem) await saveAndTell(document);
   };
   return (
     <section class="rival-bar" aria-label="Two texts of one file">

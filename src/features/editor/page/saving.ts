@@ -47,6 +47,11 @@ export function saveDocument(document: OpenDocument): Promise<boolean> {
   return save;
 }
 
+export async function saveAndTell(document: OpenDocument): Promise<void> {
+  if (await saveDocument(document)) showStatus('Saved');
+  else showNotSaved('Save failed', document);
+}
+
 /** Says that a document was not saved, and why; an untitled one has said so itself. */
 export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument): void {
   if (problem) showStatus(`${text}. ${problem}`, 8_000);

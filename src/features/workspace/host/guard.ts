@@ -23,7 +23,7 @@ export function requireWorkspacePath(path: string, options: GuardOptions = {}): 
   if (!workspace) throw new Refusal('Open a folder first');
   if (!path) throw new Refusal('Missing target path');
   if (/(^|[\\/])\.\.([\\/]|$)/.test(path.trim())) throw new Refusal('Path traversal is not allowed.');
-  if (isSystemPath(path.trim())) throw new Refusal('Access to system paths is blocked.');
+  refuseSystemPath(path);
   if (
     !isInWorkspace(path) ||
     (options.byAgent && !isWithin(normalizeGuardPath(workspace), destinationOf(path)))
@@ -36,6 +36,10 @@ export function requireWorkspacePath(path: string, options: GuardOptions = {}): 
     throw new Refusal('Operation not allowed at workspace root');
   }
   return resolved;
+}
+
+export function refuseSystemPath(path: string): void {
+  if (isSystemPath(path.trim())) throw new Refusal('Access to system paths is blocked.');
 }
 
 /** For deleting an entry in the agent's name or bringing it back. A link is meant itself, wherever it leads. */

@@ -8,6 +8,7 @@ import { GOING_ON } from '../../../shell/questions.ts';
 import { type GoingOn, MAY_LEAVE } from '../channels.ts';
 import { isSamePath } from '../paths.ts';
 import { activeWorkspace } from './active.ts';
+import { refuseSystemPath } from './guard.ts';
 
 /** In ms: a window that hangs keeps nobody from another folder. */
 const PATIENCE = 5_000;
@@ -33,6 +34,8 @@ export async function goingOnWith(from: PageWindow): Promise<GoingOn> {
 /** Comes before anything is made or opened for another folder; refuses where the person wants to stay. */
 export async function leaveWorkspace(from: PageWindow, to = ''): Promise<void> {
   if (to && isSamePath(to, activeWorkspace())) return;
+  // Nothing in it could be opened, and what is open now would have closed for it.
+  refuseSystemPath(to);
   const goingOn = await goingOnWith(from);
   const isWanted = !goingOn.sentences.length || (await bridge!.ask(from, MAY_LEAVE, goingOn)) === true;
   if (!isWanted) throw new Refusal('Selection cancelled');

@@ -330,6 +330,11 @@ describe('opening folders', () => {
       message: 'Workspace folder no longer exists',
     });
     expect(userData.readJson('recent-workspaces.json', [])).toEqual([folder]);
+    const before = activeWorkspace();
+    expect(await ask(workspaceChannels.setWorkspace, { folderPath: '/etc' })).toMatchObject({
+      message: 'Access to system paths is blocked.',
+    });
+    expect(activeWorkspace()).toBe(before);
     expect(await ask(workspaceChannels.setWorkspace, { folderPath: write('a.txt') })).toMatchObject({
       message: 'Workspace path is invalid',
     });

@@ -1,5 +1,6 @@
 /** A single file from elsewhere brings its folder with it. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { report } from '../../status/page/status.ts';
 import { dirname } from '../paths.ts';
 import { adoptFolder } from './folder.ts';
 
@@ -7,6 +8,7 @@ import { adoptFolder } from './folder.ts';
 export async function adoptFolderOf(filePath: string): Promise<boolean> {
   const folderPath = dirname(filePath);
   const answer = await desktopIDE.setWorkspace({ folderPath });
-  if (answer.ok) await adoptFolder(answer.folderPath || folderPath);
-  return answer.ok;
+  if (!report(answer, { failed: 'Unable to open its folder' })) return false;
+  await adoptFolder(answer.folderPath || folderPath);
+  return true;
 }
