@@ -17,6 +17,16 @@ describe('actions from outside', () => {
     ]);
     expect(readActions({ type: 'chat' })).toEqual([]);
   });
+
+  it('bring each edit once, unless it names lines by their number', () => {
+    const [edit, cut] = [
+      { old_text: 'a', new_text: 'a\nb' },
+      { new_text: '', range: { start_line: 2 } },
+    ];
+    const action = { type: 'apply_edit', file: 'a.js', edits: [edit, edit, cut, cut] };
+    const other = { type: 'apply_edit', file: 'b.js', old_text: 'a', new_text: 'b' };
+    expect(readActions([action, other, other])).toEqual([{ ...action, edits: [edit, cut, cut] }, other]);
+  });
 });
 
 describe('normal form', () => {

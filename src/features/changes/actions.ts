@@ -224,7 +224,7 @@ type Json = Record<string, unknown>;
  * no object is dropped, a field of the wrong kind counts as absent, and fields unknown here are kept.
  */
 export function readActions(json: unknown): FileActionRecord[] {
-  return objectsIn(json).map((raw) => {
+  const actions = objectsIn(json).map((raw): FileActionRecord => {
     const action = withTexts(raw, ACTION_TEXTS);
     readMeta(action);
     keepIf(action, 'full_file', (value) => typeof value === 'boolean');
@@ -232,13 +232,35 @@ export function readActions(json: unknown): FileActionRecord[] {
       action.files = objectsIn(action.files).map((row) => readMeta(withTexts(row, ROW_TEXTS)));
     }
     if (action.edits !== undefined) {
-      action.edits = objectsIn(action.edits).map((edit) =>
+      const edits = objectsIn(action.edits).map((edit) =>
         keepIf(withTexts(edit, EDIT_TEXTS), 'range', isJsonObject),
       );
+      action.edits = withoutRepeats(edits, (edit) => searchOf(edit) !== '');
     }
     return { ...action, type: typeof raw.type === 'string' ? raw.type.trim() : '' };
   });
+  return withoutRepeats(actions, ({ type, edits = [] }) => EDITS.test(type) && edits.every(searchOf));
 }
+
+const EDITS = /^(?:apply_edit|propose_edit|edit_file)$/;
+
+/**
+ * Agents may send an edit twice: what it adds would stand there twice, or it would seem to fail. One of a range means
+ * other lines the second time.
+ */
+function withoutRepeats<T>(list: readonly T[], hasPlace: (one: T) => boolean): T[] {
+  const seen = new Set<string>();
+  return list.filter((one) => {
+    const text = JSON.stringify(one);
+    const isRepeated = hasPlace(one) && seen.has(text);
+    seen.add(text);
+    return !isRepeated;
+  });
+}
+
+/** The text that an edit replaces. */
+export const searchOf = (edit: FileActionEdit): string =>
+  firstNonEmpty(edit, ['old_text', 'original_snippet', 'original_code_block', 'search', 'before', 'from']);
 
 const objectsIn = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isJsonObject) : []);
 

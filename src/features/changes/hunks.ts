@@ -1,8 +1,8 @@
 /** Review of an edit hunk by hunk: the split, and what becomes of line numbers when hunks are left out. */
 
 import { resolveActionFilePath } from '../workspace/action-paths.ts';
-import { actionTarget, type FileActionEdit, type FileActionRecord } from './actions.ts';
-import { lineRangeOf, newTextIfItFits, searchOf } from './new-text.ts';
+import { actionTarget, type FileActionEdit, type FileActionRecord, searchOf } from './actions.ts';
+import { lineRangeOf, newTextIfItFits } from './new-text.ts';
 
 /** One action an edit, for every `apply_edit` that carries several; all others stay as they are. */
 export function expandActionsToHunks(actions: readonly FileActionRecord[]): FileActionRecord[] {

@@ -6,7 +6,7 @@
  * what redaction had hidden from the agent is put back.
  */
 
-import { type FileActionEdit, type FileActionRecord, firstNonEmpty, firstSet } from './actions.ts';
+import { type FileActionEdit, type FileActionRecord, firstNonEmpty, firstSet, searchOf } from './actions.ts';
 import { type Merged, mergeTexts } from './merge.ts';
 import { restoreRedacted } from './restore-redacted.ts';
 
@@ -134,9 +134,6 @@ function applyEditsToContent(original: string, edits: readonly FileActionEdit[])
     return range ? replaceLines(text, range, (lines) => newTextFor(original, replacement, lines)) : text;
   }, original);
 }
-
-export const searchOf = (edit: FileActionEdit): string =>
-  firstNonEmpty(edit, ['old_text', 'original_snippet', 'original_code_block', 'search', 'before', 'from']);
 
 const replacementOf = (edit: FileActionEdit): string =>
   firstSet(edit, ['new_text', 'replacement', 'replace', 'to', 'new_snippet', 'new_code_block', 'after']);
