@@ -76,8 +76,15 @@ test('selected lines change once the answer is taken, and one undo brings them b
   await app.page.evaluate(() => localStorage.setItem('kuv.ide.geminiNextSuggest', '0'));
   await app.page.reload();
   await open('cart.js');
-  platform.script(ASKED, json({ code: 'let cents = 0;\ncents += order.price;' }));
-  await askFor('count cents');
+  const answer = json({ code: 'let cents = 0;\ncents += order.price;' });
+  platform.script(ASKED, json({ code: 'count();' }), answer);
+  await askFor('count');
+  await says('Ready — Accept (Enter) or Esc');
+  // The answer is not for what is asked now.
+  await app.page.keyboard.type(' cents');
+  await says('Changed — Enter asks again');
+  await press('Enter');
+  await bar().getByText('cents += order.price;').waitFor();
   await says('Ready — Accept (Enter) or Esc');
   await hasText(...CODE);
   // Held down, it would go on in the text.

@@ -55,6 +55,8 @@ function refuse(reason: string): undefined {
   showStatus(reason, 5000);
 }
 
+const READY = 'Ready — Accept (Enter) or Esc';
+
 const TOO_LONG = `An inline edit takes at most ${MOST_SELECTED.toLocaleString('en')} characters: select less`;
 
 interface Place extends Pick<Editors, 'monaco'> {
@@ -79,20 +81,31 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
       ranges.map((range) => ({ range, options })),
     );
   };
-  mark([selection], isInsert ? 'inline-edit-cursor' : 'inline-edit-selected');
+  const markPlace = (range: Monaco.IRange) =>
+    mark([range], isInsert ? 'inline-edit-cursor' : 'inline-edit-selected');
+  markPlace(selection);
   let selected = model.getValueInRange(selection, LF);
+  /** What the answer is for: who has changed it since wants another one. */
+  let instruction = '';
   let proposed = '';
+  const isAnswered = () => proposed !== '' && ask.text.peek().trim() === instruction;
   const preview = signal<readonly PreviewLine[]>([]);
+  ask.text.subscribe(() => {
+    if (proposed) ask.title.value = isAnswered() ? READY : 'Changed — Enter asks again';
+  });
   const language = model.getLanguageId();
 
   /** Null once the text has gone. */
   const placeNow = () => (model.isDisposed() ? null : model.getDecorationRange(place));
 
   async function run(): Promise<void> {
-    const instruction = ask.text.peek().trim();
+    instruction = ask.text.peek().trim();
     const range = placeNow();
     if (!instruction) return showStatus('Enter an edit instruction');
     if (!range) return;
+    proposed = '';
+    preview.value = [];
+    markPlace(range);
     selected = model.getValueInRange(range, LF);
     if (selected.length > MOST_SELECTED) return ask.fail('Failed — try again', TOO_LONG);
     const before = new monaco.Range(1, 1, range.startLineNumber, range.startColumn);
@@ -138,7 +151,7 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     if (!placeNow()) return;
     proposed = newLine + text;
     showChange(text, html.replace(/<br\/>$/, '').split('<br/>'), range);
-    ask.ready('Ready — Accept (Enter) or Esc');
+    ask.ready(READY);
     showStatus('Inline edit ready — Enter to accept, Esc to cancel', 5000);
   }
 
@@ -185,7 +198,7 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
 
     /** Takes the answer, or asks for one. True once the edit is over. */
     async accept(): Promise<boolean> {
-      if (!proposed) {
+      if (!isAnswered()) {
         await run();
         return false;
       }
