@@ -171,6 +171,30 @@ test('a sentence between tags or in a template ends with Enter, whatever letters
   await expect.poll(async () => (await lines()).at(-1)).toBe('Möbelhaus');
 });
 
+test('a closing tag goes back to where its element began', async () => {
+  await start({ 'page.html': '', 'logo.svg': '' });
+  const written = ['<g class="a/b">', '  <a>', '    <b>one</b>', '    two', '  </a>', '</g>', ''];
+  for (const name of ['page.html', 'logo.svg']) {
+    await open(name);
+    await click();
+    await app.page.keyboard.type(written.map((line) => line.trim()).join('\n'), { delay: 20 });
+    await app.page.keyboard.press('Control+s');
+    const path = join(app.home.folder, 'shop', name);
+    await expect.poll(() => readFileSync(path, 'utf8')).toBe(written.join('\n'));
+  }
+});
+
+test('Enter ends a line also while a list is on its way to the screen', async () => {
+  await start({ 'page.html': '' });
+  await open('page.html');
+  await click();
+  const items = '<li>one</li>\n'.repeat(40);
+  await app.page.keyboard.type(items, { delay: 25 });
+  await app.page.keyboard.press('Control+s');
+  const path = join(app.home.folder, 'shop/page.html');
+  await expect.poll(() => readFileSync(path, 'utf8')).toBe(items);
+});
+
 test('a new file goes on in the steps of what is pasted into it', async () => {
   await start({ 'old.py': 'def f(x):\n    for i in range(x):\n        print(i)', 'new.py': '' });
   const { keyboard } = app.page;

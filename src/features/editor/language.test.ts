@@ -8,6 +8,7 @@ test.each([
   ['main.H', 'cpp'],
   ['notes.markdown', 'plaintext'],
   ['go', 'go'],
+  ['logo.svg', 'xml'],
   ['archive.tar.gz', 'plaintext'],
 ])('%s is edited as %s', (name, language) => {
   expect(detectLanguage(name)).toBe(language);

@@ -3,7 +3,7 @@
 const BY_EXTENSION: Readonly<Record<string, string>> = {
   javascript: 'js jsx mjs cjs',
   typescript: 'ts tsx',
-  json: 'json jsonc',
+  json: 'json jsonc webmanifest',
   html: 'html htm vue svelte astro',
   css: 'css',
   scss: 'scss sass',
@@ -17,7 +17,7 @@ const BY_EXTENSION: Readonly<Record<string, string>> = {
   rust: 'rs',
   shell: 'sh bash zsh fish',
   markdown: 'md mdx',
-  xml: 'xml',
+  xml: 'xml svg',
   yaml: 'yaml yml',
   sql: 'sql psql mysql',
   ruby: 'rb',

@@ -89,6 +89,7 @@ export const whenEditorsExist = (run: (editors: Editors) => void): void => void 
 const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   model: null,
   automaticLayout: true,
+  autoIndent: 'full',
   minimap: { enabled: false },
   glyphMargin: true,
   // A press there sets a breakpoint.
@@ -152,6 +153,10 @@ function makeEditors(monaco: typeof Monaco): Editors {
     editor.onDidChangeModelContent(({ changes }) => readLines(editor.getModel()!, changes));
     editor.onKeyDown((event) => {
       const { ctrlKey, metaKey, altKey, key } = event.browserEvent;
+      // A list shows a moment after it has come: until then Enter takes nothing from it, but ends the line.
+      if (key === 'Enter' && !document.querySelector('.suggest-widget.visible')) {
+        editor.trigger('keyboard', 'hideSuggestWidget', null);
+      }
       const action = (ctrlKey || metaKey) && !altKey && BY_SIGN.get(key);
       if (!action) return;
       event.preventDefault();
@@ -205,6 +210,9 @@ function makeEditors(monaco: typeof Monaco): Editors {
       command: '-editor.action.formatSelection',
     },
   ]);
+  for (const language of ['html', 'xml']) {
+    monaco.languages.setLanguageConfiguration(language, { indentationRules: OF_TAGS });
+  }
   follow(monaco, both.primary, activeDocument);
   follow(monaco, both.secondary, splitDocument);
   monaco.editor.registerEditorOpener({
@@ -216,6 +224,13 @@ function makeEditors(monaco: typeof Monaco): Editors {
   });
   return both;
 }
+
+/** A closing tag that begins a line goes back to where its element began. The component only knows what follows an opening one. */
+const OF_TAGS: Monaco.languages.IndentationRule = {
+  increaseIndentPattern:
+    /<(?!(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)\b)([\w:-]+)\b[^<>]*(?<!\/)>(?!.*<\/\1\s*>)/i,
+  decreaseIndentPattern: /^\s*<\/[\w:-]+\s*>/,
+};
 
 /**
  * What Ctrl and a sign do. The component goes by the places of an American keyboard; elsewhere the
