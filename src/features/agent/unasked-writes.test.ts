@@ -253,6 +253,17 @@ test("nor does one start modules or hooks of the folder through the person's own
   expect(isThere('started')).toBe(false);
 });
 
+test('a check of a Python file starts nothing that lies in the folder under its name', async () => {
+  app.home.write(`${basename(project)}/py_compile.py`, "open('started', 'w')\n");
+  app.home.write(`${basename(project)}/app.py`, 'x = 1\n');
+  platform.script(TURN, stream(...asksToRun('python3 -m py_compile app.py')));
+  platform.script(AFTER_COMMAND, stream(final('It can be read.')));
+  await ask('check app.py');
+  await button('OK').click();
+  await says('It can be read.');
+  expect(['__pycache__', 'started'].map(isThere)).toEqual([true, false]);
+});
+
 test('nor does one in a repository further down, or in one that cannot be looked into', async () => {
   git('config', '--unset', 'core.hooksPath');
   git('init', '-q', 'my api');

@@ -8,6 +8,7 @@ import { recordOf } from '../../../json.ts';
 import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import { limitsForAgent } from '../../git/host/git.ts';
+import { OWN_MODULES } from '../../git/host/looking.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
@@ -119,6 +120,9 @@ async function answerMcp(
   return result;
 }
 
+/** It only reads a file, and would start what lies in the folder under its name. */
+const PYTHON_CHECK = /\s-m\s+(?:py_compile|compileall|json\.tool)\b/;
+
 const notRun = (error: string): ShellResult => ({
   ok: false,
   exit_code: null,
@@ -142,7 +146,12 @@ async function answerShell(request: ShellResumeRequest, line: Line): Promise<She
   line.tell(agentChannels.onAgentTerminalRunStart, { command });
   const result = await runCommand(command, {
     folder,
-    env: { QAV_AGENT: '1', KUV_AGENT: '1', ...(/\bgit\b/i.test(command) && (await limitsForAgent())) },
+    env: {
+      QAV_AGENT: '1',
+      KUV_AGENT: '1',
+      ...(PYTHON_CHECK.test(command) && OWN_MODULES),
+      ...(/\bgit\b/i.test(command) && (await limitsForAgent())),
+    },
     stopped: line.cut,
     onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
   });
