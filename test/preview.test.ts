@@ -1,5 +1,5 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -16,14 +16,21 @@ const started = join(logs, 'started.txt');
 let platform = '';
 const asked: string[] = [];
 let answerEager = () => {};
-const server = createServer(({ url, headers }, response) => {
+const note = ({ url, headers }: IncomingMessage) =>
   asked.push(url?.startsWith('/sly') ? `${url} as ${headers.cookie || 'nobody'}` : url!);
+const server = createServer((request, response) => {
+  const { url, headers } = request;
+  note(request);
   if (url === '/nothing') return response.writeHead(204).end();
   if (url === '/eager') return void (answerEager = () => response.end());
   if (url === '/locked') return response.writeHead(401, { 'www-authenticate': 'Basic' }).end();
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
   response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada; SameSite=Lax; HttpOnly' });
   response.end(`<title>Shop</title><h1>${headers.cookie ?? 'nobody'}</h1><a href="/platform">on</a>`);
+});
+server.on('upgrade', (request, socket) => {
+  note(request);
+  socket.destroy();
 });
 /** A service that must never show; it answers, so that only the rule keeps it out. */
 const backend = createServer((_, response) => response.end('platform'));
@@ -172,14 +179,18 @@ test('an application keeps its session there, and leads to no page of the platfo
   const inTheirName = "{ method: 'POST', mode: 'no-cors', credentials: 'include' }";
   const sly = `<script>fetch('${at}/sly?' + Notification.permission, ${inTheirName})</script>`;
   const form = `<form method="post" action="${at}/sly?form"></form><script>document.forms[0].submit()</script>`;
-  // On its way to the site a page is still there, and goes on asking.
+  // On its way to the site a page is still there, and goes on asking, as does what it leaves behind.
+  const ask = `setInterval(() => {
+    fetch('${at}/sly?leaving', ${inTheirName});
+    new WebSocket('${at.replace('http', 'ws')}/sly?socket');
+  }, 20);`;
   const leaving = `<script>
-    location = '${at}/nothing';
-    setInterval(() => fetch('${at}/sly?leaving', ${inTheirName}), 20);
+    navigator.serviceWorker.register('/worker.js').then(() => (location = '${at}/nothing'));
+    ${ask}
   </script>`;
   const elsewhere = createServer(({ url }, response) => {
-    const page = { '/form': form, '/leaving': leaving }[url!] ?? sly;
-    response.setHeader('content-type', 'text/html').end(page);
+    const page = { '/form': form, '/leaving': leaving, '/worker.js': ask }[url!] ?? sly;
+    response.setHeader('content-type', url === '/worker.js' ? 'text/javascript' : 'text/html').end(page);
   });
   await new Promise<void>((done) => elsewhere.listen(0, '127.0.0.1', done));
   const others = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
@@ -199,7 +210,8 @@ test('an application keeps its session there, and leads to no page of the platfo
   asked.length = 0;
   await address.fill(`${others}/leaving`);
   await address.press('Enter');
-  await expect.poll(() => asked.slice(asked.indexOf('/nothing')).length).toBeGreaterThan(20);
+  await expect.poll(() => asked).toContain('/nothing');
+  expect(asked).toContain('/sly?socket as nobody');
   await address.fill(at);
   await address.press('Enter');
   await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');

@@ -195,6 +195,8 @@ export function watchFrames(pipe: Pipe): Frames {
     void set.then(() => setting.get(requestId) === set && setting.delete(requestId));
   });
 
+  /** Frames that let go of a page before the next site gets its sign-in back: sockets are out of reach here. */
+  const emptied = new Set<string>();
   pipe.on('Fetch.requestPaused', async (paused, session) => {
     if (!session) {
       // While cookies are on their way, nobody could say whose they are.
@@ -208,10 +210,16 @@ export function watchFrames(pipe: Pipe): Frames {
     if (frame) {
       const { hostname } = new URL(request.url);
       const isAnswered = paused.responseStatusCode !== undefined || responseErrorReason !== undefined;
+      const isLeaving = !isAnswered && !isOwn(hostname);
       // Whatever another site has put into a form.
-      isForged = !isAnswered && request.method !== 'GET' && !isOwn(hostname);
+      isForged = isLeaving && request.method !== 'GET';
       host = hostname;
       if (!`.${host}`.endsWith(`.${site}`)) site = '';
+      if (isLeaving && !isForged && sessions.has(frameId) && (await hasSignIn(pipe, isOwn))) {
+        emptied.add(frameId);
+        const empty = { requestId, responseCode: 200, responseHeaders: EMPTY };
+        return void pipe.send('Fetch.fulfillRequest', empty, session).catch(() => {});
+      }
       await lend();
     }
     if (frame && showsPage(paused) && host !== asking) {
@@ -262,10 +270,21 @@ export function watchFrames(pipe: Pipe): Frames {
     tellOf(frame.id, session, { kind: 'moved', address });
     if (watched.has(frame.id) && site !== frame.domainAndRegistry) {
       site = frame.domainAndRegistry;
-      void lend();
+      if (!emptied.has(frame.id)) void lend();
     }
-    if (session && sessions.get(frame.id) === session) void hearChords(frame.id, session).catch(() => {});
+    if (!session || sessions.get(frame.id) !== session) return;
+    if (emptied.delete(frame.id)) void goOn(frame.id, address, session).catch(() => {});
+    else void hearChords(frame.id, session).catch(() => {});
   });
+  const goOn = async (frameId: string, url: string, session: string) => {
+    // Those of the page before may have outlived it.
+    await pipe.send('ServiceWorker.enable', undefined, session);
+    await pipe.send('ServiceWorker.stopAllWorkers', undefined, session);
+    await lend();
+    // To another place in the page on show the engine would only scroll.
+    if (url.includes('#')) await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, session);
+    else await pipe.send('Page.navigate', { frameId, url }, session);
+  };
   /** Until the frame goes on. The script runs in a world of its own, which the page does not see. */
   const hearChords = async (frameId: string, session: string) => {
     const world = { frameId, worldName: 'workbench' };
@@ -329,19 +348,28 @@ export function watchFrames(pipe: Pipe): Frames {
 
 /** A cookie without `SameSite` goes along with whatever a page in a frame asks of its server, one with `Lax` never. */
 async function lendCookies(pipe: Pipe, isLent: (domain: string) => boolean): Promise<void> {
-  const { cookies } = await pipe.send('Storage.getCookies');
-  const changed = cookies
-    .filter(({ partitionKey }) => !partitionKey)
-    .filter(({ sameSite, domain }) => sameSite !== 'None' && isLent(domain) !== (sameSite === undefined))
-    .map(({ name, value, domain, path, secure, httpOnly, session, expires }) => ({
+  const changed = (await cookiesToChange(pipe, isLent)).map(
+    ({ name, value, domain, path, secure, httpOnly, session, expires }) => ({
       ...{ name, value, path, secure, httpOnly },
       // Only with its dot it is for the hosts below, too.
       ...(domain.startsWith('.') ? { domain } : { url: `http${secure ? 's' : ''}://${domain}${path}` }),
       ...(!session && { expires }),
       ...(!isLent(domain) && { sameSite: 'Lax' as const }),
-    }));
+    }),
+  );
   if (changed.length) await pipe.send('Storage.setCookies', { cookies: changed });
 }
+
+async function cookiesToChange(pipe: Pipe, isLent: (domain: string) => boolean) {
+  const { cookies } = await pipe.send('Storage.getCookies');
+  return cookies
+    .filter(({ partitionKey }) => !partitionKey)
+    .filter(({ sameSite, domain }) => sameSite !== 'None' && isLent(domain) !== (sameSite === undefined));
+}
+const hasSignIn = async (pipe: Pipe, isLent: (domain: string) => boolean) =>
+  (await cookiesToChange(pipe, isLent)).some(({ domain }) => isLent(domain));
+
+const EMPTY = [{ name: 'content-type', value: 'text/html' }];
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
