@@ -50,11 +50,17 @@ const messages = (answer: { servers?: readonly { name: string; message: string }
 test('nothing of a folder starts before the person has agreed to the very command', async () => {
   const touch = (name: string) => node('-e', `require('fs').writeFileSync('${name}', '')`);
   const { desktopIDE, decide, call, host } = await openFolder({
-    it: { ...touch('started'), env: { A_KEY: 'hidden', B: 'x y', GIT_ASKPASS: './ask' }, cwd: 'sub' },
+    it: {
+      ...touch('started'),
+      env: { A_KEY: 'hidden', B: 'x y', GIT_ASKPASS: './ask', GOAUTH: './in' },
+      cwd: 'sub',
+    },
   });
   const [row] = (await desktopIDE.mcpList()).servers!;
   expect(row).toMatchObject({ ok: false, message: 'Not allowed yet' });
-  expect(row!.command).toContain(`A_KEY=… B="x y" GIT_ASKPASS=./ask ${process.execPath} -e "require('fs')`);
+  expect(row!.command).toContain(
+    `A_KEY=… B="x y" GIT_ASKPASS=./ask GOAUTH=./in ${process.execPath} -e "require('fs')`,
+  );
   expect(await call('any')).toMatchObject({
     ok: false,
     error: expect.stringContaining('Not allowed to start'),

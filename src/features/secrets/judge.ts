@@ -31,8 +31,8 @@ export function weightOf(name: string): Weight | undefined {
     .replace(VARIANT, '');
   const weight = WEIGHTS.find(([names]) => names.test(words))?.[1];
   if (!SETTING.test(name) || weight === 'any') return weight;
-  // `GIT_ASKPASS` names a program.
-  if (/(?:token|(?<!ask)pass|auth)$/.test(words)) return 'mixed';
+  // `GIT_ASKPASS` and `GOAUTH` name programs.
+  if (/(?:token|(?<!ask)pass|(?<!^go)auth)$/.test(words)) return 'mixed';
   return weight ?? (/(?:^| )key$/.test(words) && !/public/.test(words) ? 'random' : undefined);
 }
 
