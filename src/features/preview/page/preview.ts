@@ -333,6 +333,9 @@ export async function hearOfServer(): Promise<void> {
   }
 }
 
+export const isShowingPage = (): boolean =>
+  isOpen.peek() && currentUrl.peek() !== '' && problem.peek() === undefined;
+
 /** Loads the page on show again. */
 export function reloadCurrent({ isSilent = false } = {}): void {
   if (problem.peek()?.kind === 'project') return void openBestPreview();

@@ -122,6 +122,9 @@ test('F5 shows a page and runs only programs, also while something runs', async 
   expect(await shown('site/css/own.css')).toBe('site/index.html');
   expect(page!.isDirty).toBe(false);
   expect(await shown('site/about.html')).toBe('site/about.html');
+  // The page that one looks at stays.
+  expect(await shown('top.css')).toBe('site/about.html');
+  preview.hide();
   expect(await shown('top.css')).toBe('index.html');
   await press('README.md');
   expect(markdown.activeMode.value).toBe('preview');

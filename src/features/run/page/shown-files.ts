@@ -2,7 +2,7 @@
 import { openFileByPath } from '../../editor/page/documents.ts';
 import { isMarkdownPath } from '../../markdown/markdown.ts';
 import { setMode } from '../../markdown/page/mode.ts';
-import { isHtmlPath, openBestPreview } from '../../preview/page/preview.ts';
+import { isHtmlPath, isShowingPage, openBestPreview, reloadCurrent } from '../../preview/page/preview.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, isWithin } from '../../workspace/paths.ts';
@@ -11,13 +11,19 @@ import { basename, dirname, isSamePath, isWithin } from '../../workspace/paths.t
 export function wayToShow(path: string): (() => Promise<void>) | undefined {
   if (isMarkdownPath(path)) return () => readMarkdown(path);
   if (isHtmlPath(path)) return () => openBestPreview(path);
-  if (/\.css$/i.test(path)) return async () => openBestPreview(await pageOf(path));
+  if (/\.css$/i.test(path)) return () => showStyled(path);
   return undefined;
 }
 
 async function readMarkdown(path: string): Promise<void> {
   const document = await openFileByPath(path);
   if (document) setMode('preview', document);
+}
+
+/** Whoever looks at a page sees there what has become of it. */
+async function showStyled(path: string): Promise<void> {
+  if (isShowingPage()) reloadCurrent();
+  else await openBestPreview(await pageOf(path));
 }
 
 /** The page that a style sheet belongs to, as far as its place tells: the nearest one, at its side or above. */
