@@ -72,7 +72,7 @@ export function createScreen({
   );
   terminal.onResize(({ cols, rows }) => onSize(cols, rows));
   terminal.attachCustomKeyEventHandler(
-    (event) => isPressedIn(terminal, event) && !usesClipboard(terminal, event),
+    (event) => !isHeldFromBefore(terminal, event) && !usesClipboard(terminal, event),
   );
   const allLinksIn = (line: string) => [...linksIn(line), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
@@ -147,10 +147,12 @@ function linksAt(
 let pressedIn: Terminal | undefined;
 
 /** A key that is still held down, like the Ctrl+D that has ended one shell, does nothing in the next. */
-function isPressedIn(terminal: Terminal, event: KeyboardEvent): boolean {
-  if (event.type === 'keydown' && !event.repeat) pressedIn = terminal;
-  if (pressedIn !== terminal) event.preventDefault();
-  return pressedIn === terminal;
+function isHeldFromBefore(terminal: Terminal, event: KeyboardEvent): boolean {
+  if (event.type !== 'keydown') return false;
+  if (!event.repeat) pressedIn = terminal;
+  if (pressedIn === terminal) return false;
+  event.preventDefault();
+  return true;
 }
 
 /** Handles the clipboard's keys. What it takes reaches neither the shell nor the browser, which would paste too. */
