@@ -17,6 +17,8 @@ interface PickerProps<Row> {
   /** What was typed; the rows follow it. */
   readonly text: Signal<string>;
   readonly onChoose: (row: Row) => void;
+  /** Before the list has the key. */
+  readonly onKeyDown?: (event: KeyboardEvent) => void;
   /** Said in place of the rows while there are none. */
   readonly empty: string;
   /** Between the field and the list. */
@@ -51,6 +53,7 @@ export function Picker<Row>({
   placeholder,
   text,
   onChoose,
+  onKeyDown,
   empty,
   above,
   below,
@@ -61,7 +64,7 @@ export function Picker<Row>({
       <label class="picker-field">
         <Search size={17} strokeWidth={1.75} aria-hidden="true" />
         <input
-          {...fieldOf(list, { onChoose })}
+          {...fieldOf(list, { onChoose, onKeyDown })}
           id={id}
           role="combobox"
           aria-expanded={true}

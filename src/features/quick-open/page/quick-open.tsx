@@ -8,7 +8,6 @@ import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
 import { openPicked } from '../../editor/page/editors.ts';
 import { showStatus } from '../../status/page/status.ts';
-import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
@@ -46,14 +45,25 @@ export async function showQuickOpen(): Promise<void> {
   };
   void read();
   const stopListening = desktopIDE.onFilesChanged(() => void read());
-  const chosen = await pick<WorkspaceTreeNode>('quickOpenOverlay', 'Quick open', (choose) => (
-    <QuickOpen choose={choose} />
+  const chosen = await pick<Choice>('quickOpenOverlay', 'Quick open', (choose) => (
+    <QuickOpen choose={(path) => choose({ path })} />
   ));
   stopListening();
-  if (chosen) await openPicked(chosen.fullPath);
+  if (chosen) await openPicked(chosen.path);
 }
 
-function QuickOpen({ choose }: { choose: (file: WorkspaceTreeNode) => void }) {
+interface Choice {
+  readonly path: string | Promise<string>;
+}
+
+async function firstFound(): Promise<string> {
+  await refreshTree();
+  const [first] = files.rows.peek();
+  if (!first) showStatus(`No files match "${text.peek()}"`);
+  return first?.fullPath ?? '';
+}
+
+function QuickOpen({ choose }: { choose: (path: Choice['path']) => void }) {
   const find = (path: string) => {
     text.value = basename(path);
     // Other files may have the same name.
@@ -71,7 +81,14 @@ function QuickOpen({ choose }: { choose: (file: WorkspaceTreeNode) => void }) {
       label="Quick open"
       placeholder="Type file name... (Esc to close)"
       text={text}
-      onChoose={choose}
+      onChoose={({ fullPath }) => choose(fullPath)}
+      onKeyDown={(event) => {
+        // Who knows the name has pressed Enter before a large folder is read.
+        const isEarly = isReading.peek() && text.peek() !== '' && !files.current.peek();
+        if (event.key !== 'Enter' || !isEarly) return;
+        event.preventDefault();
+        choose(firstFound());
+      }}
       empty={empty.value}
       above={recentFiles.value.length > 0 && <Recent onChoose={find} />}
     >
