@@ -37,6 +37,8 @@ describe('paths', () => {
     expect(linux.relativePath('/w/', '/w/src/a.ts')).toBe('src/a.ts');
     expect(linux.relativePath('/w', '/w')).toBe('.');
     expect(linux.relativePath('/w', '/x/a.ts')).toBe('/x/a.ts');
+    expect(linux.relativePath('/w', '/wide/a.ts')).toBe('/wide/a.ts');
+    expect(linux.relativePath('/w', '/w//src/a.ts')).toBe('src/a.ts');
     expect(windows.relativePath('C:\\w', 'C:\\w\\src\\a.ts')).toBe('src/a.ts');
   });
 

@@ -44,6 +44,9 @@ export function pathRules(system: System) {
 
   /** A path as seen from a folder, with forward slashes: "." for the folder, unchanged outside it. */
   function relativePath(folder: string, path: string): string {
+    // Nearly all begin with the folder as it is written, and a prompt asks about every file of a project.
+    const rest = folder && path.startsWith(folder) ? slashed(path).slice(folder.length) : '';
+    if (/^\/[^/]/.test(rest)) return rest.slice(1);
     if (!isWithin(folder, path)) return path;
     if (isSamePath(folder, path)) return '.';
     return slashed(path).slice(slashed(folder).replace(/\/+$/, '').length).replace(/^\/+/, '');

@@ -56,11 +56,11 @@ export function getQuickOpenCandidates(
   // What stands in the folder's own path stands in every path: it tells no file from another.
   const folder = toFind(root);
   const start = folder.includes(wanted) ? folder.length : 0;
-  const { paths, nearest } = lookupOf(files);
+  const { paths, names, nearest } = lookupOf(files);
   const found = new Set<WorkspaceTreeNode>();
   const take = (index: number) => found.size < MAX_CANDIDATES && found.add(files[index]!);
   // Whoever types "index" or "read" mostly means the project's own, not one from deep within, and with "price" no test of it.
-  const begun = nearest.filter((index) => toFind(files[index]!.name).startsWith(wanted));
+  const begun = nearest.filter((index) => names[index]!.startsWith(wanted));
   const isWhole = (index: number) => files[index]!.name.replace(/\.[^.]*$/, '').length === wanted.length;
   for (const index of [...begun.filter(isWhole), ...begun]) if (!take(index)) break;
   for (let index = 0; index < paths.length; index++) {
@@ -71,6 +71,7 @@ export function getQuickOpenCandidates(
 
 interface Lookup {
   readonly paths: readonly string[];
+  readonly names: readonly string[];
   /** Places in the list, those of the outermost files first. */
   readonly nearest: readonly number[];
 }
@@ -83,7 +84,7 @@ function lookupOf(files: readonly WorkspaceTreeNode[]): Lookup {
   const paths = files.map(({ fullPath }) => toFind(fullPath));
   const depths = paths.map((path) => path.split(/[\\/]/).length);
   const nearest = [...files.keys()].sort((a, b) => depths[a]! - depths[b]!);
-  const lookup = { paths, nearest };
+  const lookup = { paths, names: files.map(({ name }) => toFind(name)), nearest };
   lookups.set(files, lookup);
   return lookup;
 }

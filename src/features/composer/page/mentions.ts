@@ -88,9 +88,13 @@ export const hideMentionMenu = (): void => void (menu.value = undefined);
 
 /** Opens, fills or closes the menu for what stands before the caret; files that are new come in a moment later. */
 export function updateMentionMenu(box: HTMLTextAreaElement): void {
+  const mention = mentionBefore(box.value.slice(0, box.selectionStart));
+  const open = mentionMenu.peek();
+  // Letting go of a key changes nothing.
+  if (open && open.start === mention?.start && open.query === mention.query) return;
   fillMentionMenu(box);
   const known = latestTree.peek();
-  if (!mentionBefore(box.value.slice(0, box.selectionStart))) return;
+  if (!mention) return;
   void refreshTree().then(() => latestTree.peek() !== known && fillMentionMenu(box));
 }
 
