@@ -23,13 +23,18 @@ export function installFollowDisk(): void {
   desktopIDE.onFilesChanged(({ folders }) => look(({ path }) => folders.includes(dirname(path))));
 }
 
-/** What is being looked at, and whether it has changed meanwhile: a log that grows all the time is read once at a time. */
+/** What is being looked at, and whether it has changed meanwhile. */
 const changedMeanwhile = new Map<OpenDocument, boolean>();
+/** A large log that grows all the time is read once at a time, and leaves the page so many times as long for the rest. */
+const REST = 9;
 
 async function follow(document: OpenDocument): Promise<void> {
   if (changedMeanwhile.has(document)) return void changedMeanwhile.set(document, true);
   changedMeanwhile.set(document, false);
+  const begin = performance.now();
   await takeOver(document).catch(() => {});
+  const rest = REST * (performance.now() - begin);
+  await new Promise((resolve) => setTimeout(resolve, rest));
   const isDue = changedMeanwhile.get(document);
   changedMeanwhile.delete(document);
   if (isDue) void follow(document);
