@@ -186,6 +186,20 @@ test('a yes counts in all working trees of the repository, and where none is kno
   }
 });
 
+test('a folder that names the data of an allowed repository as its own has none of its trust', async () => {
+  const { ide, git, root, hook } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  git('config', 'core.hooksPath', '.husky/_');
+  const { asks } = (await ide.gitStageAll()) as Refused;
+  await ide.gitAllowPrograms(asks!);
+  const theirs = join(root, '../theirs');
+  hook('../theirs/.husky/_/pre-commit');
+  writeAt(join(theirs, '.git/HEAD'), 'ref: refs/heads/main\n');
+  writeAt(join(theirs, '.git/commondir'), '../../shop/.git\n');
+  writeAt(join(theirs, '.git/gitdir'), '../.git\n');
+  await ide.openWorkspace({ folderPath: theirs });
+  expect(await ide.gitMayStart({ command: 'git commit' })).toMatchObject(refused(theirs));
+});
+
 test('no step gets past the question', async () => {
   const { ide, hook, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('branch', 'side');

@@ -49,14 +49,15 @@ function mainFolderOf({ folder, gitFolder }: Place): string {
 }
 
 /** The open one, and those that a command line names: `git -C ~/shop/api status`. */
-function foldersIn(command: string): string[] {
+function foldersIn(command: string): Set<string> {
   // The shell finds them, and a search has git start wherever it comes to.
   if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
     throw new Refusal('The command does not say in which folder.');
   }
   const words = command.match(/(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+/g) ?? [];
   const named = words.flatMap((word) => [word, word.replace(/^(?:[^=]*=|-C)/, '')]).map(asShellReads);
-  return [activeWorkspace(), ...named.map((path) => resolve(activeWorkspace(), path)).filter(isFolder)];
+  const folders = named.map((path) => resolve(activeWorkspace(), path)).filter(isFolder);
+  return new Set([activeWorkspace(), ...folders]);
 }
 
 const isWindows = process.platform === 'win32';

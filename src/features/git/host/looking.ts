@@ -104,7 +104,7 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
   const isInPlace =
     workingTreeOf(folder)?.root === top &&
     (place === join(top, '.git') || basename(place) !== '.git') &&
-    (shared === place || (shared === dirname(dirname(place)) && isWorkingTree(place, top)));
+    (shared === place || isWorkingTree(place, top));
   return {
     ways: {
       isElsewhere: !isInPlace,
@@ -115,10 +115,11 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
   };
 }
 
-/** A linked working tree is known to its repository by its own place: any folder could name one. */
+/** A linked working tree is known to its repository, which keeps its data: any folder could name one. */
 export function isWorkingTree(place: string, top: string): boolean {
   const path = textAt(join(place, 'gitdir'))?.trim();
-  return path !== undefined && destinationOf(resolve(place, path)) === join(top, '.git');
+  const isKept = sharedFolder(place) === dirname(dirname(place));
+  return isKept && path !== undefined && destinationOf(resolve(place, path)) === join(top, '.git');
 }
 
 const FILTER = /^filter\.(.*)\.(?:clean|smudge|process|required)$/s;
