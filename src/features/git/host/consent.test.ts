@@ -160,13 +160,15 @@ test('a yes does not count for a folder that comes to stand in the place of the 
   expect(await ide.gitStageAll()).toMatchObject(refused(root));
 });
 
-test('an alias of the folder stands in the way of no step', async () => {
-  const { ide, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+test('an alias of the folder stands in the way of no step, unless it passes for a helper that signs in', async () => {
+  const { ide, git, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('config', 'alias.st', '!x');
   expect(await ide.gitCreateBranch({ name: 'other' })).toEqual({ ok: true });
   expect(await ide.gitMayStart({ command: 'git st' })).toMatchObject({
     asks: { programs: [{ what: 'alias.st = !x' }] },
   });
+  git('config', 'alias.credential-manager', '!x');
+  expect(await ide.gitFetch({})).toMatchObject(refused(root));
 });
 
 test('a yes counts in all working trees of the repository, and where none is known to it in none', async () => {

@@ -46,6 +46,8 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^core\.askpass$/, 'To sign in', /^$/],
   // A bare name is one of git's own helpers, or one that the person has installed.
   [/^credential\.(?:.*\.)?helper$/s, 'To sign in', /^[a-z-]*$/],
+  // Git takes it for a helper that is not installed, also for one that the person names.
+  [/^alias\.credential-/, 'To sign in'],
   [/^submodule\..*\.update$/s, 'To bring submodules', /^(?!!)/],
   [/^core\.(?:sshcommand|gitproxy|alternaterefscommand)$/, 'To reach other repositories'],
   [/^remote\..*\.(?:uploadpack|receivepack|vcs)$/s, 'To reach other repositories'],
