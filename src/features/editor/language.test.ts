@@ -10,6 +10,10 @@ test.each([
   ['go', 'go'],
   ['logo.svg', 'xml'],
   ['archive.tar.gz', 'plaintext'],
-])('%s is edited as %s', (name, language) => {
-  expect(detectLanguage(name)).toBe(language);
+  ['backup.timer', 'ini'],
+  ['deploy', 'shell', '#!/bin/bash\nset -e\n'],
+  ['report', 'python', '#!/usr/bin/env python3\n'],
+  ['notes', 'plaintext', 'We run #!/bin/sh here\n'],
+])('%s is edited as %s', (name, language, text = '') => {
+  expect(detectLanguage(name, text)).toBe(language);
 });

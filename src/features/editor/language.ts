@@ -15,7 +15,7 @@ const BY_EXTENSION: Readonly<Record<string, string>> = {
   cpp: 'cpp cc cxx h hh hpp ino',
   go: 'go',
   rust: 'rs',
-  shell: 'sh bash zsh fish',
+  shell: 'sh bash zsh fish env',
   markdown: 'md mdx',
   xml: 'xml svg',
   yaml: 'yaml yml',
@@ -36,7 +36,7 @@ const BY_EXTENSION: Readonly<Record<string, string>> = {
   lua: 'lua',
   powershell: 'ps1',
   bat: 'bat cmd',
-  ini: 'toml ini conf properties',
+  ini: 'toml ini conf cfg cnf properties service timer socket mount target desktop',
   graphql: 'graphql gql',
   proto: 'proto',
   sol: 'sol',
@@ -52,10 +52,25 @@ const languages = new Map(
   ),
 );
 
-/** "plaintext" for a name that says nothing. */
-export function detectLanguage(fileName: string): string {
+/** What runs a script, as its first line says. */
+const RUN_BY = /^#!\s*(?:\S*\/env\s+(?:-\S+\s+)*)?(?:\S*\/)?([a-z]+)/;
+const INTERPRETERS = new Map(
+  Object.entries({
+    dash: 'shell',
+    ksh: 'shell',
+    node: 'javascript',
+    perl: 'perl',
+    python: 'python',
+    ruby: 'ruby',
+  }),
+);
+
+/** "plaintext" where neither the name nor the first line says anything. */
+export function detectLanguage(fileName: string, text = ''): string {
   const name = fileName.toLowerCase();
   if (name === 'dockerfile' || name === 'makefile') return name;
   if (name === '.env' || name.startsWith('.env.')) return 'shell';
-  return languages.get(name.slice(name.lastIndexOf('.') + 1)) ?? 'plaintext';
+  const program = RUN_BY.exec(text)?.[1] ?? '';
+  const ending = name.slice(name.lastIndexOf('.') + 1);
+  return languages.get(ending) ?? INTERPRETERS.get(program) ?? languages.get(program) ?? 'plaintext';
 }

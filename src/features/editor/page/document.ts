@@ -67,8 +67,8 @@ export class OpenDocument {
 
   constructor(path: string, text: string, name: string, onEdited: (document: OpenDocument) => void) {
     this.#onEdited = onEdited;
-    this.saveAs(path, name);
     this.#holder = new PlainText(text);
+    this.saveAs(path, name);
     if (this.isUntitled) this.#dirty.value = true;
     else this.#saved = { text, version: this.#holder.version };
   }
@@ -186,11 +186,11 @@ export class OpenDocument {
     this.hasLostFile = false;
   }
 
-  /** The document now lives in this file, and takes the language of its name. */
+  /** The document now lives in this file, and takes the language of its name or first line. */
   saveAs(path: string, name = basename(path)): void {
     this.#path.value = path;
     this.#name.value = name;
-    this.#language.value = detectLanguage(name);
+    this.#language.value = detectLanguage(name, this.read());
   }
 
   /**
