@@ -1,4 +1,5 @@
 /** Quick open and the command palette, by keyboard alone. */
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
@@ -62,6 +63,18 @@ test('what is typed right after goes into the file that was chosen, not into the
   await type('at once ');
   await expect.poll(shown).toMatch(/at.once.*c\/index.js/);
   expect(await app.page.locator('.editor-tab[data-dirty]').allInnerTexts()).toHaveLength(2);
+});
+
+test('so does the key that saves, however soon it comes', async () => {
+  app.home.write('shop/long.txt', 'long '.repeat(1_000_000));
+  const text = (name: string) => readFileSync(join(app.home.folder, 'shop', name), 'utf8');
+  await type('unsaved ');
+  await press('Control+p');
+  await type('long');
+  await expect.poll(rows).toHaveLength(1);
+  await press('Enter', 'x', 'Control+s');
+  await expect.poll(() => text('long.txt').slice(0, 5)).toBe('xlong');
+  expect(text('c/index.js')).not.toContain('unsaved');
 });
 
 test('a file that comes while one looks for it is found', async () => {

@@ -18,6 +18,7 @@ import {
 } from './documents.ts';
 import {
   editors,
+  fileInHand,
   focusEditor,
   openPicked,
   openToType,
@@ -91,6 +92,7 @@ async function openFile(): Promise<void> {
 }
 
 async function save(): Promise<void> {
+  await fileInHand();
   const document = currentDocument.peek();
   if (!document) return showStatus('No active file');
   await saveAndTell(document);
@@ -114,6 +116,7 @@ function toggleAutoSave(): void {
 
 /** In the right half of a split, that half goes with its file; a file that the left half shows too stays open there. */
 async function closeEditor(): Promise<void> {
+  await fileInHand();
   const isInRightHalf = focusedPane() === 'secondary';
   // What one looks at may be about another file than the one in front: it goes alone.
   if (!isInRightHalf && viewInPlace()?.file) {

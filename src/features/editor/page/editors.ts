@@ -349,11 +349,19 @@ export async function openPicked(
   return andFocus ? openToType(pane, open) : openToLook(pane, open);
 }
 
+let opening: Promise<unknown> | undefined;
+/** Where somebody types for a file that is still on its way, waits until it has that text: only then is it the one in view. */
+export const fileInHand = async (): Promise<void> =>
+  void (document.activeElement?.matches('.early-keys') && (await opening));
+
 /** Takes the keyboard to a file. What is typed before it is there goes into it, not into the one that still shows. */
-export async function openToType(
-  pane: Pane,
-  open: () => Promise<OpenDocument | undefined>,
-): Promise<boolean> {
+export function openToType(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
+  const opened = openHoldingKeys(pane, open);
+  opening = opened.catch(() => {});
+  return opened;
+}
+
+async function openHoldingKeys(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
   const release = holdKeys('Editor');
   let held: HeldKeys | undefined;
   const document = await open()
