@@ -46,7 +46,8 @@ export function atomicWriteUtf8FileSync(target: string, text: string | Uint8Arra
  */
 export function rewriteFile(path: string, bytes: Uint8Array): void {
   const there = lstatSync(path, { throwIfNoEntry: false });
-  if (!there?.isFile()) return atomicWriteUtf8FileSync(path, bytes);
+  // Under another name it may belong to other projects, too, as packages do.
+  if (!there?.isFile() || there.nlink > 1) return atomicWriteUtf8FileSync(path, bytes);
   const file = openSync(path, 'r+');
   const write = (from: number, to: number) => {
     for (let at = from; at < to; ) at += writeSync(file, bytes, at, to - at, at);

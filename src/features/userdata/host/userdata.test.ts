@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -45,6 +46,11 @@ test('a program that watches a file of the person hears of each save, as it stay
     expect([readFileSync(file, 'utf8'), statSync(file).ino]).toEqual([text, ino]);
   }
   expect(readdirSync(folder)).toEqual(['app.js']);
+
+  // Package managers keep a file once for all projects.
+  linkSync(file, join(folder, 'shared.js'));
+  rewriteFile(file, Buffer.from('own'));
+  expect(readFileSync(join(folder, 'shared.js'), 'utf8')).toBe('new');
 });
 
 test('half a line that a full disk has left is no part of the next one', () => {
