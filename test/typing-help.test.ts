@@ -171,6 +171,26 @@ test('a sentence between tags or in a template ends with Enter, whatever letters
   await expect.poll(async () => (await lines()).at(-1)).toBe('Möbelhaus');
 });
 
+test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {
+  await start({ 'a.css': '', 'a.html': '' });
+  const { keyboard } = app.page;
+  await open('a.css');
+  await click();
+  await keyboard.type('a {\ndisp', { delay: 50 });
+  await app.page.locator('.suggest-widget.visible').waitFor();
+  await keyboard.press('Enter');
+  await keyboard.type('flex');
+  await expect.poll(lines).toContain('display: flex;');
+
+  await open('a.html');
+  await click();
+  await keyboard.type('<p cla', { delay: 50 });
+  await app.page.locator('.suggest-widget.visible').waitFor();
+  await keyboard.press('Enter');
+  await keyboard.type('hero');
+  await expect.poll(lines).toContain('<p class="hero"');
+});
+
 test('a closing tag goes back to where its element began', async () => {
   await start({ 'page.html': '', 'logo.svg': '' });
   const written = ['<g class="a/b">', '  <a>', '    <b>one</b>', '    two', '  </a>', '</g>', ''];

@@ -65,10 +65,8 @@ export function registerOffers({ languages, Range }: typeof Monaco): void {
       }));
   });
 
-  offer(KEYWORD_PACKS.keys(), /[a-z_.-][\w.-]*$/i, (typed, before, id) => {
-    const isInTag = before.lastIndexOf('<') > before.lastIndexOf('>');
-    if (id === 'html' && before.trim() && !isInTag) return [];
-    return KEYWORD_PACKS.get(id)!
+  offer(KEYWORD_PACKS.keys(), /[a-z_.-][\w.-]*$/i, (typed, _, id) =>
+    KEYWORD_PACKS.get(id)!
       .filter((word) => word.toLowerCase().includes(typed.toLowerCase()))
       .slice(0, MOST_KEYWORDS)
       .map((word) => ({
@@ -77,6 +75,6 @@ export function registerOffers({ languages, Range }: typeof Monaco): void {
         detail: 'QAV keyword',
         insertText: word,
         sortText: `1_${word}`,
-      }));
-  });
+      })),
+  );
 }

@@ -6,8 +6,8 @@ const { SnippetParser } = await import(`${'monaco-editor/editor/contrib/snippet/
 
 const all = [...PACKS].flatMap(([language, pack]) => pack.map((snippet) => ({ language, ...snippet })));
 
-test('there are starters for 25 languages and words for nine', () => {
-  expect([PACKS.size, all.length, KEYWORD_PACKS.size]).toEqual([25, 107, 9]);
+test('there are starters for 25 languages and words for five', () => {
+  expect([PACKS.size, all.length, KEYWORD_PACKS.size]).toEqual([25, 107, 5]);
   expect(PACKS.get('javascript')?.map(({ prefix }) => prefix)).toEqual([
     'log',
     'fn',

@@ -26,22 +26,14 @@ function readPacks(text: string): Map<string, Snippet[]> {
 
 const words = (text: string): readonly string[] => text.split(', ');
 
-const css = words(
-  'display, flex, grid, position, top, left, right, bottom, width, height, margin, padding, border, ' +
-    'border-radius, color, background, background-color, font-size, font-weight, line-height, text-align, ' +
-    'justify-content, align-items, gap, overflow, opacity, z-index, box-shadow, transition, transform, cursor, ' +
-    'object-fit, max-width, min-height, flex-direction',
-);
 const javascript = words(
   'console.log, console.error, JSON.stringify, JSON.parse, addEventListener, querySelector, querySelectorAll, ' +
     'fetch, Promise, async, await, map, filter, reduce, forEach, setTimeout, setInterval, localStorage, ' +
     'sessionStorage, useState, useEffect, useMemo, useCallback, useRef, export default, module.exports, require',
 );
 
+/** None for pages and style sheets: the component knows their attributes and properties, and writes what follows, too. */
 export const KEYWORD_PACKS: ReadonlyMap<string, readonly string[]> = new Map([
-  ['css', css],
-  ['scss', css],
-  ['less', css],
   ['javascript', javascript],
   ['typescript', javascript],
   [
@@ -65,5 +57,4 @@ export const KEYWORD_PACKS: ReadonlyMap<string, readonly string[]> = new Map([
         'Route::get, Route::post, return view, auth()->user',
     ),
   ],
-  ['html', words('class=, id=, href=, src=, alt=, type=, name=, placeholder=, required, disabled, onclick=')],
 ]);
