@@ -223,7 +223,7 @@ export async function navigate(given: string, { isSilent = false } = {}): Promis
   follow(way.shown);
   problem.value = undefined;
   order.value = { address: way.frame };
-  notice(`Live preview: ${way.shown}`);
+  notice(`Live preview: ${readable(way.shown)}`);
 }
 
 /** A bare host is one of the web; an address that the engine cannot read is tried as it stands. */
