@@ -37,3 +37,29 @@ test('what was typed into a file is staged with it, and what could not be saved 
   await actions.stageAll();
   expect(git('show', ':b.txt')).toBe('one\n');
 });
+
+test('steps that are pressed while git works follow one another, each once, and none follows a failed one', async () => {
+  const host = await openHost({ files: { '.gitconfig': '[user]\nname = Ada\nemail = ada@example.org\n' } });
+  for (const name of ['a', 'b', 'c']) host.home.write(`shop/${name}.txt`, name);
+  const root = join(host.home.folder, 'shop');
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  git('init', '-q');
+  const { desktopIDE, actions, folder, state } = await host.openWindow(async () => ({
+    actions: await import('./actions.ts'),
+    state: await import('./state.ts'),
+    folder: await import('../../workspace/page/folder.ts'),
+  }));
+  await desktopIDE.openWorkspace({ folderPath: root });
+  await folder.adoptFolder(root);
+  await state.refreshGitStatus();
+  const { stage, commit, writeCommitMessage, act } = actions;
+  writeCommitMessage('Begin');
+  const file = (name: string) => ({ status: '??', filePath: `${name}.txt` });
+  await Promise.all([stage(file('a')), stage(file('b')), commit(), commit()]);
+  expect(git('show', '--name-only', '--format=%s')).toBe('Begin\n\na.txt\nb.txt\n');
+  const fails = act({ done: '', failed: 'Switch failed' }, async () => ({ ok: false, message: 'no' }));
+  await Promise.all([fails, stage(file('c'))]);
+  expect(git('diff', '--cached', '--name-only')).toBe('');
+  await stage(file('c'));
+  expect(git('diff', '--cached', '--name-only')).toBe('c.txt\n');
+});

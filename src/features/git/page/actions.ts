@@ -39,26 +39,52 @@ interface Step<A> {
   readonly conflict?: string;
 }
 
-let underWay = '';
-
 /** Among which steps somebody has pressed something. */
 const wherePressed = (): string =>
   document.activeElement?.closest<HTMLElement>('[data-steps]')?.dataset.steps ?? 'commit';
 
-/** One step at a time: what is pressed while git works, it does not do twice. */
+/** Steps that are under way or wait for their turn, by their words. */
+const pressed = new Set<string>();
+/** Whether the last of them went well. */
+let last = Promise.resolve(true);
+
+/**
+ * One step at a time. What is pressed while git works comes next, as in a large project one goes on before it is done; but
+ * not the same step twice, and nothing after a step that has failed.
+ */
 export async function act<A extends Answer>(
   step: Step<A>,
   ask: () => Promise<A>,
   at = wherePressed(),
 ): Promise<A | undefined> {
-  if (underWay) return void showStatus(underWay);
-  underWay = step.doing ?? 'Git is still at work…';
+  const { doing, done, failed } = step;
+  const words = [doing, failed, typeof done === 'string' && done].join();
+  if (pressed.has(words)) return void showStatus(doing ?? 'Git is still at work…');
+  const mayBegin = pressed.size ? last : Promise.resolve(true);
+  pressed.add(words);
+  const run = mayBegin
+    .then((isWell) =>
+      isWell ? take(step, ask, at) : void showStatus(`${failed}, as the step before it did`),
+    )
+    .finally(() => pressed.delete(words));
+  last = run.then(
+    (answer) => answer?.ok === true,
+    () => false,
+  );
+  return run;
+}
+
+async function take<A extends Answer>(
+  step: Step<A>,
+  ask: () => Promise<A>,
+  at: string,
+): Promise<A | undefined> {
   problem.value = undefined;
   if (step.doing) showStatus(step.doing, 0);
-  const answer = await ask().finally(() => (underWay = ''));
-  if (answer.asks && (await askToAllow(answer.asks))) return act(step, ask, at);
-  if (answer.hasNoAuthor && (await askAuthor())) return act(step, ask, at);
-  if (answer.signInAt && (await askSignIn(answer.signInAt))) return act(step, ask, at);
+  const answer = await ask();
+  if (answer.asks && (await askToAllow(answer.asks))) return take(step, ask, at);
+  if (answer.hasNoAuthor && (await askAuthor())) return take(step, ask, at);
+  if (answer.signInAt && (await askSignIn(answer.signInAt))) return take(step, ask, at);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
