@@ -6,6 +6,7 @@ import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 import type { DraftSnapshot, EditorDraftEntry } from '../drafts.ts';
 import { fileText } from '../file-text.ts';
@@ -281,14 +282,32 @@ let shownFolder = '';
 /** Files of another folder no longer come as tabs: nobody would look there for what is typed into them. */
 export const isShown = (folderPath: string): boolean => shownFolder === folderPath;
 
-/** What was open when this page left a folder, until all of that is there again. */
-const left = new Map<
-  string,
-  { readonly paths: readonly string[]; readonly shown?: string; readonly beside?: string }
->();
+interface Left {
+  readonly paths: readonly string[];
+  readonly shown?: string | undefined;
+  readonly beside?: string | undefined;
+}
 
-/** Opens again what was open when this page left a folder, in the order of its tabs. Gives the file that showed. */
+/** What was open when this page left a folder, until all of that is there again. */
+const left = new Map<string, Left>();
+const KEPT = 'kuv_ide_open_files_';
+
+/** The window closes: the next one that opens the folder goes on with its files. */
+export function keepOpenFiles(): void {
+  if (shownFolder) writeForFolder(KEPT, left.get(shownFolder) ?? openFiles(), shownFolder);
+}
+
+const openFiles = (): Left => ({
+  paths: documentsUnder(shownFolder).map(({ path }) => path),
+  shown: active.peek()?.path,
+  beside: beside.peek()?.path,
+});
+
+/** Opens again what was open when a page left a folder, in the order of its tabs. Gives the file that showed. */
 export async function openLeft(folderPath: string): Promise<OpenDocument | undefined> {
+  const kept = readForFolder(KEPT, folderPath) as Left | undefined;
+  if (kept) writeForFolder(KEPT, null, folderPath);
+  if (kept && !left.has(folderPath)) left.set(folderPath, kept);
   const files = left.get(folderPath);
   if (!files) return undefined;
   for (const path of files.paths) {
@@ -304,12 +323,7 @@ export async function openLeft(folderPath: string): Promise<OpenDocument | undef
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
 export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = {}): void {
-  const open = {
-    paths: documentsUnder(shownFolder).map(({ path }) => path),
-    shown: active.peek()?.path,
-    beside: beside.peek()?.path,
-  };
-  if (shownFolder) left.set(shownFolder, { ...(left.get(shownFolder) ?? open) });
+  if (shownFolder) left.set(shownFolder, { ...(left.get(shownFolder) ?? openFiles()) });
   shownFolder = folderPath;
   const stays = (document: OpenDocument) =>
     document.isUntitled || isWithin(folderPath, document.path) || (keepUnsaved && document.isDirty);

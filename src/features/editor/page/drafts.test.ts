@@ -101,6 +101,16 @@ test('who comes back to a folder finds its tabs, and the one that showed', async
   await expect.poll(() => page.activeDocument.peek()?.name).toBe('b.txt');
   expect(page.documentAt(at('one/b.txt'))?.read()).toBe('typed');
   expect(page.splitDocument.peek()?.name).toBe('a.txt');
+
+  // The next day, too; another window begins without them.
+  expect(await page.mayClose()).toBe(true);
+  await startAnew('one');
+  await expect.poll(names).toEqual(['b.txt', 'a.txt']);
+  await expect.poll(() => page.activeDocument.peek()?.name).toBe('b.txt');
+  page = await host.openWindow(load);
+  await openFolder('one');
+  await page.folderSettled();
+  expect(names()).toEqual([]);
 });
 
 test('each window finds its own texts again when one comes back to a folder', async () => {

@@ -20,6 +20,7 @@ import {
   documentsUnder,
   focusedPane,
   isShown,
+  keepOpenFiles,
   openDraft,
   openLeft,
   openTabInPane,
@@ -293,6 +294,7 @@ export async function mayClose(): Promise<boolean> {
   }
   const untitled = documents.peek().filter((document) => document.isUntitled);
   if (untitled.length) await forget(...untitled.map(untitledPath));
+  keepOpenFiles();
   hasLeave = true;
   return true;
 }
