@@ -108,9 +108,13 @@ export function getMentionCandidates(query: string, sources: MentionSources): Me
   );
 
   const [most, some, few] = wanted ? [14, 6, 6] : [12, 4, 3];
+  const best = [files.slice(0, most), folders.slice(0, some), symbols.slice(0, few)].flat();
+  // "@src" means that folder rather than each file in it
+  const isSo = ({ primary }: MentionCandidate) => holds(primary, wanted);
   return [
     ...reserved.filter(isNamed),
-    ...[files.slice(0, most), folders.slice(0, some), symbols.slice(0, few)].flat(),
+    ...best.filter(isSo),
+    ...best.filter((one) => !isSo(one)),
     ...reserved.filter((one) => !isNamed(one)),
     ...[files.slice(most), folders.slice(some), symbols.slice(few)].flat(),
   ].slice(0, MAX_ENTRIES);

@@ -108,8 +108,8 @@ describe('the menu behind an "@"', () => {
     const tree = treeOf('src/prices.ts', 'src/tax.ts', 'prices/a.ts', 'node_modules/price/index.js');
     const open = [{ name: 'tax-of-price.ts', path: `${ROOT}/src/tax-of-price.ts` }];
     expect(inserts('PRICE', tree, open)).toEqual([
-      ...['src/tax-of-price.ts', 'src/prices.ts', 'prices/a.ts'],
-      ...['prices/', 'symbol:loadPrices', 'symbol:Price'],
+      ...['src/tax-of-price.ts', 'src/prices.ts', 'prices/'],
+      ...['symbol:loadPrices', 'symbol:Price', 'prices/a.ts'],
     ]);
     expect(inserts('semantic', tree)).toEqual(['codebase']);
     expect(offer('tax.ts', tree)).toEqual([
