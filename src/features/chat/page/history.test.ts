@@ -12,7 +12,7 @@ const load = async () => {
   return page;
 };
 
-test('the newest thirty stay, and neither window loses what the other has changed', async () => {
+test('the newest thirty stay with what is pinned, and neither window loses what the other has changed', async () => {
   const host = await openHost();
   const [one, other] = [await host.openWindow(load), await host.openWindow(load)];
   for (const page of [one, other]) await page.adoptFolder(join(host.home.folder, 'shop'));
@@ -30,7 +30,7 @@ test('the newest thirty stay, and neither window loses what the other has change
     29,
     'last',
     'prompt 29',
-    'prompt 2',
+    'prompt 1',
   ]);
   await one.adoptFolder(join(host.home.folder, 'blog'));
   expect(one.aiHistory.peek()).toEqual([]);

@@ -33,12 +33,19 @@ export const aiHistory: ReadonlySignal<readonly AiHistoryEntry[]> = entries;
 
 type Change = (now: readonly AiHistoryEntry[]) => readonly AiHistoryEntry[];
 
+/** The oldest go, but none that is pinned. */
+function withinLimit(all: readonly AiHistoryEntry[]): readonly AiHistoryEntry[] {
+  const others = all.filter(({ pinned }) => !pinned);
+  const kept = new Set(others.slice(0, Math.max(1, MOST_ENTRIES - (all.length - others.length))));
+  return all.filter((entry) => entry.pinned || kept.has(entry));
+}
+
 /** Begins from what stands there now: another window may have the same folder open. */
 export function changeAiHistory(change: Change, of = folder.peek()): void {
   const stored = loadAiHistory(of);
   // What found no room in the storage is in memory alone.
   const isBehind = of === folder.peek() && (stored[0]?.ts ?? 0) < (entries.peek()[0]?.ts ?? 0);
-  const next = change(isBehind ? entries.peek() : stored).slice(0, MOST_ENTRIES);
+  const next = withinLimit(change(isBehind ? entries.peek() : stored));
   const savedAt = Date.now();
   makeRoom();
   writeForFolder(PREFIX, next, of);
@@ -104,7 +111,7 @@ const loadAiHistory = (of: string): readonly AiHistoryEntry[] => readEntries(rea
 
 function readEntries(stored: unknown): readonly AiHistoryEntry[] {
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
-  return (Array.isArray(stored) ? stored : []).slice(0, MOST_ENTRIES).map((entry: unknown) => {
+  return (Array.isArray(stored) ? stored : []).map((entry: unknown) => {
     const raw = recordOf(entry);
     return {
       ts: Number(raw.ts) || Date.now(),
