@@ -14,6 +14,7 @@ import {
 } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { Composer } from '../../composer/page/composer-view.tsx';
@@ -161,9 +162,9 @@ function HeaderPopover({ id, icon, label, children }: HeaderPopoverProps) {
 function ContextList() {
   const count = Math.max(1, documents.value.length);
   const rows: [icon: LucideIcon, text: string][] = [
-    [Files, `${count} files`],
+    [Files, counted(count, 'file')],
     [Brain, 'context on'],
-    [Scissors, `${selectedLength()} chars`],
+    [Scissors, `${counted(selectedLength(), 'char')} selected`],
     [FileCode2, currentDocument.value?.name || 'No file'],
   ];
   return (
