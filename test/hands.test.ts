@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type StreamEvent, stream } from '../dev/platform/answers.ts';
+import { json, type StreamEvent, stream } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
 
@@ -106,6 +106,25 @@ test('the work of the agent comes to the front only where nobody has touched the
   await expect.poll(() => editor().innerText()).toMatch(/^minez/);
   await press('Control+s');
   await expect.poll(() => read('z.txt')).toBe('minez\n');
+});
+
+test('a plan that is ready takes no file away from who writes in it', async () => {
+  const plan = { success: true, summary: 'A plan.', actions: [create('planned.txt', 'planned\n')] };
+  platform.script('sorvik/composer-agent/plan', { ...json(plan), delay: 600 });
+  await openFile('mine.txt');
+  await prompt().fill('plan one more file');
+  await button('Composer Agent').click();
+  await editor().click();
+  await press('Control+End');
+  const sentence = 'one goes on with this sentence while all the files are planned';
+  await type(sentence);
+  await says('A plan.');
+  await type(' to its end');
+  await press('Control+s');
+  await expect.poll(() => read('mine.txt')).toContain(`${sentence} to its end`);
+  await button('Review & Apply').click();
+  await button('Apply all').click();
+  await expect.poll(() => read('planned.txt')).toBe('planned\n');
 });
 
 test('what one types right after the name of a new file goes into that file, from its first letter', async () => {

@@ -12,6 +12,7 @@ import { lookAtProject } from '../../changes/page/project.ts';
 import { activeChat, type Chat, promptsIn } from '../../chat/page/chats.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
+import { freeFromNow } from '../../editor/page/hands.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { readWish } from '../../prompt/wish.ts';
 import { scrubText } from '../../secrets/texts.ts';
@@ -57,6 +58,7 @@ export const callOffPlan = (): void => asked.abort();
 
 async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Promise<void> {
   const given = new GivenTexts();
+  const isFree = freeFromNow();
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
   const bundle = await desktopIDE.buildComposerBundle(undefined, signal);
@@ -94,7 +96,8 @@ async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Pro
   // It now stands in the chat. What was typed behind it meanwhile is for the next prompt.
   const draft = chat.draft.peek().trimStart();
   if (draft.startsWith(message)) chat.draft.value = draft.slice(message.length).trimStart();
-  await takePlan(plan);
+  // Whoever writes in a file by now goes on there.
+  await takePlan(plan, { isWaiting: !isFree() });
   await keepPlan(plan);
   showStatus('Composer plan ready — review hunks, then Apply all (or open Review & Apply).', READING);
 }
