@@ -201,7 +201,10 @@ const whole = (path: string, content: string) => ({ type: 'write_full_file', pat
 test('what one types into a file stays when the whole text of the agent arrives for it', async () => {
   await openFile('list.txt');
   const agents = changedBy((line) => (/one|five/.test(line) ? line.toUpperCase() : line));
+  const earlier = platform.requests(TURN).length;
   await ask('shout in list.txt', 1500, whole('list.txt', agents));
+  // What is typed before would go along, and the agent would know it.
+  await expect.poll(() => platform.requests(TURN).length).toBeGreaterThan(earlier);
   await editor().click();
   await press('Control+Home');
   for (let at = 0; at < 2; at++) await press('ArrowDown');
