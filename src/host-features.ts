@@ -75,7 +75,7 @@ export function openHost({ config, credentials, folder, server, onEnd, onRestart
   const { hasUnsavedElsewhere } = registerDrafts({ bridge, userData });
   registerChatTabs({ bridge, userData });
   registerRetrieval({ bridge, config, platform, userData, account });
-  registerPreview({ bridge, shell, server, policy: previews, devServerUrl: config.devServerUrl });
+  registerPreview({ bridge, shell, server, userData, policy: previews, devServerUrl: config.devServerUrl });
 
   const more = { bridge, shell, server, config, platform, userData, settings, secrets, reports, telemetry };
   // While the engine starts. What a page asks of them before waits.

@@ -68,7 +68,7 @@ afterAll(async () => {
   for (const each of [server, backend]) each.close();
 });
 
-test('a page of the folder saves nothing by itself, and does not fill the disk', async () => {
+test('a page of the folder saves no file by itself', async () => {
   const { page, home } = app;
   const script = `const save = (name) => Object.assign(document.createElement('a'), { download: name, href: 'data:,x' }).click();
     save('unasked.sh')`;
@@ -87,8 +87,8 @@ test('a page of the folder saves nothing by itself, and does not fill the disk',
   await button.click({ delay: 100 });
   await expect.poll(() => readdirSync(home.folder)).toContain('Downloads');
   await expect.poll(() => readdirSync(join(home.folder, 'Downloads'))).toEqual(['asked.csv']);
-  const keep = () => caches.open('a').then((all) => all.put('/', new Response(new Uint8Array(400_000_000))));
-  expect(await button.evaluate(`(${keep})().catch(({ name }) => name)`)).toBe('QuotaExceededError');
+  // So long the press counts for the next page, too.
+  await page.waitForTimeout(5_500);
   await page.keyboard.press('Control+Shift+V');
 });
 

@@ -61,8 +61,6 @@ export interface BrowserOptions {
   readonly size?: { readonly width: number; readonly height: number };
   /** Where the engine asks for each `mailto:` address that a page leads to. */
   readonly mail?: string;
-  /** Of the open folder's own pages, whose names never come again: what they keep ends with the engine. */
-  readonly port?: number;
   /** Further arguments for the engine, for those who know it. */
   readonly arguments: readonly string[];
 }
@@ -216,14 +214,6 @@ const handlersOf = (mail: string): JsonObject => ({
   ],
 });
 
-/** The engine's number for sites that keep things until it ends, and not many. */
-const FOR_SESSION = 4;
-const exceptionsFor = (port: number): JsonObject => ({
-  content_settings: {
-    exceptions: { cookies: { [`http://[*.]localhost:${port},*`]: { setting: FOR_SESSION } } },
-  },
-});
-
 /**
  * A server can ask for a name and a password with each file that a page loads. The engine's own question for them takes
  * the keyboard from whoever types beside that page, and what they type then goes to the server.
@@ -231,12 +221,9 @@ const exceptionsFor = (port: number): JsonObject => ({
 const NO_PASSWORDS: JsonObject = { auth: { schemes: 'none' } };
 
 /** Gives back all the preferences with which the engine starts. */
-function prepareProfile(profile: string, { mail, port }: BrowserOptions): JsonObject {
+function prepareProfile(profile: string, { mail }: BrowserOptions): JsonObject {
   prepare(join(profile, 'Local State'), NO_PASSWORDS);
-  const own = withAll(PREFERENCES, {
-    ...(mail && { custom_handlers: handlersOf(mail) }),
-    ...(port && { profile: exceptionsFor(port) }),
-  });
+  const own = mail ? { ...PREFERENCES, custom_handlers: handlersOf(mail) } : PREFERENCES;
   return prepare(join(profile, 'Default', 'Preferences'), own);
 }
 

@@ -67,7 +67,6 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       ...options,
       size: SIZE,
       mail: openMailSite(server),
-      port: server.port,
       arguments: [
         `--host-resolver-rules=${[WORKBENCH_HOST, SPLASH_HOST].map((host) => `MAP ${host} 127.0.0.1:${server.port}`)}`,
         ...options.arguments,

@@ -63,8 +63,11 @@ export interface PageServer {
   oneTimePath(): string;
   /** Takes the sockets of pages that hold the key. */
   onSocket(take: SocketTaker): void;
-  /** Another website on the same port, known only by a name that nobody can guess; a feature answers for it. */
-  openSite(answer: RequestListener): { readonly origin: string; close(): void };
+  /**
+   * Another website on the same port, known only by a name that nobody can guess; a feature answers for it. Under a name of
+   * its own from `siteName` it finds again what its pages have kept in the browser, unless another one has that now.
+   */
+  openSite(answer: RequestListener, name?: string): { readonly origin: string; close(): void };
   close(): void;
 }
 
@@ -107,8 +110,9 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
     onSocket: (take) => {
       takeSocket = take;
     },
-    openSite(answer) {
-      const host = `${randomBytes(18).toString('hex')}.localhost:${port}`;
+    openSite(answer, name = siteName()) {
+      const hostOf = (own: string) => `${own}.localhost:${port}`;
+      const host = hostOf(sites.has(hostOf(name)) ? siteName() : name);
       sites.set(host, answer);
       return { origin: `http://${host}`, close: () => void sites.delete(host) };
     },
@@ -118,6 +122,8 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
     },
   };
 }
+
+export const siteName = (): string => randomBytes(18).toString('hex');
 
 const ONE_TIME = '/open/';
 

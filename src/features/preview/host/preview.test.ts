@@ -45,6 +45,22 @@ test('the platform is never a preview, and each other server may be', async () =
   await expect.poll(() => hears.mock.calls.length, { timeout: 20_000 }).toBe(1);
 });
 
+test("the folder's site has one name for all days, and another one for each further window", async () => {
+  const home = makeHome({ 'w/index.html': '' });
+  const start = async () => {
+    const server = await startPageServer(home.folder, home.userData);
+    const { host, desktopIDE } = await open({}, { home, server });
+    const other = await host.openWindow(async () => ({}));
+    const sites = [await desktopIDE.serveFolder(), await other.desktopIDE.serveFolder()];
+    host.kill();
+    server.close();
+    return sites.map(({ origin = '' }) => new URL(origin).hostname);
+  };
+  const [first, second] = await start();
+  expect(second).not.toBe(first);
+  expect((await start())[0]).toBe(first);
+});
+
 test('an address that is blocked by now leaves the settings', async () => {
   const { desktopIDE, host } = await open({ 'w/a.txt': '' });
   await desktopIDE.saveSettings({

@@ -1,9 +1,11 @@
 /** Answers what the page asks about previews, and serves the open folder's own pages to it. */
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import type { PageServer } from '../../../bridge/host/server.ts';
+import { type PageServer, siteName } from '../../../bridge/host/server.ts';
 import type { Shell } from '../../../shell/shell.ts';
+import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
@@ -18,10 +20,12 @@ interface PreviewHost {
   readonly shell: Pick<Shell, 'openPath'>;
   readonly server: Pick<PageServer, 'openSite'>;
   readonly policy: PreviewPolicy;
+  readonly userData: UserData;
   readonly devServerUrl: string;
 }
 
-export function registerPreview({ bridge, shell, server, policy, devServerUrl }: PreviewHost): void {
+export function registerPreview(host: PreviewHost): void {
+  const { bridge, shell, policy, devServerUrl } = host;
   const { handle } = bridge;
   const folderOf = ({ workspace }: { workspace?: string }) => workspace || activeWorkspace();
 
@@ -100,7 +104,7 @@ export function registerPreview({ bridge, shell, server, policy, devServerUrl }:
     return { url };
   });
 
-  serveFolders({ bridge, server });
+  serveFolders(host);
 }
 
 const isShownByBrowsers = (path: string): boolean =>
@@ -123,11 +127,23 @@ function addressToOpen(address: string, isBlocked: (address: string) => boolean)
 }
 
 /** Each window has a site of its own for the open folder, and hears when a file of the page on show changes. */
-function serveFolders({ bridge, server }: Pick<PreviewHost, 'bridge' | 'server'>): void {
+function serveFolders({ bridge, server, userData }: PreviewHost): void {
   const sites = new Map<PageWindow, ReturnType<typeof openFor>>();
+  /** Pages find again what they have kept in the browser, as on any other server. */
+  const nameOf = (root: string): string => {
+    const file = join(userData.trustFolder(root), 'site.json');
+    const { name = siteName() } = readJsonFile<{ name?: string }>(file, {});
+    writeJsonFile(file, { name });
+    return name;
+  };
   const openFor = (root: string) => {
     const site = openSite(root);
-    return { root, ...site, ...server.openSite(site.answer), folderUrl: pathToFileURL(root).href };
+    return {
+      root,
+      ...site,
+      ...server.openSite(site.answer, nameOf(root)),
+      folderUrl: pathToFileURL(root).href,
+    };
   };
 
   bridge.handle(previewChannels.serveFolder, (_, window) => {

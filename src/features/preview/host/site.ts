@@ -26,6 +26,10 @@ export function openSite(root: string): Site {
 
   return {
     async answer(request, response) {
+      // A page may have told the name of its site: no other one reads anything there. Pictures stand in Markdown, too.
+      if (request.headers['sec-fetch-dest'] !== 'image') {
+        response.setHeader('cross-origin-resource-policy', 'same-origin');
+      }
       const [address = ''] = (request.url ?? '').split('?');
       const name = decode(address);
       if (name === undefined || OF_PROGRAMS.test(name)) return refuse(response);
