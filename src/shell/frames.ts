@@ -154,7 +154,7 @@ export function watchFrames(pipe: Pipe): Frames {
     domain === host ||
     (domain.startsWith('.') && `.${host}`.endsWith(domain)) ||
     (site !== '' && `.${domain}`.endsWith(`.${site}`));
-  const lend = () => inTurn(() => lendCookies(pipe, isOwn)).catch(() => {});
+  const lend = (isLent = isOwn) => inTurn(() => lendCookies(pipe, isLent)).catch(() => {});
   /**
    * All else that runs in the engine would get them too: a page within the page, a worker, another window, and the page
    * before, until the next is there. What these ask of the site is asked in nobody's name.
@@ -181,8 +181,15 @@ export function watchFrames(pipe: Pipe): Frames {
       })
       .catch(() => {});
 
+  /**
+   * Frames that still show a page of another site than the one that they load. As long as they do, nobody is signed in: the
+   * engine hands over no sockets to judge. So an empty page comes first, and then the site.
+   */
+  const leaving = new Map<string, { readonly loader: string | undefined; isEmpty: boolean }>();
   const setting = new Map<string, Promise<unknown>>();
-  pipe.on('Network.responseReceivedExtraInfo', ({ requestId, blockedCookies }) => {
+  pipe.on('Network.responseReceivedExtraInfo', ({ requestId, blockedCookies }, session) => {
+    // What the page before still asks for brings nobody a sign-in.
+    if ([...leaving].some(([id, way]) => sessions.get(id) === session && way.loader !== requestId)) return;
     const cookies = blockedCookies.flatMap(({ cookie, blockedReasons }) => {
       if (!cookie || !blockedReasons.some((reason) => /SameSite(Lax|Strict)/.test(reason))) return [];
       const { name, value, domain, path, httpOnly, secure, session, expires } = cookie;
@@ -195,8 +202,6 @@ export function watchFrames(pipe: Pipe): Frames {
     void set.then(() => setting.get(requestId) === set && setting.delete(requestId));
   });
 
-  /** Frames that let go of a page before the next site gets its sign-in back: sockets are out of reach here. */
-  const emptied = new Set<string>();
   pipe.on('Fetch.requestPaused', async (paused, session) => {
     if (!session) {
       // While cookies are on their way, nobody could say whose they are.
@@ -206,21 +211,25 @@ export function watchFrames(pipe: Pipe): Frames {
     const { requestId, frameId, request, responseErrorReason } = paused;
     await setting.get(paused.networkId ?? '');
     const frame = paused.resourceType === 'Document' ? watched.get(frameId) : undefined;
+    const isAnswered = paused.responseStatusCode !== undefined || responseErrorReason !== undefined;
     let isForged = false;
-    if (frame) {
+    if (frame && !isAnswered) {
       const { hostname } = new URL(request.url);
-      const isAnswered = paused.responseStatusCode !== undefined || responseErrorReason !== undefined;
-      const isLeaving = !isAnswered && !isOwn(hostname);
+      // The first page of all comes into an empty frame.
+      const isLeaving = sessions.has(frameId) && (leaving.has(frameId) || !isOwn(hostname));
       // Whatever another site has put into a form.
       isForged = isLeaving && request.method !== 'GET';
       host = hostname;
       if (!`.${host}`.endsWith(`.${site}`)) site = '';
-      if (isLeaving && !isForged && sessions.has(frameId) && (await hasSignIn(pipe, isOwn))) {
-        emptied.add(frameId);
+      const way = { loader: paused.networkId, isEmpty: false };
+      if (isLeaving) leaving.set(frameId, way);
+      await lend(isLeaving ? () => false : isOwn);
+      const isSignedIn = isLeaving && (await cookiesToChange(pipe, isOwn)).length > 0;
+      if (isSignedIn && !isForged) {
+        way.isEmpty = true;
         const empty = { requestId, responseCode: 200, responseHeaders: EMPTY };
         return void pipe.send('Fetch.fulfillRequest', empty, session).catch(() => {});
       }
-      await lend();
     }
     if (frame && showsPage(paused) && host !== asking) {
       asking = host;
@@ -270,20 +279,28 @@ export function watchFrames(pipe: Pipe): Frames {
     tellOf(frame.id, session, { kind: 'moved', address });
     if (watched.has(frame.id) && site !== frame.domainAndRegistry) {
       site = frame.domainAndRegistry;
-      if (!emptied.has(frame.id)) void lend();
+      if (!leaving.get(frame.id)?.isEmpty) void lend();
     }
     if (!session || sessions.get(frame.id) !== session) return;
-    if (emptied.delete(frame.id)) void goOn(frame.id, address, session).catch(() => {});
-    else void hearChords(frame.id, session).catch(() => {});
+    const way = leaving.get(frame.id);
+    leaving.delete(frame.id);
+    if (way?.isEmpty) return void goOn(frame.id, address, session).catch(() => {});
+    if (way) void lend();
+    void hearChords(frame.id, session).catch(() => {});
   });
   const goOn = async (frameId: string, url: string, session: string) => {
     // Those of the page before may have outlived it.
     await pipe.send('ServiceWorker.enable', undefined, session);
     await pipe.send('ServiceWorker.stopAllWorkers', undefined, session);
     await lend();
+    if (!url.includes('#')) return void (await pipe.send('Page.navigate', { frameId, url }, session));
     // To another place in the page on show the engine would only scroll.
-    if (url.includes('#')) await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, session);
-    else await pipe.send('Page.navigate', { frameId, url }, session);
+    const { executionContextId: contextId } = await pipe.send(
+      'Page.createIsolatedWorld',
+      { frameId },
+      session,
+    );
+    await pipe.send('Runtime.evaluate', { expression: 'location.reload()', contextId }, session);
   };
   /** Until the frame goes on. The script runs in a world of its own, which the page does not see. */
   const hearChords = async (frameId: string, session: string) => {
@@ -325,7 +342,11 @@ export function watchFrames(pipe: Pipe): Frames {
   pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
     listening.delete(sessionId);
     framed.delete(sessionId);
-    for (const [frameId, session] of sessions) if (session === sessionId) sessions.delete(frameId);
+    for (const [frameId, session] of sessions) {
+      if (session !== sessionId) continue;
+      sessions.delete(frameId);
+      leaving.delete(frameId);
+    }
   });
 
   return {
@@ -366,9 +387,6 @@ async function cookiesToChange(pipe: Pipe, isLent: (domain: string) => boolean) 
     .filter(({ partitionKey }) => !partitionKey)
     .filter(({ sameSite, domain }) => sameSite !== 'None' && isLent(domain) !== (sameSite === undefined));
 }
-const hasSignIn = async (pipe: Pipe, isLent: (domain: string) => boolean) =>
-  (await cookiesToChange(pipe, isLent)).some(({ domain }) => isLent(domain));
-
 const EMPTY = [{ name: 'content-type', value: 'text/html' }];
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
