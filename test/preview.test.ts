@@ -119,6 +119,8 @@ test('a page there does not take the keyboard from whoever types', async () => {
   answerEager();
   await expect.poll(() => asked).toContain('/said?null');
   expect(await page.frameLocator('iframe').locator('input').inputValue()).toBe('');
+  // That look counts as a press for as long.
+  await page.waitForTimeout(5_500);
   await page.keyboard.press('Control+S');
   await page.keyboard.press('Control+Shift+V');
 });
