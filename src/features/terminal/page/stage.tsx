@@ -39,7 +39,7 @@ function typeAhead(event: MouseEvent): void {
 
 /** The list is narrow, and long commands mostly differ at their end: the host, the file. */
 function inShort(command: string): string {
-  if (command.length <= 16) return command;
+  if (command.length <= 17) return command;
   const [program = ''] = command.split(' ');
   return `${program.split('/').pop()!.slice(0, 5)} …${command.slice(-9)}`;
 }
