@@ -64,8 +64,11 @@ async function ask(words: string, pause: number, ...actions: StreamEvent[]): Pro
   const reply = `Done: ${words}.`;
   const final = { type: 'final', actions: [...actions, { type: 'chat', text: reply }], response_text: reply };
   platform.script(TURN, stream({ pause }, { ...final, agent_mode: 'tool' }));
+  const earlier = platform.requests(TURN).length;
   await prompt().fill(words);
   await prompt().press('Enter');
+  // What is typed before would go along, and the agent would know it.
+  await expect.poll(() => platform.requests(TURN).length).toBeGreaterThan(earlier);
 }
 const create = (path: string, content: string) => ({ type: 'create_file', path, content });
 
@@ -109,7 +112,8 @@ test('the work of the agent comes to the front only where nobody has touched the
 });
 
 test('a plan that is ready takes no file away from who writes in it', async () => {
-  const plan = { success: true, summary: 'A plan.', actions: [create('planned.txt', 'planned\n')] };
+  const actions = [create('planned.txt', 'planned\n'), create('unwanted.txt', '')];
+  const plan = { success: true, summary: 'A plan.', actions };
   platform.script('sorvik/composer-agent/plan', { ...json(plan), delay: 600 });
   await openFile('mine.txt');
   await prompt().fill('plan one more file');
@@ -122,9 +126,14 @@ test('a plan that is ready takes no file away from who writes in it', async () =
   await type(' to its end');
   await press('Control+s');
   await expect.poll(() => read('mine.txt')).toContain(`${sentence} to its end`);
+  // From its review one comes back to where one wrote, whatever one has pressed there.
+  await prompt().click();
   await button('Review & Apply').click();
-  await button('Apply all').click();
+  await app.page.getByLabel('New file unwanted.txt').click();
+  await button('Apply Selected').click();
   await expect.poll(() => read('planned.txt')).toBe('planned\n');
+  await app.page.locator('#aiPromptInput:focus').waitFor();
+  await button('Dismiss').click();
 });
 
 test('what one types right after the name of a new file goes into that file, from its first letter', async () => {
@@ -201,10 +210,7 @@ const whole = (path: string, content: string) => ({ type: 'write_full_file', pat
 test('what one types into a file stays when the whole text of the agent arrives for it', async () => {
   await openFile('list.txt');
   const agents = changedBy((line) => (/one|five/.test(line) ? line.toUpperCase() : line));
-  const earlier = platform.requests(TURN).length;
   await ask('shout in list.txt', 1500, whole('list.txt', agents));
-  // What is typed before would go along, and the agent would know it.
-  await expect.poll(() => platform.requests(TURN).length).toBeGreaterThan(earlier);
   await editor().click();
   await press('Control+Home');
   for (let at = 0; at < 2; at++) await press('ArrowDown');
@@ -221,7 +227,7 @@ test('what one types into a file stays when the whole text of the agent arrives 
 
 test('where both have changed the same line, the change waits unticked and says so', async () => {
   await openFile('same.txt');
-  await ask('shout in same.txt', 800, whole('same.txt', LINES.join('\n').toUpperCase()));
+  await ask('shout in same.txt', 2000, whole('same.txt', LINES.join('\n').toUpperCase()));
   await editor().click();
   await press('Control+End');
   await press('ArrowUp');

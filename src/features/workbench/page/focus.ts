@@ -4,8 +4,8 @@
  */
 
 const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant';
-/** These come and go over the rest; the browser itself gives the focus back from them. */
-const ABOVE = 'dialog, [popover], .early-keys';
+/** These come and go over the rest: one answers them and goes on where one was. */
+const ABOVE = 'dialog, [popover], .early-keys, .review';
 const TEXT = '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)';
 /** Where one types or moves in each part. */
 const HOMES = `${TEXT}, #aiPromptInput, .xterm-helper-textarea, .serial-draft, .file-tree, #projectSearchInput, #gitCommitMessage`;
