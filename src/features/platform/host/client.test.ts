@@ -173,15 +173,14 @@ test('an empty answer to a post is an empty object', async () => {
   expect(platform.requests()).toMatchObject([{ body: { a: 'ä' } }]);
 });
 
-test.each<[string, Answer, unknown]>([
+test.each<[string, Answer, unknown, number?]>([
   ['is missing', text('gone', 404), 'Manifest request failed: HTTP 404'],
   ['is no JSON', text('{'), expect.stringMatching(/^Invalid manifest JSON: ./)],
-  ['is late', { delay: 4_000, steps: [] }, 'Manifest request timed out after 50ms'],
-])('a document that %s', async (_, answer, message) => {
+  ['is late', { delay: 4_000, steps: [] }, 'Manifest request timed out after 50ms', 50],
+])('a document that %s', async (_, answer, message, patience = 30_000) => {
   platform.script('download/manifest.json', answer);
-  await expect(client.getJson(`${platform.url}/download/manifest.json`, 50)).rejects.toMatchObject({
-    message,
-  });
+  const document = client.getJson(`${platform.url}/download/manifest.json`, patience);
+  await expect(document).rejects.toMatchObject({ message });
 });
 
 test.each([
