@@ -27,6 +27,8 @@ const idle = () => expect.poll(() => button('Send').count(), { timeout: 15_000 }
 
 /** Opens a folder of its own with these files and sends the prompt; resolves once the turn has had its last word. */
 async function play(prompt: string, files: Record<string, string> = {}) {
+  // While the agent still works, another folder opens only after a question.
+  if (projects) await idle();
   const name = `recover${++projects}`;
   const folder = join(app.home.folder, name);
   app.home.write(`${name}/notes.txt`, 'mine\n');
