@@ -13,10 +13,11 @@ const models = new WeakMap<OpenDocument, Model>();
 export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   const there = models.get(document);
   if (there) return there;
-  const model = monaco.editor.createModel(document.read(), document.language, addressOf(monaco, document));
+  const text = document.read();
+  const model = monaco.editor.createModel(text, document.language, addressOf(monaco, document));
   models.set(document, model);
   document.holdIn(textOf(model));
-  let isIndented = INDENTED.test(model.getValue());
+  let isIndented = INDENTED.test(text);
   model.onDidChangeContent(({ changes }) => {
     // The component looks at the first text alone, and what is pasted into a new file goes on in steps of its own.
     if (!isIndented && changes.some(({ text }) => INDENTED.test(text))) {
