@@ -64,10 +64,10 @@ const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
 /** `signal` fires when nobody waits for it any more. */
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
   const about = contextRunOf(run, signal);
-  const { prompt, subject } = run;
+  const { prompt, order, subject } = run;
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
-    : buildContext(prompt, about));
+    : buildContext(prompt, about, order));
   tellKeptBack(run, about.audit);
   run.given.show(about.audit.sent);
   return context;

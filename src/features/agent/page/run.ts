@@ -65,7 +65,7 @@ function holds(list: readonly FileActionRecord[], action: FileActionRecord): boo
 
 export class Run {
   readonly prompt: string;
-  /** The prompt as far as the person has said it, or what their click stands for. */
+  /** The prompt as far as the person has said it, or what their click stands for; empty for a follow-up. */
   readonly order: string;
   readonly images: readonly AttachedImage[];
   readonly mode: ComposerMode;
@@ -112,7 +112,7 @@ export class Run {
   constructor(start: RunStart, turn?: Turn) {
     const { prompt, images, mode, isReadOnly, earlier, followUp, subject } = start;
     this.prompt = prompt;
-    this.order = subject ? orderOf(subject) : prompt;
+    this.order = subject ? orderOf(subject) : followUp ? '' : prompt;
     this.images = images;
     this.mode = mode;
     this.isReadOnly = isReadOnly;

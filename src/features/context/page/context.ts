@@ -29,11 +29,15 @@ const LONE_WORD = /^\W*[a-z]+\W*$/i;
  * Ready to be sent: redacted, within its limits, with a task type that the platform knows. The order of the
  * steps decides which files stay when there are too many.
  */
-export async function buildContext(prompt: string, run: ContextRun): Promise<AiContextPayload> {
-  const draft = startDraft(prompt, run);
+export async function buildContext(
+  prompt: string,
+  run: ContextRun,
+  order = prompt,
+): Promise<AiContextPayload> {
+  const draft = startDraft(prompt, run, order);
   const { context } = draft;
   const isTask = !LONE_WORD.test(prompt);
-  draft.askAhead(['tools', ...searchesFor(prompt, isTask)]);
+  draft.askAhead(['tools', ...searchesFor(order, isTask)]);
   await addEditor(draft);
   addFrame(draft);
   await draft.addFiles(withSiblings(run.wanted), undefined, MOST_MISSED);

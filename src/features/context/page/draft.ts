@@ -43,6 +43,8 @@ export interface AiContextPayload {
 
 export interface Draft {
   readonly prompt: string;
+  /** The prompt as far as the person has said it. The rest, like the output of a program, asks for nothing. */
+  readonly order: string;
   readonly run: ContextRun;
   readonly context: AiContextPayload;
   /**
@@ -62,7 +64,7 @@ const withoutRepeats = (chunks: readonly object[]): object[] => [
   ...new Map(chunks.map((chunk) => [JSON.stringify(chunk), chunk])).values(),
 ];
 
-export function startDraft(prompt: string, run: ContextRun): Draft {
+export function startDraft(prompt: string, run: ContextRun, order = prompt): Draft {
   const context: AiContextPayload = { files: [], composer_mode: run.mode, task_type: 'general' };
 
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
@@ -76,6 +78,7 @@ export function startDraft(prompt: string, run: ContextRun): Draft {
 
   const draft: Draft = {
     prompt,
+    order,
     run,
     context,
     async addFiles(paths, limit = MOST_OF_FILE, most = paths.length) {
@@ -90,10 +93,10 @@ export function startDraft(prompt: string, run: ContextRun): Draft {
       }
     },
     askAhead(places) {
-      for (const place of places) answers.set(place, askSource(place, { prompt, run, context }));
+      for (const place of places) answers.set(place, askSource(place, { prompt, order, run, context }));
     },
     async ask(place) {
-      const answer = answers.get(place) ?? askSource(place, { prompt, run, context });
+      const answer = answers.get(place) ?? askSource(place, { prompt, order, run, context });
       const { fields, chunks, files } = await answer;
       Object.assign(context, fields);
       if (chunks) context.rag_chunks = withoutRepeats([...(context.rag_chunks ?? []), ...chunks]);

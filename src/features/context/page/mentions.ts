@@ -30,8 +30,8 @@ const MOST_REPORTS = 40;
 const nameOf = (path: string): string => relativePath(folder.peek(), path);
 
 /** Where the host is asked about the whole project: as the mentions say, else for whatever is no small talk. */
-export function searchesFor(prompt: string, isTask: boolean): ContextPlace[] {
-  const { reserved, symbols } = mentionsOf(prompt);
+export function searchesFor(order: string, isTask: boolean): ContextPlace[] {
+  const { reserved, symbols } = mentionsOf(order);
   return [
     ...(symbols.length ? ['@symbol' as const] : []),
     ...(reserved.has('codebase') ? ['@codebase' as const] : isTask ? ['retrieval' as const] : []),
@@ -40,8 +40,8 @@ export function searchesFor(prompt: string, isTask: boolean): ContextPlace[] {
 }
 
 export async function addMentions(draft: Draft): Promise<void> {
-  const { context, prompt } = draft;
-  const { reserved, files, folders, symbols } = mentionsOf(prompt);
+  const { context, order } = draft;
+  const { reserved, files, folders, symbols } = mentionsOf(order);
   const labels: string[] = [];
   /** Whether the prompt has this mention; it then counts among those that were used. */
   const has = (word: string) => reserved.has(word) && labels.push(`@${word}`) > 0;

@@ -30,6 +30,8 @@ export interface ContextAddition {
 
 export interface ContextQuestion {
   readonly prompt: string;
+  /** The prompt as far as the person has said it. */
+  readonly order: string;
   readonly run: ContextRun;
   /** What was added so far. */
   readonly context: Readonly<AiContextPayload>;

@@ -17,7 +17,7 @@ const MOST_TOOLS = 60;
 /** So long every prompt waits, in ms. */
 const PATIENCE_MS = 3_000;
 
-export async function toolsFor({ prompt, run }: ContextQuestion): Promise<ContextAddition | undefined> {
+export async function toolsFor({ order, run }: ContextQuestion): Promise<ContextAddition | undefined> {
   const { signal, note } = run;
   const known = await desktopIDE.mcpLook();
   if (!known.ok) {
@@ -38,7 +38,7 @@ export async function toolsFor({ prompt, run }: ContextQuestion): Promise<Contex
   );
   if (!isAllowed) return undefined;
 
-  const list = await whatIsReady(prompt, note);
+  const list = await whatIsReady(order, note);
   if (!list.ok) return undefined;
   const tools = list.tools.slice(0, MOST_TOOLS).map(({ server, name, description }) => ({
     server: server.slice(0, 120),
@@ -50,12 +50,12 @@ export async function toolsFor({ prompt, run }: ContextQuestion): Promise<Contex
 }
 
 /** A server that is slow or silent holds up no prompt but those that may call a tool of its own. */
-async function whatIsReady(prompt: string, note: (message: string) => void): ReturnType<typeof listTools> {
+async function whatIsReady(order: string, note: (message: string) => void): ReturnType<typeof listTools> {
   const all = listTools();
   const first = await Promise.race([all, soon()]);
   if (first) return first;
   const ready = await desktopIDE.mcpLook();
-  if (matchExplicitMcpToolRequest(prompt, ready.tools ?? []) || !mayCallTool(prompt)) return ready;
+  if (matchExplicitMcpToolRequest(order, ready.tools ?? []) || !mayCallTool(order)) return ready;
   note('Waiting for MCP servers…');
   return all;
 }

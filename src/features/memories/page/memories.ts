@@ -37,11 +37,11 @@ export async function sayThereAreNone(): Promise<ContextAddition | undefined> {
 }
 
 /** What the prompt itself asks to remember goes with the next one. */
-export async function memoriesFor({ prompt, run }: ContextQuestion): Promise<ContextAddition | undefined> {
+export async function memoriesFor({ order, run }: ContextQuestion): Promise<ContextAddition | undefined> {
   const answer = await loadMemories();
   if (!answer.ok && answer.keptBack) noteKeptBack(run.audit, '.qav/memories.json', answer.keptBack);
   const { memories = [] } = answer;
-  void remember(prompt, run.noteStep).catch(() => {});
+  void remember(order, run.noteStep).catch(() => {});
   return memories.length ? { fields: { qav_memories: memories.slice(0, MOST_SENT) } } : undefined;
 }
 
@@ -49,8 +49,8 @@ export async function memoriesFor({ prompt, run }: ContextQuestion): Promise<Con
 const READING = 4_000;
 
 /** The reply still says it when the agent's own news have taken the status line. */
-async function remember(prompt: string, noteStep: (message: string) => void): Promise<void> {
-  const text = extractRememberFactFromPrompt(prompt);
+async function remember(order: string, noteStep: (message: string) => void): Promise<void> {
+  const text = extractRememberFactFromPrompt(order);
   if (!text) return;
   const answer = take(await desktopIDE.memoriesAdd({ text, source: 'prompt' }));
   if (!answer.ok) return noteStep(`Not remembered: ${answer.message}`);

@@ -18,8 +18,8 @@ export function installRetrieval(): void {
     return text ? { fields: { project_index: text } } : undefined;
   });
   addContextSource('@codebase', ({ prompt, signal }) => search(prompt, 20, signal));
-  addContextSource('@symbol', async ({ prompt, signal }) => {
-    const names = mentionsOf(prompt).symbols.slice(0, MOST_SYMBOLS);
+  addContextSource('@symbol', async ({ order, signal }) => {
+    const names = mentionsOf(order).symbols.slice(0, MOST_SYMBOLS);
     const found = await Promise.all(names.map((name) => findSymbol(name, signal)));
     return {
       chunks: found.flatMap(({ named }) => named.map(chunkOf)),
