@@ -191,6 +191,16 @@ test('Enter takes a property with its colon and an attribute with its quotation 
   await expect.poll(lines).toContain('<p class="hero"');
 });
 
+test('a comment that one ends by hand has one end', async () => {
+  await start({ 'a.js': '', 'a.ts': '' });
+  for (const name of ['a.js', 'a.ts']) {
+    await open(name);
+    await click();
+    await app.page.keyboard.type('/** One. */\nlet a = 1;\n/** Two', { delay: 20 });
+    await expect.poll(lines).toEqual(['/** One. */', 'let a = 1;', '/** Two */']);
+  }
+});
+
 test('a closing tag goes back to where its element began', async () => {
   await start({ 'page.html': '', 'logo.svg': '' });
   const written = ['<g class="a/b">', '  <a>', '    <b>one</b>', '    two', '  </a>', '</g>', ''];

@@ -22,6 +22,18 @@ export const flattenFileTree = (nodes: Tree = []): WorkspaceTreeNode[] =>
 export const flattenDirTree = (nodes: Tree = []): WorkspaceTreeNode[] =>
   flatten(nodes).filter((node) => node.isDirectory);
 
+/** Folders that programs fill: what people wrote comes first in every list. */
+export const BUILT: ReadonlySet<string> = new Set([
+  'vendor',
+  'dist',
+  'build',
+  'coverage',
+  'tmp',
+  'temp',
+  'cache',
+  'out',
+]);
+
 const MAX_CANDIDATES = 80;
 
 export interface FileSearch {
@@ -56,35 +68,45 @@ export function getQuickOpenCandidates(
   // What stands in the folder's own path stands in every path: it tells no file from another.
   const folder = toFind(root);
   const start = folder.includes(wanted) ? folder.length : 0;
-  const { paths, names, nearest } = lookupOf(files);
+  const { paths, names, all, nearest } = lookupOf(files, folder);
   const found = new Set<WorkspaceTreeNode>();
   const take = (index: number) => found.size < MAX_CANDIDATES && found.add(files[index]!);
   // Whoever types "index" or "read" mostly means the project's own, not one from deep within, and with "price" no test of it.
   const begun = nearest.filter((index) => names[index]!.startsWith(wanted));
   const isWhole = (index: number) => files[index]!.name.replace(/\.[^.]*$/, '').length === wanted.length;
   for (const index of [...begun.filter(isWhole), ...begun]) if (!take(index)) break;
-  for (let index = 0; index < paths.length; index++) {
-    if (paths[index]!.includes(wanted, start) && !take(index)) break;
-  }
+  for (const index of all) if (paths[index]!.includes(wanted, start) && !take(index)) break;
   return [...found];
 }
 
 interface Lookup {
   readonly paths: readonly string[];
   readonly names: readonly string[];
-  /** Places in the list, those of the outermost files first. */
+  /** Places in the list, those of built files last: whoever names "cart" means what they wrote. */
+  readonly all: readonly number[];
+  /** The same, the outermost files first. */
   readonly nearest: readonly number[];
 }
 const lookups = new WeakMap<readonly WorkspaceTreeNode[], Lookup>();
 
 /** Made once for each list: it is asked for at every key. */
-function lookupOf(files: readonly WorkspaceTreeNode[]): Lookup {
+function lookupOf(files: readonly WorkspaceTreeNode[], root: string): Lookup {
   const known = lookups.get(files);
   if (known) return known;
   const paths = files.map(({ fullPath }) => toFind(fullPath));
-  const depths = paths.map((path) => path.split(/[\\/]/).length);
-  const nearest = [...files.keys()].sort((a, b) => depths[a]! - depths[b]!);
-  const lookup = { paths, names: files.map(({ name }) => toFind(name)), nearest };
+  const folders = paths.map((path) => path.slice(root.length).split(/[\\/]/).slice(0, -1));
+  const isBuilt = folders.map((names) => names.some((name) => BUILT.has(name)));
+  const builtLast = (all: readonly number[]) => [
+    ...all.filter((at) => !isBuilt[at]),
+    ...all.filter((at) => isBuilt[at]),
+  ];
+  const places = [...files.keys()];
+  const lookup = {
+    paths,
+    names: files.map(({ name }) => toFind(name)),
+    all: builtLast(places),
+    nearest: builtLast(places.toSorted((a, b) => folders[a]!.length - folders[b]!.length)),
+  };
   lookups.set(files, lookup);
   return lookup;
 }

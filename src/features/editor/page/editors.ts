@@ -157,6 +157,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
       if (key === 'Enter' && !document.querySelector('.suggest-widget.visible')) {
         editor.trigger('keyboard', 'hideSuggestWidget', null);
       }
+      if (key === '/') closeComment(editor);
       const action = (ctrlKey || metaKey) && !altKey && BY_SIGN.get(key);
       if (!action) return;
       event.preventDefault();
@@ -241,6 +242,20 @@ const BY_SIGN: ReadonlyMap<string, string> = new Map([
   ['[', 'editor.action.outdentLines'],
   [']', 'editor.action.indentLines'],
 ]);
+
+/** The component ends a comment as soon as it begins, and would leave that end behind the one that a person writes. */
+function closeComment(editor: CodeEditor): void {
+  const { lineNumber, column } = editor.getPosition()!;
+  const line = editor.getModel()!.getLineContent(lineNumber);
+  if (!/\/\*\*.*\*$/.test(line.slice(0, column - 1)) || line.slice(column - 1) !== ' */') return;
+  const range = {
+    startLineNumber: lineNumber,
+    startColumn: column,
+    endLineNumber: lineNumber,
+    endColumn: column + 3,
+  };
+  editor.executeEdits('keyboard', [{ range, text: '' }]);
+}
 
 /** A further editor, for a text that can be read and copied alone. */
 export const showBeside = (

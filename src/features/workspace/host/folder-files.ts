@@ -6,6 +6,7 @@ import { readdir, realpath, stat, statfs } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { FilesChange, FileTree, FolderEntry, WorkspaceTreeNode } from '../channels.ts';
+import { BUILT } from '../tree.ts';
 import { type Burst, openHearing } from './hearing.ts';
 
 type FolderChange = Pick<FilesChange, 'folders' | 'listings'>;
@@ -55,8 +56,6 @@ const UNLISTED = new Set([
   '.cache',
   '.next',
 ]);
-/** Read last, so that a list that has to end somewhere holds what people wrote. */
-const BUILT = new Set(['vendor', 'dist', 'build', 'coverage', 'tmp', 'temp', 'cache', 'out']);
 
 /** There one watch hears everything below a folder; elsewhere each folder needs its own. */
 const HEARS_BELOW = process.platform === 'darwin' || process.platform === 'win32';
