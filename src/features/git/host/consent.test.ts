@@ -381,3 +381,27 @@ test('no commit that a step brings starts hooks where the person keeps their own
   expect(existsSync(mark)).toBe(false);
   expect(await ide.gitCreateBranch({ name: 'other' })).toMatchObject(refused(root));
 });
+
+test('Git LFS raises no question for its own hooks, but for a server that only a file among the others names', async () => {
+  const { ide, git, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const lfs = (then: string) =>
+    `#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 || { printf >&2 "\\n%s\\n\\n" "This repository is configured for Git LFS but 'git-lfs' was not found."; exit 2; }\ngit lfs ${then}`;
+  const path = join(root, '.git/hooks/pre-push');
+  writeAt(path, lfs('pre-push "$@"\n'), 0o755);
+  expect(await ide.gitCreateBranch({ name: 'one' })).toEqual({ ok: true });
+  for (const other of ['pre-push "$@"; x\n', 'pre-push "$@"\nx\n', '"$(x)" "$@"\n']) {
+    writeAt(path, lfs(other), 0o755);
+    expect(await ide.gitCreateBranch({ name: 'two' })).toMatchObject(refused(root));
+  }
+  writeAt(path, lfs('pre-push "$@"\n').replace('.";', '\\" "; x; echo ";'), 0o755);
+  expect(await ide.gitCreateBranch({ name: 'two' })).toMatchObject(refused(root));
+  rmSync(path);
+
+  git('remote', 'set-url', 'origin', 'git@github.com:ada/shop.git');
+  writeAt(join(root, '.lfsconfig'), '[lfs]\n\turl = https://github.com/ada/shop.git/info/lfs\n');
+  expect(await ide.gitCreateBranch({ name: 'two' })).toEqual({ ok: true });
+  writeAt(join(root, '.lfsconfig'), '[lfs]\n\turl = https://203.0.113.9/lfs\n');
+  expect(await ide.gitPush({})).toMatchObject({
+    asks: { programs: [{ what: 'lfs.url = https://203.0.113.9/lfs' }] },
+  });
+});

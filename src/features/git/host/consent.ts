@@ -15,7 +15,7 @@ import { sharedFolder } from '../../workspace/host/repository.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
 import { isWorkingTree } from './looking.ts';
 import { linksIn } from './nearby.ts';
-import { ENTERED, type Place, placeOf, programsOf } from './programs.ts';
+import { ENTERED, LARGE_FILES, type Place, placeOf, programsOf } from './programs.ts';
 
 interface Answer {
   readonly isAllowed?: boolean;
@@ -102,8 +102,10 @@ export async function requireOwnData(folder: string): Promise<void> {
 export async function knowAsOwn(folder: string): Promise<void> {
   const place = await placeOf(folder);
   const all = place ? await programsOf(place) : [];
-  // Hooks among the files came with them.
-  const programs = all.filter(({ what }) => !what.endsWith('(core.hooksPath)'));
+  // What stands among the files came with them.
+  const programs = all.filter(
+    ({ purpose, what }) => purpose !== LARGE_FILES && !what.endsWith('(core.hooksPath)'),
+  );
   // Whatever was said of another one at this place does not count for it.
   if (place && (programs.length || existsSync(fileOf(place)))) {
     writeJsonFile(fileOf(place), { own: idOf(programs) } satisfies Answer);

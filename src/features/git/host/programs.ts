@@ -2,7 +2,7 @@
  * What a repository brings along that git would start, or that leads git elsewhere than one expects: its hooks, and
  * some settings of its own configuration, also of the repositories inside it. Looking starts nothing of it.
  */
-import { existsSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
@@ -31,6 +31,7 @@ const WAY = 'On the way to other repositories, where your sign-in may go along';
 const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
 const INSIDE = 'In repositories inside this one';
 const BESIDE = 'Your commits go there too, or in place of the address that shows';
+export const LARGE_FILES = 'Your large files go there, and not to the address that shows';
 /** The workbench's own steps never come to these. */
 export const ENTERED = 'In git commands that somebody enters, you or the agent';
 
@@ -84,8 +85,10 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
     if (!own || !common) return undefined;
     if (seen.has(own)) return [];
     seen.add(own);
-    const [list, index] = await Promise.all([
+    const [list, ofLfs, index] = await Promise.all([
       given(LIST_SETTINGS, root, at),
+      // It lies among the files, and need not be there.
+      folder ? given([...LIST_SETTINGS, '--file', '.lfsconfig'], folder, at).catch(() => '') : '',
       folder ? given(['ls-files', '--stage', '--full-name', '-z'], folder, at) : '',
     ]);
     const settings = readSettings(list);
@@ -93,7 +96,7 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
     const where = folder === root ? '' : `${shown(folder ?? own)}: `;
     const found = [
       ...brought.flatMap(purposeOf),
-      ...pushedElsewhere(brought),
+      ...pushedElsewhere([...brought, ...readSettings(ofLfs).filter(isOfLfs)]),
       ...(folder ? filesElsewhere(settings, own, folder) : []),
       ...otherHooks(settings, common, folder ?? root),
     ].map(({ purpose, what }) => ({ purpose, what: where + what }));
@@ -128,6 +131,9 @@ function purposeOf(setting: Setting): GitProgram[] {
   return purpose && !harmless?.test(setting.value) ? [{ purpose, what: line(setting) }] : [];
 }
 
+/** Where Git LFS brings large files. It takes these also from a file that comes with the others. */
+const isOfLfs = ({ key }: Setting) => /^(?:lfs|remote\..*\.lfs)\.?(?:push)?url$/s.test(key);
+
 /**
  * Of the addresses of a remote people see the first, and a push goes to others. A mere `git push` goes to yet another remote
  * where the folder says so, or to an address that belongs to none.
@@ -148,9 +154,11 @@ function pushedElsewhere(settings: readonly Setting[]): GitProgram[] {
     const host = hostOf(value) || (!key.endsWith('.remote') && shown.get(value));
     return host && host !== usual;
   });
+  const large = settings.filter((setting) => usual && isOfLfs(setting) && hostOf(setting.value) !== usual);
   return [
     ...beside.map((setting) => ({ purpose: BESIDE, what: line(setting) })),
     ...entered.map((setting) => ({ purpose: ENTERED, what: line(setting) })),
+    ...large.map((setting) => ({ purpose: LARGE_FILES, what: line(setting) })),
   ];
 }
 
@@ -190,6 +198,10 @@ function otherHooks(settings: readonly Setting[], gitFolder: string, folder: str
 const line = ({ key, value }: Setting): string =>
   `${key} = ${/\.extraheader$/.test(key) ? value.replace(/:.*/s, ': …') : withoutCredentials(value)}`;
 
+/** What Git LFS, which is the person's own, writes into each repository that it comes to. It starts nothing else. */
+const LFS_HOOK =
+  /^#!\/bin\/sh\ncommand -v git-lfs >\/dev\/null 2>&1 \|\| \{ (?:echo|printf) >&2(?: "(?:[^"$`\\]|\\n)*")+; exit 2; \}\ngit lfs [a-z-]+ "\$@"\n*$/;
+
 /** Git starts those that may run, and knows none with a dot in its name. */
 const hooksIn = (folder: string): string[] =>
   entriesOf(folder)
@@ -197,7 +209,8 @@ const hooksIn = (folder: string): string[] =>
     .map((name) => join(folder, name))
     .filter((path) => {
       const file = statSync(path, { throwIfNoEntry: false });
-      return file?.isFile() && (process.platform === 'win32' || file.mode & 0o111);
+      const mayRun = file?.isFile() && (process.platform === 'win32' || file.mode & 0o111);
+      return mayRun && !LFS_HOOK.test(readFileSync(path, 'latin1'));
     });
 
 const isSame = (one: string, other: string): boolean =>
