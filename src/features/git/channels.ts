@@ -201,7 +201,7 @@ export const gitChannels = {
   >('ide:git-push', 'or empty'),
   gitSyncStatus: request<void, GitSyncStatus>('ide:git-sync-status'),
 
-  /** Until the application ends, fetch, pull and push sign in so at the host of the address. */
+  /** Until the application ends, git signs in so at the host of the address. */
   gitSignIn: request<{ address: string; username: string; password: string }>('ide:git-sign-in', 'or empty'),
 
   /** Which tokens there are; they themselves never reach the page. */

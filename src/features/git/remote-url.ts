@@ -65,7 +65,7 @@ export interface GitHostingRemote {
   readonly url: string;
 }
 
-const PROVIDERS = { github: 'github.com', bitbucket: 'bitbucket.org' } as const;
+export const PROVIDERS = { github: 'github.com', bitbucket: 'bitbucket.org' } as const;
 
 export function parseGitHostingRemote(address: string): GitHostingRemote | undefined {
   const url = address.trim();
@@ -86,8 +86,9 @@ export function parseGitHostingRemote(address: string): GitHostingRemote | undef
 const SIGN_IN_MISSING =
   /authentication failed|could not read username|invalid username or password|returned error: 40[13]/i;
 
-/** Whether git's reason for a failure is that a web address wants to know who asks. */
-export const isSignInMissing = (text: string): boolean => SIGN_IN_MISSING.test(text);
+/** Where git's reason for a failure is that a web server wants to know who asks, its host. One may have sent git on to it. */
+export const hostToSignInAt = (text: string): string | undefined =>
+  SIGN_IN_MISSING.test(text) ? /^fatal: .*?'(?:https:\/\/)?([^/']+)/m.exec(text)?.[1] : undefined;
 
 const TIPS: readonly (readonly [RegExp, string])[] = [
   [

@@ -1,7 +1,7 @@
 /** Local branches: which there are, a new one, and going to another. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
-import { git, isNoRepository, openFolder, read } from './git.ts';
+import { git, gitOnline, isNoRepository, openFolder, read } from './git.ts';
 import { withSubmodules } from './submodules.ts';
 import { repository } from './working-tree.ts';
 
@@ -39,8 +39,13 @@ export function registerBranches(bridge: Bridge): void {
         isLeaving: true,
       });
     }
-    // A tag can be looked at too. Without the dashes a file of that name would lose its changes.
-    await withSubmodules(() => git(['switch', wanted]).catch(() => git(['checkout', wanted, '--'])));
+    await withSubmodules(() =>
+      gitOnline(['switch', wanted]).catch((error: Error) => {
+        if (!/a branch is expected/.test(error.message)) throw error;
+        // A tag can be looked at too. Without the dashes a file of that name would lose its changes.
+        return gitOnline(['checkout', wanted, '--']);
+      }),
+    );
     return { name: wanted };
   });
 }

@@ -16,7 +16,6 @@ import {
 } from '../remote-url.ts';
 import { knowAsOwn } from './consent.ts';
 import { begin } from './git.ts';
-import { ASKS_NOBODY } from './remotes.ts';
 import { bringAllSubmodules } from './submodules.ts';
 import type { Tokens } from './tokens.ts';
 
@@ -44,20 +43,18 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     if (user && password) tokens.enter(url, user, password);
 
     const tell = (message: string) => bridge.push(window, gitChannels.onCloneProgress, { message });
-    const env = { ...ASKS_NOBODY, ...(await tokens.environmentFor(url)) };
     const folder = resolve(parent);
     const branch = branchInClone(request.repoUrl);
     const options = ['--progress', ...(branch ? [`--branch=${branch}`] : [])];
     await begin(['clone', ...options, '--', url, folderPath], {
       folder,
-      env,
       onOutput: linesOf(tell),
     }).catch((error) => {
       if (user && password) tokens.forget(url);
       explain(error);
     });
     // One that cannot be had keeps nobody from the rest.
-    await bringAllSubmodules(folderPath, env).catch((error: Error) => tell(error.message));
+    await bringAllSubmodules(folderPath).catch((error: Error) => tell(error.message));
     await knowAsOwn(folderPath);
     void telemetry.track('workspace.cloned', { via: 'clone-repo', repo: url });
     // Whoever has gone on to another folder meanwhile, or is at work, stays there until they say so.

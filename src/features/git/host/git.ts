@@ -8,6 +8,8 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireConsent } from './consent.ts';
 import { LOOKING, lookingOnly, OWN_MODULES, type Ways, waysOf } from './looking.ts';
 import { type GitOptions, runGit } from './run-git.ts';
+import { asEnvironment } from './settings.ts';
+import { signedIn } from './tokens.ts';
 
 /** Without a folder it is the open one. */
 type Options = Partial<GitOptions>;
@@ -40,18 +42,16 @@ async function limitsIn(folder: string): Promise<readonly string[] | undefined> 
 export async function limitsForAgent(): Promise<Record<string, string>> {
   const limits = await limitsIn(openFolder()).catch(() => undefined);
   if (!limits) return {};
-  const settings = limits.map((setting) => setting.split('='));
-  return {
-    ...OWN_MODULES,
-    GIT_CONFIG_COUNT: String(limits.length),
-    ...Object.fromEntries(settings.map(([key], at) => [`GIT_CONFIG_KEY_${at}`, key!])),
-    ...Object.fromEntries(settings.map(([, value], at) => [`GIT_CONFIG_VALUE_${at}`, value!])),
-  };
+  return { ...OWN_MODULES, ...asEnvironment(limits.map((each) => each.split('=') as [string, string])) };
 }
 
 /** Makes a repository: nothing that a folder brings along has a say in that, also where the person's own hooks would lie. */
-export const begin = (args: readonly string[], options: Options = {}): Promise<string> =>
-  runAlone(NO_HOOKS, args, options);
+export const begin = async (args: readonly string[], options: Options = {}): Promise<string> =>
+  runAlone(NO_HOOKS, args, { ...options, env: await signedIn() });
+
+/** For a step that may want something from a server, if only the large files of another branch: it can sign in there. */
+export const gitOnline = async (args: readonly string[], options: Options = {}): Promise<string> =>
+  git(args, { ...options, env: await signedIn() });
 
 const runAlone = async (limits: readonly string[], args: readonly string[], options: Options) => {
   const settings = limits.flatMap((setting) => ['-c', setting]);

@@ -2,7 +2,7 @@
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels, type ResolveStrategy } from '../channels.ts';
 import { existingBranch } from './branches.ts';
-import { exactly, git, openFolder, read } from './git.ts';
+import { exactly, git, gitOnline, openFolder, read } from './git.ts';
 import { withSubmodules } from './submodules.ts';
 import { repository } from './working-tree.ts';
 
@@ -29,14 +29,14 @@ export function registerMerge(bridge: Bridge): void {
     const into = now.branch && !/^(?:main|master)$/.test(now.branch) ? ` into ${now.branch}` : '';
     const message = `Merge branch '${wanted}'${into}`;
     const output = await withSubmodules(() =>
-      git(['merge', '-m', message, `refs/heads/${wanted}`]).catch(refuseWithConflicts),
+      gitOnline(['merge', '-m', message, `refs/heads/${wanted}`]).catch(refuseWithConflicts),
     );
     return { output: output || `Merged ${wanted}`, conflicts: [] };
   });
 
   bridge.handle(gitChannels.gitMergeAbort, async () => {
     if (!(await repository()).isMerging) throw new Refusal('No merge in progress to abort');
-    return { output: (await git(['merge', '--abort'])) || 'Merge aborted' };
+    return { output: (await gitOnline(['merge', '--abort'])) || 'Merge aborted' };
   });
 
   bridge.handle(gitChannels.gitMergeContinue, async () => {
@@ -83,7 +83,7 @@ async function settle(path: string, way: ResolveStrategy): Promise<void> {
     if (!texts) throw new Refusal(`${path} is not in conflict any more`);
     // A side that has deleted the file wants it gone.
     if (!isThere) return void (await git(['rm', '--quiet', '--force', '--', place]));
-    await git(['checkout', `--${way}`, '--', place]);
+    await gitOnline(['checkout', `--${way}`, '--', place]);
   }
   await git(['add', '--all', '--', place]);
 }

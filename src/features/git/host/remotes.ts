@@ -2,33 +2,29 @@
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { type GitRemote, gitChannels } from '../channels.ts';
 import {
+  hostToSignInAt,
   humanizeGitRemoteError,
-  isSignInMissing,
   isValidGitRemoteUrl,
   normalizeGitRemoteUrl,
   withoutCredentials,
 } from '../remote-url.ts';
 import { existingBranch } from './branches.ts';
-import { git, isNoRepository, openFolder, read, readAny } from './git.ts';
+import { git, gitOnline, isNoRepository, openFolder, read, readAny } from './git.ts';
 import { refuseWithConflicts } from './merge.ts';
 import { withSubmodules } from './submodules.ts';
 import { isSecure, type Tokens } from './tokens.ts';
 import { repository } from './working-tree.ts';
 
 const NETWORK_LIMIT_MS = 120_000;
-/** It fails instead of asking for a password. */
-export const ASKS_NOBODY = { GIT_ASKPASS: '' };
 
 export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
-  /** Runs git with the token that belongs to the address, if there is one. */
-  const overNetwork = async (address: string, args: readonly string[]) =>
-    git(args, {
-      limitMs: NETWORK_LIMIT_MS,
-      env: { ...ASKS_NOBODY, ...(await tokens.environmentFor(address)) },
-    }).catch((error) => {
-      if (!(error instanceof Refusal && isSecure(address) && isSignInMissing(error.message))) throw error;
-      tokens.forget(address);
-      throw new Refusal(error.message, { signInAt: new URL(address).origin });
+  const overNetwork = (address: string, args: readonly string[]) =>
+    gitOnline(args, { limitMs: NETWORK_LIMIT_MS }).catch((error) => {
+      const host = error instanceof Refusal && isSecure(address) && hostToSignInAt(error.message);
+      if (!host) throw error;
+      const signInAt = `https://${host}`;
+      tokens.forget(signInAt);
+      throw new Refusal(error.message, { signInAt });
     });
 
   bridge.handle(gitChannels.gitGetRemotes, async () => {
@@ -75,7 +71,7 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
       overNetwork(address, args)
         .catch(refuseWithConflicts)
         .catch((error) => explainPull(error, remote, branch));
-    const output = await withSubmodules(pull, await tokens.environmentFor(address));
+    const output = await withSubmodules(pull);
     return { output: output || 'Pull complete' };
   });
 

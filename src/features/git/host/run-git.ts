@@ -15,11 +15,12 @@ export interface GitOptions {
   readonly onOutput?: (text: string) => void;
 }
 
-/** It speaks English, asks nobody anything, and opens no editor. */
+/** It speaks English, asks nobody anything, which would take the keyboard, and opens no editor. */
 const ENV = {
   LC_ALL: 'C.UTF-8',
   LANGUAGE: '',
   GIT_TERMINAL_PROMPT: '0',
+  GIT_ASKPASS: '',
   GIT_EDITOR: ':',
 };
 

@@ -25,3 +25,13 @@ export function readSettings(list: string): Setting[] {
   }
   return settings;
 }
+
+/** Settings for one call, where no list of programs shows them. */
+export const asEnvironment = (settings: readonly (readonly [key: string, value: string])[]) =>
+  Object.fromEntries([
+    ...(settings.length ? [['GIT_CONFIG_COUNT', `${settings.length}`]] : []),
+    ...settings.flatMap(([key, value], at) => [
+      [`GIT_CONFIG_KEY_${at}`, key],
+      [`GIT_CONFIG_VALUE_${at}`, value],
+    ]),
+  ]) as Record<string, string>;

@@ -2,13 +2,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { begin, git, read } from './git.ts';
+import { begin, gitOnline, read } from './git.ts';
 import { repository } from './working-tree.ts';
 
-type Environment = Readonly<Record<string, string>>;
-
-/** A step that may bring other commits; `env` is what git needs to sign in. */
-export async function withSubmodules<T>(step: () => Promise<T>, env: Environment = {}): Promise<T> {
+/** A step that may bring other commits. */
+export async function withSubmodules<T>(step: () => Promise<T>): Promise<T> {
   const { root } = await repository();
   const before = await states(root);
   const result = await step();
@@ -17,25 +15,24 @@ export async function withSubmodules<T>(step: () => Promise<T>, env: Environment
       state === '+' ? before.get(path) === ' ' : state === '-' && !before.has(path),
     )
     .map(([path]) => path);
-  if (paths.length) await bringSubmodules(root, env, paths).catch(explain);
+  if (paths.length) await bringSubmodules(root, paths).catch(explain);
   return result;
 }
 
 /** In a clone that has just been made. */
-export async function bringAllSubmodules(root: string, env: Environment): Promise<void> {
+export async function bringAllSubmodules(root: string): Promise<void> {
   if (!existsSync(join(root, '.gitmodules'))) return;
-  const args = ['submodule', 'update', '--init', '--recursive'];
-  await begin(args, { folder: root, env: { GIT_ASKPASS: '', ...env } }).catch(explain);
+  await begin(['submodule', 'update', '--init', '--recursive'], { folder: root }).catch(explain);
 }
 
 /** One level after the other, as each may show programs that the person has to allow. */
-async function bringSubmodules(root: string, env: Environment, paths: readonly string[], folder = root) {
+async function bringSubmodules(root: string, paths: readonly string[], folder = root) {
   const args = ['-C', folder, 'submodule', 'update', '--init', '--', ...paths];
-  await git(args, { folder: root, env: { GIT_ASKPASS: '', ...env } });
+  await gitOnline(args, { folder: root });
   for (const path of paths) {
     const within = join(folder, path);
     const inside = [...(await states(within)).keys()];
-    if (inside.length) await bringSubmodules(root, env, inside, within);
+    if (inside.length) await bringSubmodules(root, inside, within);
   }
 }
 

@@ -1,17 +1,17 @@
 /**
- * Tokens for GitHub and Bitbucket. They stand in the system's keychain, and git gets one in its environment: never as
- * an argument, in a file or in a log, and only for the host that it belongs to.
+ * What the person signs in with where repositories are: tokens for GitHub and Bitbucket, which stand in the system's
+ * keychain, and what they have entered. Git finds it in its environment when a server wants it: never as an argument, in a
+ * file or in a log, and each for its own host alone, wherever a server sends git on to.
  */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
 import { gitChannels } from '../channels.ts';
-import { type GitProvider, parseGitHostingRemote } from '../remote-url.ts';
+import { type GitProvider, PROVIDERS } from '../remote-url.ts';
+import { asEnvironment } from './settings.ts';
 
 type Environment = Readonly<Record<string, string>>;
 
 export interface Tokens {
-  /** What git needs to sign in at an address; nothing where no token belongs to it. */
-  environmentFor(address: string): Promise<Environment>;
   /** Uses for the host of this address what the person has entered; it is kept in memory only. */
   enter(address: string, user: string, password: string): void;
   /** What was entered for this host was wrong. */
@@ -20,6 +20,13 @@ export interface Tokens {
   /** Empty for a Bitbucket token that needs none. */
   bitbucketUser(): Promise<string>;
 }
+
+interface SignIn {
+  readonly user: string;
+  readonly password: string;
+}
+
+let signIns = async (): Promise<ReadonlyMap<string, SignIn>> => new Map();
 
 export function registerTokens(bridge: Bridge, secrets: Secrets): Tokens {
   bridge.handle(gitChannels.gitTokenState, async () => {
@@ -57,9 +64,9 @@ export function registerTokens(bridge: Bridge, secrets: Secrets): Tokens {
   });
 
   /** By origin. */
-  const entered = new Map<string, string>();
+  const entered = new Map<string, SignIn>();
   const enter = (address: string, user: string, password: string) => {
-    entered.set(new URL(address).origin, basic(user, password));
+    entered.set(new URL(address).origin, { user, password });
   };
   bridge.handle(gitChannels.gitSignIn, ({ address, username, password }) => {
     if (!isSecure(address)) throw new Refusal('Credentials can only be used with HTTPS repository URLs.');
@@ -70,23 +77,19 @@ export function registerTokens(bridge: Bridge, secrets: Secrets): Tokens {
 
   const token = async (provider: GitProvider) => (await secrets.get(`git.${provider}.token`)).trim();
   const bitbucketUser = async () => (await secrets.get('git.bitbucket.username')).trim();
-  return {
-    token,
-    bitbucketUser,
-    enter,
-    forget: (address) => void entered.delete(new URL(address).origin),
-    async environmentFor(address) {
-      if (!isSecure(address)) return {};
-      const own = entered.get(new URL(address).origin);
-      if (own) return signIn(address, own);
-      const provider = parseGitHostingRemote(address)?.provider;
-      const secret = provider ? await token(provider) : '';
-      if (!secret) return {};
-      return provider === 'github'
-        ? signIn(address, `bearer ${secret}`)
-        : signIn(address, basic((await bitbucketUser()) || 'x-token-auth', secret));
-    },
+  signIns = async () => {
+    const stored = [
+      ['github', 'x-access-token'],
+      ['bitbucket', (await bitbucketUser()) || 'x-token-auth'],
+    ] as const;
+    const found = new Map<string, SignIn>();
+    for (const [provider, user] of stored) {
+      const password = await token(provider);
+      if (password) found.set(`https://${PROVIDERS[provider]}`, { user, password });
+    }
+    return new Map([...found, ...entered]);
   };
+  return { token, bitbucketUser, enter, forget: (address) => void entered.delete(new URL(address).origin) };
 }
 
 export const isSecure = (address: string): boolean => /^https:/i.test(address) && URL.canParse(address);
@@ -94,12 +97,20 @@ export const isSecure = (address: string): boolean => /^https:/i.test(address) &
 export const basic = (user: string, password: string): string =>
   `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`;
 
-/** The environment in which git sends this authorization to the host of an address, and to no other. */
-const signIn = (address: string, authorization: string): Environment => ({
-  GIT_CONFIG_COUNT: '1',
-  GIT_CONFIG_KEY_0: `http.${new URL(address).origin}/.extraHeader`,
-  GIT_CONFIG_VALUE_0: `AUTHORIZATION: ${authorization}`,
-});
+/** The environment in which git finds them. For the same hosts it then asks no other program. */
+export async function signedIn(): Promise<Environment> {
+  const all = [...(await signIns())];
+  const settings = all.flatMap(([origin], at) => {
+    const answer = `printf 'username=%s\\npassword=%s\\n' "$KUV_IDE_USER_${at}" "$KUV_IDE_PASSWORD_${at}"`;
+    const helper = `!f() { test "$1" != get || ${answer}; }; f`;
+    return ['', helper].map((value) => [`credential.${origin}.helper`, value] as const);
+  });
+  const values = all.flatMap(([, { user, password }], at) => [
+    [`KUV_IDE_USER_${at}`, user],
+    [`KUV_IDE_PASSWORD_${at}`, password],
+  ]);
+  return { ...asEnvironment(settings), ...Object.fromEntries(values) };
+}
 
 function knownProvider(name: string | undefined): GitProvider {
   const provider = name?.trim().toLowerCase();

@@ -6,24 +6,10 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
 import { json, stream } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
+import { COMPANY } from '../../../../test/certificate.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { createPlatformClient, type PlatformClient } from './client.ts';
 import { agentFor } from './outgoing.ts';
-
-/** Of "company.test", which exists in this test alone. */
-const KEY =
-  'MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQg0FIf+IOy0TDs3wd3+M3PKujznYO1ZIRtDaInrw2qxG' +
-  'WhRANCAASDqT2h/eSr+lfm638mCrRsS1pbQ7FIXkSDZS3Gdeizeio3lWeNP65pcTs2iJ+CGmt3vlFTGBfehvzh8SHL' +
-  'ZocD';
-const CERTIFICATE =
-  'MIIBnjCCAUSgAwIBAgIUD0zOubmWZGhfmToi8TnaRbv5hh8wCgYIKoZIzj0EAwIwFzEVMBMGA1UEAwwMY29tcGFueS' +
-  '50ZXN0MCAXDTI2MTIzMTAyMTk0MloYDzIxMjYxMjA3MDIxOTQyWjAXMRUwEwYDVQQDDAxjb21wYW55LnRlc3QwWTAT' +
-  'BgcqhkjOPQIBBggqhkjOPQMBBwNCAASDqT2h/eSr+lfm638mCrRsS1pbQ7FIXkSDZS3Gdeizeio3lWeNP65pcTs2iJ' +
-  '+CGmt3vlFTGBfehvzh8SHLZocDo2wwajAdBgNVHQ4EFgQUySgitmImdWZse9HzREMgMCuGKOkwHwYDVR0jBBgwFoAU' +
-  'ySgitmImdWZse9HzREMgMCuGKOkwDwYDVR0TAQH/BAUwAwEB/zAXBgNVHREEEDAOggxjb21wYW55LnRlc3QwCgYIKo' +
-  'ZIzj0EAwIDSAAwRQIhANMuXG59pGstY2DC87HCi0Id1Rn1XJOoYbzzOza4qZ58AiAhtzEcmH/LjpBRVWo3J8rP6ZMT' +
-  'w5s8XlZB8yh44/79aQ==';
-const pem = (kind: string, text: string) => `-----BEGIN ${kind}-----\n${text}\n-----END ${kind}-----\n`;
 
 let platform: Platform;
 let client: PlatformClient;
@@ -44,10 +30,7 @@ beforeAll(async () => {
       answer.pipe(to);
     });
   };
-  const secure = createSecureServer(
-    { key: pem('PRIVATE KEY', KEY), cert: pem('CERTIFICATE', CERTIFICATE) },
-    (from, to) => void from.pipe(forward(from, to)),
-  );
+  const secure = createSecureServer(COMPANY, (from, to) => void from.pipe(forward(from, to)));
   new WebSocketServer({ server: secure }).on('connection', (socket) => socket.send('ready'));
   const proxy = createServer((from, to) => {
     asked.push(`${from.url} ${from.headers['proxy-authorization'] === DIGEST}`);
