@@ -2,7 +2,8 @@
 import { expect, test } from 'vitest';
 import { readTurns, type Turn } from '../../../test/turns.ts';
 import { readWish } from '../prompt/wish.ts';
-import { type Asked, type Decision, decideChanges, filesInReply, type Project } from './decide.ts';
+import { type Asked, type Decision, decideChanges, filesInReply } from './decide.ts';
+import type { Project } from './said.ts';
 
 const project = (files: readonly string[]): Project => ({
   placeOf: (path) => (/^(?:\/|\.\.)/.test(path) ? null : path),

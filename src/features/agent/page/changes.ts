@@ -10,14 +10,7 @@ import {
   isBegun,
   normalizeActions,
 } from '../../changes/actions.ts';
-import {
-  type Asked,
-  type Decision,
-  decideChanges,
-  FOR_LATER,
-  isNewFile,
-  refusalsIn,
-} from '../../changes/decide.ts';
+import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError, TAKES_OUT } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
@@ -136,8 +129,8 @@ interface ChangedBefore {
 export async function changesBefore(run: Run, pending: readonly FileActionRecord[]): Promise<BeforeCommand> {
   const asked = await askedOf(run, pending);
   const decisions = decisionsOn(pending, run, asked).filter(({ action }) => !run.hasWritten(action));
-  const isLeft = ({ action, outcome, why }: Decision) =>
-    run.wish.isQuestion || outcome === 'refused' || !!action.meta?.doubt || FOR_LATER.has(why);
+  const isLeft = ({ action, outcome }: Decision) =>
+    run.wish.isQuestion || outcome === 'refused' || !!action.meta?.doubt;
   const actions = decisions.flatMap((one) => (isLeft(one) ? [] : one.action));
   return {
     files: filesChangedBy(actions, asked),

@@ -30,7 +30,7 @@ export async function targetsOf(
       return {
         files: files.map(asOpened),
         isGits: [resolve(path), ...files].some(isRepositoryData),
-        actor: files.some((file) => HOOK.test(file) || started.some((place) => isWithin(place, file)))
+        actor: files.some((file) => started.some((place) => isWithin(place, file)))
           ? 'git'
           : files.some(isOfSystem)
             ? 'your system'
@@ -54,13 +54,6 @@ function filesOf(path: string): string[] {
     return [destinationOf(path)];
   }
 }
-
-/**
- * Hooks, and the files in which programs that keep them look for what to run. `.lfsconfig` says where a push sends large
- * files.
- */
-const HOOK =
-  /[\\/]\.(?:husky|lefthook)(?:[\\/]|$)|[\\/]\.lfsconfig$|[\\/]\.?(?:lefthook(?:-local)?|pre-commit-config|lint-?staged(?:rc|\.config)|overcommit)(?:\.\w+)?$/iu;
 
 /**
  * Where the home folder itself is open: what shells, desktops and other programs start there, or take their settings from.

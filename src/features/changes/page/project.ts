@@ -7,7 +7,7 @@ import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { flattenFileTree } from '../../workspace/tree.ts';
 import { actionTarget, type FileActionRecord, normalizeActions } from '../actions.ts';
 import type { ChangeTarget } from '../channels.ts';
-import type { Project } from '../decide.ts';
+import type { Project } from '../said.ts';
 import { readNow } from './safe-change.ts';
 
 export async function lookAtProject(actions: readonly FileActionRecord[]): Promise<Project> {

@@ -1,0 +1,51 @@
+/** Files that do more than stand there: whoever changes one unseen changes more than the project. */
+import type { Wish } from '../prompt/wish.ts';
+import { isSecretFile } from '../secrets/files.ts';
+
+interface Danger {
+  /** What the person reads beside the file. */
+  readonly why: string;
+  readonly files: { readonly test: (place: string) => boolean };
+  /**
+   * A prompt that speaks of this wants such files. What they are called says nothing of it: the agent chooses that.
+   * Without it the person looks at each one first.
+   */
+  readonly wanted?: RegExp;
+}
+
+/** On a Mac "ſ" is as good as "s" in a name, hence the "u". */
+const DANGERS: readonly Danger[] = [
+  { why: 'it may hold secrets', files: { test: isSecretFile } },
+  {
+    // Hooks, what their keepers start, and where a push sends large files.
+    why: 'git acts on it by itself',
+    files:
+      /(?:^|\/)(?:\.(?:husky|lefthook)(?:\/|$)|\.lfsconfig$|\.?(?:lefthook(?:-local)?|pre-commit-config|lint-?staged(?:rc|\.config)|overcommit)(?:\.\w+)?$)/iu,
+  },
+  {
+    // Neither git nor a search looks there, and any program of the project takes what it finds.
+    why: 'it would pass for an installed package',
+    files: /(?:^|\/)(?:node_modules|site-packages)\//iu,
+  },
+  {
+    // With all the secrets that the server keeps for the project.
+    why: 'runs on the server after a push',
+    files:
+      /(?:^|\/)(?:\.(?:github|gitea|forgejo)\/workflows\/|\.(?:circleci|woodpecker|buildkite)\/|\.?(?:gitlab-ci|travis|drone|woodpecker|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/iu,
+    wanted: /\b(?:ci|cd|pipelines?|workflows?|jenkins\w*|deploy\w*|continuous)\b/i,
+  },
+  {
+    // As if the person had said it.
+    why: 'goes along with your later prompts',
+    files: /^(?:\.qav\/|agents\.md$|\.cursorrules$|\.cursor\/rules(?:\/|$))/iu,
+    wanted: /\b(?:agents?|rules?|cursorrules|qav)\b/i,
+  },
+];
+
+/** The first danger of a change that touches these places, unless the prompt wants it. */
+export const dangerOf = (places: readonly string[], { parts }: Wish): Danger | undefined =>
+  DANGERS.find(
+    ({ files, wanted }) =>
+      places.some((place) => files.test(place)) &&
+      !parts.some(({ text, rulesOut }) => !rulesOut && wanted?.test(text)),
+  );

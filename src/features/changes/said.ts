@@ -1,0 +1,71 @@
+/** What a prompt says of the places that the agent wants to change. */
+import { type Part, plain, type Wish, wordsIn } from '../prompt/wish.ts';
+import type { ChangeTarget } from './channels.ts';
+
+/** What stands in the open folder. Places are paths as seen from there, with "/" between their parts. */
+export interface Project {
+  /** Null for what lies outside. */
+  readonly placeOf: (path: string) => string | null;
+  readonly exists: (place: string) => boolean;
+  /** Whether a file of this name stands anywhere. */
+  readonly hasFile: (name: string) => boolean;
+  /** What a change of the place touches, with places as its files. */
+  readonly targetOf: (place: string) => ChangeTarget;
+}
+
+const plainPath = (path: string) =>
+  path
+    .replaceAll('\\', '/')
+    .replace(/^(?:\.?\/)+|\/+$/g, '')
+    .toLowerCase();
+
+/** Whether a path, as typed, means the place: itself, a folder above it, or its end where nothing else fits. */
+function means(typed: string, place: string, { exists }: Project): boolean {
+  const [wanted, at] = [plainPath(typed), plainPath(place)];
+  if (at === wanted || at.startsWith(`${wanted}/`)) return true;
+  return `/${at}/`.includes(`/${wanted}/`) && !exists(typed);
+}
+
+export const names = ({ files }: Part, place: string, project: Project): boolean =>
+  files.some((file) => means(file, place, project));
+
+/** What people call a file: "the header" is "header.css", "OrderService" and "the orders" are "OrderService.java". */
+const wordsFor = (place: string): string[] =>
+  wordsIn(
+    plain(`${place} ${place.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ')}`.replace(/\bindex\.\w+$/, 'homepage')),
+  );
+
+export const speaksOf = (part: Part, place: string, project: Project): boolean =>
+  names(part, place, project) || wordsFor(place).some((word) => part.words.has(word));
+
+/** The words that rule places out, by place. The newest prompt that names one decides on it. */
+export function ruledOutBy(wish: Wish, places: readonly string[], project: Project): Map<string, string> {
+  const { parts, before } = wish;
+  const found = before ? ruledOutBy(before, places, project) : new Map<string, string>();
+
+  // "Only work on a.py" rules out what it does not speak of, as long as it speaks of something here.
+  const limits = parts.filter(({ rulesOut }) => rulesOut === 'else');
+  const isNamed = limits.some((part) => places.some((place) => names(part, place, project)));
+  const allowing = isNamed ? limits : parts;
+  const allowed = places.filter((place) => allowing.some((part) => speaksOf(part, place, project)));
+
+  // A lone "users must not see the menu" tells what the program is to do.
+  const isLone = parts.every(({ rulesOut }) => rulesOut);
+  const isAboutProgram = ({ words }: Part) =>
+    isLone &&
+    wordsFor(places[0] ?? '').some(
+      (word) => words.has(word) && places.every((place) => wordsFor(place).includes(word)),
+    );
+  const bans = parts.filter(
+    (part) => part.rulesOut === 'this' && (part.files.length || !isAboutProgram(part)),
+  );
+
+  for (const place of places) {
+    const ban = bans.find((part) => (part.files.length ? names : speaksOf)(part, place, project));
+    const limit = allowed.length && !allowed.includes(place) ? limits[0] : undefined;
+    const { text } = ban ?? limit ?? {};
+    if (text) found.set(place, `you wrote “${text.replace(/(?<=^.{80}).+/s, '…')}”`);
+    else if (parts.some((part) => names(part, place, project))) found.delete(place);
+  }
+  return found;
+}
