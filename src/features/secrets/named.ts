@@ -159,20 +159,28 @@ function isAlone(text: string, { start, end }: Name): boolean {
 
 // ── Behind a user's name, and in requests
 
-const LOGIN = /(:\/\/[^\s/:@"'`[\]]*:)[^\s/?@"'`]+(?=@)/g;
+/** Up to the last "@": passwords have some, too, above all those of cameras. */
+const LOGIN = /(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g;
+/** Whoever knows such an address writes there in its owner's name. */
+const HOOK = /(https:\/\/[^\s"'`]{0,60}hook[^\s"'`]{0,200}\/)[\w-]{20,}/g;
 /** `curl -u ann:…`; but `docker run -u node:node` names a group. */
 const OPTION = /((?<!\S)(?:-u|--user)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g;
 /** Programs that take a password without a word for it. */
 const COMMAND =
   /(\b(?:sshpass[ \t]+-p[ \t]*|mysql(?:dump|admin)?[ \t][^\n|;&]{0,100}?(?<=[ \t])-p|redis-cli[ \t][^\n|;&]{0,100}?(?<=[ \t])-a[ \t]+|IDENTIFIED BY[ \t]+)["']?)[^\s"']{4,}/g;
+/** Boards do, too: `WiFi.begin("Plant hall", "…")`. */
+const NETWORK =
+  /((?:[Ww]i[Ff]i|wlan)\w{0,20}\.(?:begin|connect|softAP|addAP)\([ \t]*["'][^"'\n]{1,40}["'],[ \t]*["'])[^"'\n]{4,64}/g;
 const TICKET = /((?<![\w-])(?:Bearer|Basic)[ \t]{1,4})[\w.~+/=-]{12,}/gi;
 
 /** Passwords in addresses and on command lines, and what a request shows to be let in. */
 export function loginsIn(text: string): Place[] {
   return [
     ...behindPart(LOGIN, text, isOpen),
+    ...behindPart(HOOK, text, isRandom),
     ...behindPart(OPTION, text, isOpen),
     ...behindPart(COMMAND, text, isOpen),
+    ...behindPart(NETWORK, text, isOpen),
     ...behindPart(TICKET, text, isRandom),
   ];
 }
