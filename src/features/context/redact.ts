@@ -6,6 +6,7 @@ import { isJsonObject } from '../../json.ts';
 import { counted } from '../../text.ts';
 import { sendableImages } from '../composer/images.ts';
 import { isBlockedPath, isSecretFile } from '../secrets/files.ts';
+import { isSecretName } from '../secrets/judge.ts';
 import { type Redactions, scrubNamed, scrubText } from '../secrets/texts.ts';
 
 export const AI_MAX_CONTEXT_FILES = 32;
@@ -145,7 +146,9 @@ function scrubDeep(value: unknown, audit?: RedactionAudit): unknown {
   if (!isJsonObject(value)) return value;
   const clean: Json = {};
   for (const [key, field] of Object.entries(value)) {
-    clean[key] = NOT_SCRUBBED.has(key) ? field : scrubDeep(field, audit);
+    if (NOT_SCRUBBED.has(key)) clean[key] = field;
+    else if (typeof field === 'string' && isSecretName(key)) clean[key] = scrubNamed(key, field, audit);
+    else clean[key] = scrubDeep(field, audit);
   }
   // A debugger's variable has its name in one field and its value in another.
   if (typeof value.name === 'string' && typeof value.value === 'string') {

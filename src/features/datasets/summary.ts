@@ -2,6 +2,7 @@
  * What all the rows of a table say together: sums, counts, least and greatest of each column, and sums for each label.
  * It is made once, when a file comes in. Whoever shows or tells a figure of a dataset takes it from here.
  */
+import { scrubNamed } from '../secrets/texts.ts';
 import { openAlone, standsAlone, type Values } from './alone.ts';
 import { type Answers, type ColumnCells, decide, MOST_LABELS, openColumn } from './columns.ts';
 import {
@@ -265,7 +266,7 @@ export function sumsToTell({ rowCount, columns, groupings, notes }: Summary): ob
     sums_by_label: groupings.map(({ column, groups }) => ({
       column,
       labels: (groups.length > MOST_TOLD ? largest(groups) : groups).map(({ label, rowCount, sums }) => ({
-        label,
+        label: scrubNamed(column, label),
         rows: rowCount,
         ...Object.fromEntries(
           sums.flatMap((sum, at) => (sum === null ? [] : [[columns[at]!.name, tell(sum, columns[at]!)]])),

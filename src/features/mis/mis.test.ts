@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { json } from '../../../dev/platform/answers.ts';
 import { startPlatform } from '../../../dev/platform/platform.ts';
 import { openWorkbench } from '../../../test/workbench.ts';
+import type { PickedFile } from '../datasets/channels.ts';
 import { buildPlantView } from '../solutions/company.ts';
 import { misChannels } from './channels.ts';
 import { cardsOf, type TabId } from './figures.ts';
@@ -49,6 +50,14 @@ test('a question takes along what is on show, and its answer shows as text', asy
   const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' };
   const { page, desktopIDE, close } = await openWorkbench({ env });
   await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true });
+  const data = Buffer.from('camera,password,seen\nHall 2,hunter22,12\n').toString('base64');
+  const dropped = await desktopIDE.enterpriseBridgeDropFile({
+    name: 'cameras.csv',
+    data,
+    isFirst: true,
+    isLast: true,
+  });
+  await desktopIDE.enterpriseBridgeImportFile({ filePath: (dropped as PickedFile).filePath });
   for (const name of ['QAV Business', 'Open MIS Reports', 'Launch EV MIS Demo', 'Chennai Charger Assembly']) {
     await page.getByRole('button', { name }).click();
   }
@@ -71,7 +80,9 @@ test('a question takes along what is on show, and its answer shows as text', asy
     mis_snapshot: { alerts: [{ plant: 'chennai' }] },
   });
   expect(first!.context.imported_datasets).toHaveLength(10);
-  expect(first!.context.imported_datasets_not_sent).toHaveLength(1);
+  expect(first!.context.imported_datasets_not_sent).toHaveLength(2);
+  expect(JSON.stringify(first)).toContain('Hall 2');
+  expect(JSON.stringify(first)).not.toContain('hunter22');
   expect(first!.context.imported_datasets).toContainEqual(
     expect.objectContaining({
       name: 'ar_ageing',

@@ -5,6 +5,7 @@ import { Sparkles } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { sanitizeContext } from '../../context/redact.ts';
 import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
 import { lookInto } from '../../datasets/page/datasets.ts';
 import { sumsToTell } from '../../datasets/summary.ts';
@@ -139,7 +140,7 @@ const MOST_ROWS = 12;
 async function buildEnterpriseAiContext(): Promise<object> {
   const { COMPANY, PLANTS, activePlantName, ...figures } = view.peek();
   const imported = await describeImports().catch(() => ({}));
-  return {
+  return sanitizeContext({
     company_name: COMPANY.name,
     period_label: COMPANY.periodLabel,
     active_module: activeModule.peek(),
@@ -157,7 +158,7 @@ async function buildEnterpriseAiContext(): Promise<object> {
       ai_insights: figures.AI_INSIGHTS,
     },
     ...imported,
-  };
+  });
 }
 
 async function describeImports(): Promise<object> {
