@@ -11,8 +11,13 @@ test('a frame shows pages that forbid framing, and tells where it is and why it 
       request.url === '/'
         ? ['x-frame-options', 'DENY']
         : ['content-security-policy', "frame-ancestors 'none'"];
-    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', [forbids[0]!]: forbids[1]! });
-    response.end(`<title>Page ${request.url}</title><h1>Größe</h1><a href="/next">on</a>`);
+    response.writeHead(200, {
+      'content-type': 'text/html; charset=utf-8',
+      'set-cookie': `from=${request.url}; SameSite=Lax`,
+      [forbids[0]!]: forbids[1]!,
+    });
+    const { cookie } = request.headers;
+    response.end(`<title>Page ${request.url}</title><h1>Größe</h1><p>${cookie}</p><a href="/next">on</a>`);
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
@@ -40,6 +45,8 @@ test('a frame shows pages that forbid framing, and tells where it is and why it 
   await frame.getByRole('link').click();
   await says({ kind: 'moved', address: `${origin}/next` });
   await says({ kind: 'titled', title: 'Page /next' });
+  // What the very first page has set counts, too.
+  expect(await frame.locator('p').textContent()).toBe('from=/');
 
   await new Promise((resolve) => server.close(resolve).closeAllConnections());
   await app.page.evaluate((address) => {

@@ -1,0 +1,39 @@
+/**
+ * Windows that pages in a frame open. One with a size of its own is as bare as the workbench's, without an address, and could pass
+ * for it.
+ */
+import type { Pipe } from './pipe.ts';
+
+/** Without a size a window opens as in any browser. */
+const OPEN_WITH_ADDRESS = `(() => {
+  const { apply } = Reflect;
+  const withAddress = (open) =>
+    new Proxy(open, {
+      apply: (_, self, given) =>
+        apply(open, self, given.length < 3 ? given : [given[0], given[1], /noopener|noreferrer/i.test(given[2]) ? 'noopener' : '']),
+    });
+  window.open = withAddress(window.open);
+  Document.prototype.open = withAddress(Document.prototype.open);
+})()`;
+
+/** Gives back what begins it for the session of a page, before that page runs. */
+export function keepAddresses(pipe: Pipe): (session: string) => Promise<unknown> {
+  const sessions = new Set<string>();
+  pipe.on('Target.detachedFromTarget', ({ sessionId }) => void sessions.delete(sessionId));
+
+  // Who gets round that, by the way of another window, gets none.
+  let isBare = false;
+  pipe.on('Page.windowOpen', ({ windowFeatures, userGesture }, session = '') => {
+    isBare = userGesture && !windowFeatures.includes('menubar') && sessions.has(session);
+  });
+  pipe.on('Target.targetCreated', ({ targetInfo: { type, targetId, openerFrameId } }) => {
+    if (type !== 'page' || !openerFrameId || !isBare) return;
+    isBare = false;
+    void pipe.send('Target.closeTarget', { targetId }).catch(() => {});
+  });
+
+  return (session) => {
+    sessions.add(session);
+    return pipe.send('Page.addScriptToEvaluateOnNewDocument', { source: OPEN_WITH_ADDRESS }, session);
+  };
+}
