@@ -5,8 +5,9 @@ import type { TargetedKeyboardEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
+import { goBackFrom } from '../../workbench/page/focus.ts';
 import { SessionBadge } from './last-lines.tsx';
-import { answerProgram, earlyAnswer, type Session, sessions, shownSession, showOutput } from './sessions.ts';
+import { earlyAnswer, type Session, sessions, shownSession, showOutput } from './sessions.ts';
 
 export function OutputActions() {
   const shown = shownSession.value;
@@ -97,7 +98,7 @@ function answer(event: TargetedKeyboardEvent<HTMLInputElement>, session: Session
   const field = event.currentTarget;
   const key = event.ctrlKey ? `Ctrl+${event.key.toLowerCase()}` : event.key;
   const hasSelection = field.selectionStart !== field.selectionEnd;
-  if (key === 'Escape' && !event.isComposing) return void answerProgram(session);
+  if (key === 'Escape' && !event.isComposing) return void goBackFrom('.output-input');
   if (key === 'Enter' && !event.isComposing) type(`${field.value}\r`);
   else if (key === 'Ctrl+d') type(`${field.value}\x04`);
   else if (key === 'Ctrl+c' && !hasSelection) type('\x03');

@@ -1,9 +1,10 @@
 /**
- * Where the keyboard stands. It never stands nowhere: what is hidden or goes gives it back to where it came from, or to
- * where one types in the same part. A chord that leads to a control leads back from there.
+ * Where the keyboard stands. It never stands nowhere. The parts of the workbench that it has been in make a trail: when the last
+ * one hides, or a chord leads back from there, it goes on in the one before.
  */
+import { isPointerInUse } from '../../../ui/typing.ts';
 
-const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant';
+const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .pane-place';
 /** These come and go over the rest: one answers them and goes on where one was. */
 const ABOVE = 'dialog, [popover], .early-keys, .review';
 const TEXT = '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)';
@@ -11,26 +12,30 @@ const TEXT = '.document-view, .monaco-editor :is(.inputarea, .native-edit-contex
 const HOMES = `${TEXT}, #aiPromptInput, .xterm-helper-textarea, .serial-draft, .file-tree, #projectSearchInput, #gitCommitMessage`;
 
 interface Place {
+  /** Null for the rest of the window. */
+  readonly part: Element | null;
+  /** What had the focus there last. */
   readonly element: HTMLElement;
-  /** What stays when the element is drawn anew: its part, or the half of the editors that it is in. */
-  readonly around: Element | null;
-  /** It was seen to have the focus: a button that was clicked is not. */
-  readonly isSeen: boolean;
 }
 
-/** By part: what had the focus before it came in. */
-const origins = new WeakMap<Element, Place>();
-/** What had the focus last; it may have been taken away since. */
-let last: Place | undefined;
-/** The part that it was in. */
-let lastPart: Element | null = null;
-let isGoingBack = false;
-/** Where the keyboard went by itself, from another part or after a click on what has gone: the person may not know. */
-let unnoticed: Element | null = null;
-/** The button or tab that was pressed last, until the next key. */
-let pressed: Element | null = null;
-/** Whether the keyboard came into its part only with such a press: nobody has chosen yet to type there. */
+/** Each part once; the last is where the keyboard is, or was before it was taken away. */
+let trail: readonly Place[] = [];
+/** It may have gone by itself to where it is: a button was pressed, or a part has hidden, and nothing typed since. */
 let isLed = false;
+
+export function followFocus(): void {
+  document.addEventListener('focusin', remember);
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    // By then whoever took it away has given the focus to something else, or has not.
+    if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
+  });
+  later.observe(document.body, { childList: true, subtree: true });
+  const press = ({ target }: Event) => {
+    isLed = (target as Element).closest('button, [role="tab"]') !== null;
+  };
+  document.addEventListener('pointerdown', press, { capture: true });
+  document.addEventListener('keydown', type, { capture: true });
+}
 
 function remember({ target }: Event): void {
   const element = target as HTMLElement;
@@ -38,36 +43,16 @@ function remember({ target }: Event): void {
   // A button of the frame is pressed in passing: back there, a space would press it again.
   const isFrame = !part || element.closest('.activity-bar') !== null;
   if (element.closest(ABOVE) || (isFrame && element.matches('button'))) return;
-  if (part && last && lastPart !== part && !isGoingBack) origins.set(part, last);
-  if (lastPart !== part) isLed = pressed !== null;
-  unnoticed = isLed ? element : null;
-  const isSeen = element.matches(':focus-visible');
-  last = { element, around: part ?? element.closest('.monaco-editor'), isSeen };
-  lastPart = part;
+  trail = [...without(part), { part, element }];
 }
 
-export function followFocus(): void {
-  document.addEventListener('focusin', remember);
-  const choose = () => {
-    unnoticed = null;
-    isLed = false;
-  };
-  document.addEventListener('input', choose);
-  const press = ({ target }: Event) => {
-    pressed = (target as Element).closest('button, [role="tab"]');
-    if (unnoticed?.contains(target as Element)) choose();
-  };
-  document.addEventListener('pointerdown', press, { capture: true });
-  document.addEventListener('keydown', () => (pressed = null), { capture: true });
-  document.addEventListener('focusout', ({ target, relatedTarget }) => {
-    // By then whoever took it away has given the focus to something else, or has not.
-    if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
-  });
-  later.observe(document.body, { childList: true, subtree: true });
-  // Who has selected some text to copy it writes on where they were. A space may be meant to scroll.
-  const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-    key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-  document.addEventListener('keydown', (event) => void (isLetter(event) && settle()), { capture: true });
+const without = (part: Element | null) => trail.filter((place) => place.part !== part);
+
+/** Who has selected some text to copy it writes on where they were. A space may be meant to scroll. */
+function type({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+  if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || altKey) return;
+  settle();
+  isLed = false;
 }
 
 /** After an element has lost the focus to nothing. One that is still there was left on purpose. */
@@ -82,35 +67,35 @@ const later = new MutationObserver(() => settle() && later.disconnect());
 /** Where the keyboard stands nowhere, takes it back; tells whether it stands somewhere then. */
 export function settle(): boolean {
   if (document.activeElement !== document.body || document.querySelector(':modal')) return true;
-  const isKnown = last?.isSeen;
-  const part = lastPart;
-  const isSettled = goTo(lastPart && !lastPart.checkVisibility() ? origins.get(lastPart) : last);
-  const now = document.activeElement!;
-  if (!isKnown || now.closest(PARTS) !== part) unnoticed = now;
+  const before = trail.at(-1)?.part;
+  const isSettled = goOn();
+  if (trail.at(-1)?.part !== before) isLed = true;
   return isSettled;
 }
 
 const canHaveFocus = (element: Element) => element.checkVisibility() && !element.matches(':disabled');
 
-/** Where that is gone, to where one types around it, or else in the text; tells whether there was anything. */
-function goTo(place: Place | undefined): boolean {
-  const homes = [place?.around, document].flatMap((around) => [
-    ...(around?.querySelectorAll<HTMLElement>(TEXT) ?? []),
-    ...(around?.querySelectorAll<HTMLElement>(HOMES) ?? []),
-  ]);
-  const to = [...(place ? [place.element] : []), ...homes].find(canHaveFocus);
-  isGoingBack = true;
+/**
+ * Takes the keyboard to the end of the trail. Where that element has gone, to where one types around it, or else in the text;
+ * tells whether there was anything.
+ */
+function goOn(): boolean {
+  trail = trail.filter(({ part }) => !part || part.checkVisibility());
+  const { element, part } = trail.at(-1) ?? {};
+  const homes = [part, document].flatMap((around) =>
+    [TEXT, HOMES].flatMap((home) => [...(around?.querySelectorAll<HTMLElement>(home) ?? [])]),
+  );
+  const to = [...(element ? [element] : []), ...homes].find(canHaveFocus);
   to?.focus();
-  isGoingBack = false;
   return to !== undefined;
 }
 
 /** Takes the keyboard from a control, given by its selector, to where it came from; tells whether it was there. */
 export function goBackFrom(control: string): boolean {
   const focused = document.activeElement!;
-  const part = focused.closest(PARTS);
-  if (!part || !focused.matches(control)) return false;
-  goTo(origins.get(part));
+  if (!focused.matches(control)) return false;
+  trail = without(focused.closest(PARTS));
+  goOn();
   return true;
 }
 
@@ -119,9 +104,8 @@ export function goBackFrom(control: string): boolean {
  * person means to go there: what they type next would land in the text.
  */
 export function goThereOrBack(control: string, go: () => void): boolean {
-  const isKnown = document.activeElement !== unnoticed;
-  unnoticed = null;
-  if (isKnown && goBackFrom(control)) return false;
+  if (!isLed && goBackFrom(control)) return false;
+  isLed = isPointerInUse();
   go();
   return true;
 }
