@@ -148,6 +148,22 @@ test('what the person leaves out stays in the plan, until they discard it', asyn
   await expect.poll(load).toMatchObject({ ok: true, needsPrompt: false });
 });
 
+test('whoever closes the review closes no file behind it, and it tells files of one name apart', async () => {
+  await app.page.getByRole('treeitem', { name: 'cart.js' }).click();
+  const tab = app.page.getByRole('tab', { name: 'cart.js' });
+  const isChosen = () => tab.evaluate((element) => element.getAttribute('aria-selected') === 'true');
+  await expect.poll(isChosen).toBe(true);
+  await plan('split the shop', planned([newFile('a/index.js'), newFile('b/index.js')]));
+  await button('Review & Apply').click();
+  await says('Composer review');
+  await says('index.js a');
+  expect(await isChosen()).toBe(false);
+  await app.page.getByRole('menuitem', { name: 'File', exact: true }).click();
+  await app.page.getByRole('menuitem', { name: 'Close Editor' }).click();
+  await expect.poll(isChosen).toBe(true);
+  expect(await app.page.getByText('Composer review').count()).toBe(0);
+});
+
 test('a plan of six files goes on after the host was killed', async () => {
   // The host dies between the edits of the third file. Its own text is still there after the edit: made twice, the line would stand there twice.
   const twoLines = { old_text: '  let sum = 0;', new_text: '  let sum = 0;\n  let tax = 0;' };

@@ -73,3 +73,18 @@ function hostSystem(): System {
 }
 
 export const { isSamePath, isWithin, basename, dirname, relativePath, movedPath } = pathRules(hostSystem());
+
+/** What tells a file from others of the same name: the nearest folder that is not called alike. Empty where no other has it. */
+export function folderThatDiffers(path: string, others: readonly string[]): string {
+  let twins = others
+    .filter((other) => !isSamePath(other, path) && basename(other) === basename(path))
+    .map(dirname);
+  if (!twins.length) return '';
+  let folder = dirname(path);
+  while (true) {
+    const name = basename(folder);
+    twins = twins.filter((twin) => basename(twin) === name).map(dirname);
+    if (!twins.length || !name) return name;
+    folder = dirname(folder);
+  }
+}

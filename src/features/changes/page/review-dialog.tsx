@@ -6,7 +6,7 @@ import { useRef, useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { Answers, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
+import { folderThatDiffers, relativePath } from '../../workspace/paths.ts';
 import { DiffView } from './diff-view.tsx';
 import type { PreviewedChange } from './preview.ts';
 
@@ -112,7 +112,12 @@ export function Review(props: ReviewProps) {
         {files.length > 1 && (
           <nav aria-label="Files">
             {files.map((file) => (
-              <FileRow key={file.path} {...file} onShow={() => show(file.path)} />
+              <FileRow
+                key={file.path}
+                {...file}
+                folderName={folderThatDiffers(file.path, paths)}
+                onShow={() => show(file.path)}
+              />
             ))}
           </nav>
         )}
@@ -186,7 +191,12 @@ interface ChangedFile {
   readonly onChoose: (some: readonly PreviewedChange[], isChosen: boolean) => void;
 }
 
-function FileRow({ onShow, ...file }: ChangedFile & { readonly onShow: () => void }) {
+interface FileRowProps extends ChangedFile {
+  readonly folderName: string;
+  readonly onShow: () => void;
+}
+
+function FileRow({ folderName, onShow, ...file }: FileRowProps) {
   const { path, changes } = file;
   const name = relativePath(folder.value, path);
   return (
@@ -194,7 +204,9 @@ function FileRow({ onShow, ...file }: ChangedFile & { readonly onShow: () => voi
       <Choice {...file} label={`All changes of ${name}`} />
       <button type="button" class="review-file-name" data-tip={name} onClick={onShow}>
         <FileIcon name={name} />
-        <span class="name">{changes[0]!.basename}</span>
+        <span class="name">
+          {changes[0]!.basename} <small>{folderName}</small>
+        </span>
         <Outcome changes={changes} />
       </button>
     </div>

@@ -8,7 +8,7 @@ import { openMenu } from '../../../ui/menu.tsx';
 import { tabStrip } from '../../../ui/tab-strip.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
-import { basename, dirname } from '../../workspace/paths.ts';
+import { folderThatDiffers } from '../../workspace/paths.ts';
 import { closeDocument } from './closing.ts';
 import {
   activeDocument,
@@ -141,19 +141,13 @@ function tipOf({ name, isUntitled, hasLostFile }: OpenDocument): string {
   return hasLostFile ? `${name} was deleted — Ctrl+S writes it again` : name;
 }
 
-/** What tells a file from the open ones of the same name: the nearest folder that is not called alike. */
-function folderOfTwin(document: OpenDocument): string {
-  const isTwin = (other: OpenDocument) => other !== document && other.name === document.name;
-  let twins = documents.value.filter(isTwin).map(({ path }) => dirname(path));
-  if (document.isUntitled || !twins.length) return '';
-  let folder = dirname(document.path);
-  while (true) {
-    const name = basename(folder);
-    twins = twins.filter((twin) => basename(twin) === name).map(dirname);
-    if (!twins.length || !name) return name;
-    folder = dirname(folder);
-  }
-}
+const folderOfTwin = ({ path, isUntitled }: OpenDocument): string =>
+  isUntitled
+    ? ''
+    : folderThatDiffers(
+        path,
+        documents.value.map((other) => other.path),
+      );
 
 const allTabs = () =>
   documents.peek().map((document) => ({

@@ -1,4 +1,5 @@
 /** Composer Agent: its command, the review in the editors' place, and plans that were interrupted. */
+import { signal } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { demoRunning } from '../../composer/page/composer.ts';
@@ -31,6 +32,8 @@ export function installPlans(): void {
     order: 2,
     view: lazy(async () => (await import('./composer-review.tsx')).ComposerReview),
     isOpen: isReviewShown,
+    // It is about many.
+    file: signal(''),
     showText: hideReview,
   });
   onShown(hideReview);
