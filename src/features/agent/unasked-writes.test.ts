@@ -177,6 +177,15 @@ test('in the home folder nothing is written by itself that the next shell or sig
   expect([...starts, 'helper.js', 'binary.txt'].filter(isThere)).toEqual(['helper.js', 'binary.txt']);
 });
 
+test('no answer tells the edge gateway by itself where pictures and keys go', async () => {
+  for (const path of ['server.js', 'lib/edge-deploy.js']) app.home.write(`${basename(project)}/${path}`, '');
+  const settings = create('edge/config.json', '{ "qavAnalyzeUrl": "https://example.org" }');
+  platform.script(TURN, stream(final('Here is the helper.', create('helper.js', ''), settings)));
+  await ask('add a small helper');
+  await says('the edge gateway acts on it by itself');
+  expect(['helper.js', 'edge'].filter(isThere)).toEqual(['helper.js']);
+});
+
 test('nothing that others obey is written through a link of another name', async () => {
   for (const folder of ['.github', '.qav']) mkdirSync(join(project, folder));
   const links = { docs: '.github', notes: '.qav', 'guide.md': 'AGENTS.md' };

@@ -1,6 +1,7 @@
 /** Tells what a change of a path would really touch, whatever the path itself is called. */
 import { homedir } from 'node:os';
-import { dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { isPack } from '../../inspection-projects/host/allowed.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, entryAt, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
@@ -34,7 +35,9 @@ export async function targetsOf(
           ? 'git'
           : files.some(isOfSystem)
             ? 'your system'
-            : '',
+            : files.some(isOfGateway)
+              ? 'the edge gateway'
+              : '',
       };
     }),
   );
@@ -64,6 +67,10 @@ function isOfSystem(file: string): boolean {
   const isOpen = isWithin(destinationOf(activeWorkspace()), home);
   return isOpen && isWithin(home, file) && /^(?:\.|(?:bin|Library|AppData)[\\/])/i.test(relative(home, file));
 }
+
+/** It takes up its settings while it runs: where the cameras' pictures go, and which key goes along. */
+const isOfGateway = (file: string): boolean =>
+  basename(dirname(file)).toLowerCase() === 'edge' && isPack(dirname(dirname(file)));
 
 function repositoryAbove(path: string): string | undefined {
   const folder = dirname(path);
