@@ -619,6 +619,8 @@ test('is packed without what is secret, and says so when something lacks', async
     'edge/config.json': {},
     'edge/cameras.json': {},
     'edge/.cameras.json.swp': {},
+    'edge/cameras-old.json': {},
+    '.env': {},
     'node_modules/a/index.json': {},
     'data/kpi.json': {},
     'data/kpi.json.7.new': {},
@@ -635,7 +637,7 @@ test('is packed without what is secret, and says so when something lacks', async
   expect(names).toEqual(
     expect.arrayContaining(['pack/server.js', 'pack/edge/cameras.example.json', 'pack/data/kpi.json']),
   );
-  expect(names.join()).not.toMatch(/(config|cameras)\.json|node_modules|result\.json|new/);
+  expect(names.join()).not.toMatch(/edge\/(?!\w+\.example\.json|,)|\.env|node_modules|result\.json|new/);
   const { releases } = JSON.parse(readFileSync(join(folder, 'releases/manifest.json'), 'utf8'));
   expect(releases).toMatchObject([{ note: 'package zip' }, { note: 'package zip' }]);
   rmSync(join(folder, 'index.html'));

@@ -18,7 +18,9 @@ fresh="$(mktemp -d "$archive.XXXXXX")"
 trap 'rm -rf "$fresh"' EXIT
 cd "$parent"
 zip -q -r "$fresh/pack.zip" "./$name" \
-  -x '*/node_modules/*' '*/.git/*' '*/edge/*config.json*' '*/edge/*cameras.json*' '*.[0-9]*.new'
+  -x '*/node_modules/*' '*/.git/*' '*/.env*' './*/edge/*' '*.[0-9]*.new'
+# Beside the examples lie passwords, also in copies of any name. Without examples it ends with 12.
+zip -q "$fresh/pack.zip" "./$name/edge/"*.example.json || [ $? = 12 ]
 mv -f "$fresh/pack.zip" "$archive"
 echo "Wrote $archive"
 
