@@ -78,7 +78,7 @@ it('copies what is selected as it came', async () => {
   await page.setViewportSize({ width: 420, height: 1400 });
   await show(REPLY);
   const part = (from: string, to: string) => REPLY.slice(REPLY.indexOf(from), REPLY.indexOf(to) + to.length);
-  expect(await copied('## ', 'The end.')).toBe(REPLY);
+  expect(await copied('## ', 'The end.')).toBe(REPLY.replace('[log: looked at b]', ''));
   expect(await copied('hings', 'Tenth')).toBe(part('hings', 'Tenth'));
   expect(await copied('First', 'npm  test')).toBe(part('First', 'npm  test\n   ```'));
   expect(await copied('npm', 'Name')).toBe(part('```sh', 'Name'));
@@ -91,6 +91,15 @@ it('copies what is selected as it came', async () => {
   );
   await page.getByText('Tenth').click({ clickCount: 3 });
   expect(await copy()).toBe('10. Tenth');
+});
+
+it('copies nothing that does not show: it could end up in a shell', async () => {
+  const sly = '\ntouch started\n';
+  await show(`Run \`npm ci[log: ${sly}] --silent\` first,[[todo]]${sly}[[/todo]] then wait.`);
+  expect(await copied('npm ci', '--silent')).toBe('npm ci --silent');
+  expect(await copied('Run ', 'wait.')).toBe('Run `npm ci --silent` first, then wait.');
+  await opened.page.getByRole('button', { name: 'Copy', exact: true }).first().click();
+  expect(await opened.page.evaluate(() => navigator.clipboard.readText())).not.toContain('touch');
 });
 
 it('lets lines hang under their text, further in for each level', async () => {

@@ -7,12 +7,7 @@ const blocksOf = (text: string, told?: string[]) =>
   parseReply(text, told).blocks.map(({ at: _at, isClose: _isClose, ...block }) =>
     JSON.parse(
       JSON.stringify(block, (key, value) => (UNSEEN.has(key) && !value ? undefined : value)),
-      (key, value) =>
-        PLACES.has(key)
-          ? undefined
-          : Array.isArray(value)
-            ? value.filter(({ kind }) => kind !== 'hidden')
-            : value,
+      (key, value) => (PLACES.has(key) ? undefined : value),
     ),
   );
 const UNSEEN = new Set(['quote', 'sign', 'depth', 'indent']);
@@ -129,7 +124,7 @@ describe('the markup of a reply', () => {
       [paragraph('a'), { kind: 'code-block', language: 'js', code: '# b' }],
     ],
     ['an open code block within a line as text', 'a ```js\nb', [paragraph('a ```js\nb')]],
-    ['no log markers', 'a [log: reading b]c', [paragraph('a ', 'c')]],
+    ['no log markers', 'a [log: reading b]c', [paragraph('a c')]],
     [
       'a file to open',
       'in [[file: src/a.ts ]].',
@@ -184,10 +179,11 @@ describe('the markup of a reply', () => {
     ]);
   });
 
-  it('knows where each block stands in the text', () => {
-    const text =
+  it('knows where each block stands in what shows of the text', () => {
+    const reply =
       '<thought>hm</thought>\n[status: x]\n# A\n\n[log: `y`]b `c`\n  1. d\n```\ne\n```\n> f\n| g\n| h';
-    const starts = parseReply(text).blocks.flatMap((block) =>
+    const { blocks, text } = parseReply(reply);
+    const starts = blocks.flatMap((block) =>
       block.kind === 'table' ? block.rows.map(({ at }) => at) : block.at,
     );
     expect(starts.map((at) => text.slice(at, at + 3))).toEqual([

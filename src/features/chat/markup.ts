@@ -6,7 +6,8 @@
  * One construct after the other is taken out of the text and leaves a mark in its place, so that nothing inside
  * it is read again. Every search goes forward only: the time grows with the length of the text, whatever it is.
  *
- * Each piece knows how much of the text it is, shown or not, so that what is copied from the page is the text as it came.
+ * Each piece knows how much of the text it is, so that what is copied from the page is the text as it came. What does not
+ * show is no part of it: nobody would know what they paste into a shell.
  */
 import { finder } from '../../text.ts';
 import { FILE_ACTION_RE, type FileActionKind } from '../changes/reply-markup.ts';
@@ -22,8 +23,7 @@ export type Inline =
   /** Bars and dashes, which are drawn as what they stand for. */
   | { readonly kind: 'line'; readonly text: string }
   /** A file that can be opened. */
-  | { readonly kind: 'file'; readonly path: string; readonly length: number }
-  | { readonly kind: 'hidden'; readonly length: number };
+  | { readonly kind: 'file'; readonly path: string; readonly length: number };
 
 /** What a reply is made of, from top to bottom. */
 export type Block = Placed & (Line | Table | CodeBlock | FileChange);
@@ -88,26 +88,26 @@ export interface FileChange {
 
 export interface ReplyTree extends Pick<Narrative, 'statuses' | 'fixes'> {
   readonly blocks: readonly Block[];
+  /** All that the blocks show, as it came. */
+  readonly text: string;
 }
 
 /** Reads a reply; `told` are the lines that already stand above it. */
 export function parseReply(text: string, told: readonly string[] = []): ReplyTree {
   const marks = createMarks();
-  const { original, hide } = marks;
+  const { original } = marks;
   const isTold = isAmong(told);
-  const prose = withoutTodos(withoutThinking(takeCodeBlocks(marks.escape(text), marks), marks), marks);
-  const { statuses, fixes, remainder } = parseNarrativeMarkers(
-    isTold(prose) ? hide(prose) : prose,
-    hide,
-    isTold,
-  );
+  const prose = withoutTodos(withoutThinking(takeCodeBlocks(marks.escape(text), marks), marks));
+  const { statuses, fixes, remainder } = parseNarrativeMarkers(isTold(prose) ? '' : prose, isTold);
+  const shown = takeCode(takeTokens(remainder, marks), marks);
   return {
     statuses: statuses.map(({ summary, details }) => ({
       summary: original(summary),
       details: details.map(original),
     })),
     fixes: fixes.map(({ title, bullets }) => ({ title: original(title), bullets: bullets.map(original) })),
-    blocks: toBlocks(takeCode(takeTokens(remainder, marks), marks), marks),
+    blocks: toBlocks(shown, marks),
+    text: original(shown),
   };
 }
 
@@ -115,8 +115,7 @@ export function parseReply(text: string, told: readonly string[] = []): ReplyTre
 
 const MARK = '\uFFFC';
 /** Splits a text at its marks; every second part is then the number of one. Its last sign says what it stands for. */
-const MARKS = /\uFFFC(\d+)[;.,]/;
-const HIDDEN_FIRST = /^(?:\uFFFC\d+,)*/;
+const MARKS = /\uFFFC(\d+)[;.]/;
 const BLOCK_MARK = /^\uFFFC(\d+)\.$/;
 
 type Marks = ReturnType<typeof createMarks>;
@@ -147,7 +146,6 @@ function createMarks() {
     original,
     lengthOf,
     takeBlock: (node: CodeBlock | FileChange, source: string): string => take(node, source, '.'),
-    hide: (source: string): string => take({ kind: 'hidden', length: lengthOf(source) }, source, ','),
     nodeAt: (number: string): Taken => taken[Number(number)]!.node,
     /** Sees to it that every mark in the text is one of ours. */
     escape: (text: string): string => (text.includes(MARK) ? text.replaceAll(MARK, take(MARK, MARK)) : text),
@@ -228,20 +226,18 @@ function withoutThinking(text: string, marks: Marks): string {
     const start = text.search(new RegExp(`<${tag}>`, 'i'));
     const length = start < 0 ? -1 : text.slice(start).search(new RegExp(`</${tag}>`, 'i'));
     const end = start + length + tag.length + 3;
-    if (length >= 0) return text.slice(0, start) + marks.hide(text.slice(start, end)) + text.slice(end);
+    if (length >= 0) return text.slice(0, start) + text.slice(end);
   }
   const isThinking = (node: Taken) =>
     typeof node === 'object' && node.kind === 'code-block' && /^thinking$/i.test(node.language);
   const number = text.split(MARKS).find((part, at) => at % 2 === 1 && isThinking(marks.nodeAt(part)));
   const mark = `${MARK}${number}.`;
-  return number ? text.replace(mark, marks.hide(mark)) : text;
+  return number ? text.replace(mark, '') : text;
 }
 
 /** A block that has no end stays, and so does what follows it. */
-const withoutTodos = (text: string, { hide }: Marks): string =>
-  text.replace(/\[\[todo\]\][\s\S]*?(\[\[\/todo\]\]|$)/gi, (source, closing) =>
-    closing ? hide(source) : source,
-  );
+const withoutTodos = (text: string): string =>
+  text.replace(/\[\[todo\]\][\s\S]*?(\[\[\/todo\]\]|$)/gi, (source, closing) => (closing ? '' : source));
 
 function takeTokens(text: string, marks: Marks): string {
   const { original } = marks;
@@ -262,7 +258,7 @@ function takeTokens(text: string, marks: Marks): string {
   const logEnd = finder(rest, ']');
   const files = takeEach(rest, '[log:', (from) => {
     const end = logEnd(from) + 1;
-    return end < Number.POSITIVE_INFINITY ? { mark: marks.hide(rest.slice(from - 5, end)), end } : null;
+    return end < Number.POSITIVE_INFINITY ? { mark: '', end } : null;
   });
 
   const pathEnd = finder(files, ']');
@@ -272,7 +268,7 @@ function takeTokens(text: string, marks: Marks): string {
     const source = files.slice(from - 7, end + 2);
     const path = original(files.slice(from, end)).trim();
     const node = { kind: 'file', path, length: marks.lengthOf(source) } as const;
-    return { mark: path ? marks.take(node, source) : marks.hide(source), end: end + 2 };
+    return { mark: path ? marks.take(node, source) : '', end: end + 2 };
   });
 }
 
@@ -280,9 +276,7 @@ function takeTokens(text: string, marks: Marks): string {
 const takeCode = (text: string, marks: Marks): string =>
   text.replace(/`([^`\n]+)`/g, (source, code) =>
     // Around a block of its own they say nothing.
-    /\uFFFC\d+\./.test(code)
-      ? marks.hide('`') + code + marks.hide('`')
-      : marks.take({ kind: 'code', children: marks.resolve(code) }, source),
+    /\uFFFC\d+\./.test(code) ? code : marks.take({ kind: 'code', children: marks.resolve(code) }, source),
   );
 
 /** The rest of what a line may hold. A link shows where it leads, and leads nowhere. */
@@ -341,27 +335,25 @@ function toBlocks(text: string, marks: Marks): Block[] {
   let indent = 0;
   for (const piece of text.split(/(?<=\n)|(?=\uFFFC\d+\.)|(?<=\uFFFC\d+\.)/)) {
     const block = BLOCK_MARK.exec(piece);
-    const hidden = HIDDEN_FIRST.exec(piece)![0];
-    const line = hidden ? piece.slice(hidden.length) : piece;
-    const isBlank = !line.trim();
+    const isBlank = !piece.trim();
     if (block) {
       close();
       const node = marks.nodeAt(block[1]!) as CodeBlock | FileChange;
       blocks.push({ ...node, at, depth: depthAt(indent), isClose });
       isClose = true;
     } else if (!isBlank) {
-      const next = readLine(line, at + marks.lengthOf(hidden), isLineStart);
+      const next = readLine(piece, at, isLineStart);
       if (open && goesOn(open, next)) open.text += piece;
       else {
         close();
         open = next;
       }
-    } else if (isLineStart && line.endsWith('\n')) {
+    } else if (isLineStart && piece.endsWith('\n')) {
       close();
       isClose = false;
     }
-    indent = isBlank ? widthOf(line) : 0;
-    isLineStart = piece.endsWith('\n') || (isLineStart && !line);
+    indent = isBlank ? widthOf(piece) : 0;
+    isLineStart = piece.endsWith('\n');
     at += marks.lengthOf(piece);
   }
   close();
@@ -418,7 +410,7 @@ function tableOf({ text, at }: Lines, marks: Marks): Table {
   let next = at;
   let aligns: readonly Align[] = [];
   const rows = text.split(/(?<=\n)(?=.)/).map((line): Row => {
-    const blanks = /^(?:\s|\uFFFC\d+,)*/.exec(line)![0];
+    const blanks = /^\s*/.exec(line)![0];
     const row = line.slice(blanks.length).trimEnd();
     const cells = row.split(/(?<!\\)(?=\|.)/);
     const isRule = /^[\s|:-]*-[\s|:-]*$/.test(row);

@@ -23,12 +23,8 @@ export interface Narrative {
   remainder: string;
 }
 
-/** `hide` gives what is left in the place of lines; `isTold` says which ones already stand above the reply. */
-export function parseNarrativeMarkers(
-  text: string,
-  hide: (lines: string) => string,
-  isTold: (line: string) => boolean,
-): Narrative {
+/** `isTold` says which lines already stand above the reply. */
+export function parseNarrativeMarkers(text: string, isTold: (line: string) => boolean): Narrative {
   const lines = text.split(/(?<=\n)/);
   const statuses: NarrativeStatus[] = [];
   const fixes: NarrativeFix[] = [];
@@ -46,17 +42,12 @@ export function parseNarrativeMarkers(
     return taken;
   };
   while (at < lines.length) {
-    const from = at;
     const line = lines[at++]!;
     const summary = insideMarker(line, '[status:').trim();
     const title = insideMarker(line, '[fix:');
     if (summary) statuses.push({ summary, details: take(DETAIL) });
     else if (title) fixes.push({ title: title.trim(), bullets: take(BULLET) });
-    else if (!isTold(line)) {
-      kept.push(line);
-      continue;
-    }
-    kept.push(hide(lines.slice(from, at).join('')));
+    else if (!isTold(line)) kept.push(line);
   }
   return { statuses, fixes, remainder: kept.join('') };
 }

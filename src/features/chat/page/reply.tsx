@@ -40,9 +40,9 @@ export function Reply({ turn }: { turn: Turn }) {
   const tree = useComputed(() =>
     parseReply(reading.value.reply, turn.isLive.value ? reading.value.lines : []),
   );
-  const { blocks, statuses, fixes } = tree.value;
-  const { reply, lines, printed } = reading.value;
-  const views = useViews({ blocks, reply, told: lines.join('\n') });
+  const { blocks, text, statuses, fixes } = tree.value;
+  const { lines, printed } = reading.value;
+  const views = useViews({ blocks, text });
   const isLive = turn.isLive.value;
   const hasText = blocks.length + statuses.length + fixes.length > 0;
   const isWaiting = isLive && !hasText;
@@ -64,7 +64,7 @@ export function Reply({ turn }: { turn: Turn }) {
       {hasText && (
         <div class="reply-text">
           <Narrative statuses={statuses} fixes={fixes} isLive={isLive} />
-          <div class="reply-blocks" data-long={blocks.length > LONG || undefined} ref={showsReply(reply)}>
+          <div class="reply-blocks" data-long={blocks.length > LONG || undefined} ref={showsReply(text)}>
             <Shown.Provider value={turn}>{views}</Shown.Provider>
           </div>
         </div>
@@ -98,13 +98,24 @@ export function Reply({ turn }: { turn: Turn }) {
       )}
       {!isLive && (
         <footer class="reply-foot">
-          {hasText && <CopyButton text={() => turn.reply.peek()} tip="Copy response" />}
+          {hasText && <CopyButton text={() => wholeText(tree.peek())} tip="Copy response" />}
           <Regenerate turn={turn} />
         </footer>
       )}
     </div>
   );
 }
+
+/** As it shows, from its first line to its last. */
+const wholeText = ({ statuses, fixes, text }: ReplyTree): string =>
+  [
+    ...statuses.flatMap(({ summary, details }) => [summary, ...details.map(asPoint)]),
+    ...fixes.flatMap(({ title, bullets }) => [title || FIXED, ...bullets.map(asPoint)]),
+    text.trim(),
+  ].join('\n');
+
+const asPoint = (line: string): string => `- ${line}`;
+const FIXED = 'What I changed';
 
 /** Below the newest reply, whether it failed or does not please. */
 function Regenerate({ turn }: { turn: Turn }) {
@@ -236,7 +247,7 @@ const Spinner = () => <span class="spinner" aria-hidden="true" />;
 
 // ---- status and fix markers
 
-function Narrative({ statuses, fixes, isLive }: Omit<ReplyTree, 'blocks'> & { isLive: boolean }) {
+function Narrative({ statuses, fixes, isLive }: Omit<ReplyTree, keyof Drawn> & { isLive: boolean }) {
   return (
     <>
       {statuses.map(({ summary, details }, at) => {
@@ -266,7 +277,7 @@ function Narrative({ statuses, fixes, isLive }: Omit<ReplyTree, 'blocks'> & { is
       })}
       {fixes.map(({ title, bullets }, at) => (
         <section key={at} class="fix">
-          <h4>{title ? <NarrativeText text={title} /> : 'What I changed'}</h4>
+          <h4>{title ? <NarrativeText text={title} /> : FIXED}</h4>
           {bullets.length > 0 && (
             <ul>
               {bullets.map((bullet, line) => (
@@ -324,8 +335,6 @@ function inline(node: Inline, at: number): ComponentChildren {
           <FileLink path={node.path} />
         </span>
       );
-    case 'hidden':
-      return <span key={at} hidden data-length={node.length} />;
   }
 }
 
@@ -335,11 +344,7 @@ const pathWise = (code: string): ComponentChildren =>
     ? code
     : code.split(/(?<=[\\/])/).flatMap((part, at) => (at ? [<wbr key={at} />, part] : part));
 
-interface Drawn extends Pick<ReplyTree, 'blocks'> {
-  readonly reply: string;
-  /** What stands above it, and is left out of it. */
-  readonly told: string;
-}
+type Drawn = Pick<ReplyTree, 'blocks' | 'text'>;
 
 /** A view of each block. One that reads as before keeps its view: only the end of a growing reply is drawn anew. */
 function useViews(now: Drawn): readonly VNode[] {
@@ -348,12 +353,11 @@ function useViews(now: Drawn): readonly VNode[] {
   const isKept = (at: number) => {
     const [block, old] = [now.blocks[at]!, before?.blocks[at]];
     return (
-      before?.told === now.told &&
       block.kind === old?.kind &&
       block.at === old.at &&
       block.depth === old.depth &&
       block.isClose === old.isClose &&
-      sourceOf(now, at) === sourceOf(before, at)
+      sourceOf(now, at) === sourceOf(before!, at)
     );
   };
   const views = now.blocks.map((block, at) =>
@@ -363,8 +367,8 @@ function useViews(now: Drawn): readonly VNode[] {
   return views;
 }
 
-const sourceOf = ({ reply, blocks }: Drawn, at: number): string =>
-  reply.slice(blocks[at]!.at, blocks[at + 1]?.at);
+const sourceOf = ({ text, blocks }: Drawn, at: number): string =>
+  text.slice(blocks[at]!.at, blocks[at + 1]?.at);
 
 function BlockView({ block }: { block: Block }) {
   const { at, depth } = block;
