@@ -49,6 +49,8 @@ export interface ReadFileResult {
 
 export interface SaveFileRequest {
   readonly filePath: string;
+  /** Where the text was read from, links followed: it goes to no other place outside the folder. */
+  readonly realPath?: string;
   readonly content?: string;
   /** The path was just picked in the save dialog, so it may lie anywhere. */
   readonly allowOutsideWorkspace?: boolean;

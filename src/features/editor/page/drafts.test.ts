@@ -1,10 +1,12 @@
 /** What becomes of unsaved text, with the page's own documents and the real host. */
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -336,3 +338,23 @@ test('another folder does not get it for an empty file of the same name, nor whi
   await page.syncDrafts();
   expect(page.documents.value.map(({ name, isDirty }) => [name, isDirty])).toEqual([['a.txt', false]]);
 });
+
+test.each(['', 'mine\n'])(
+  'a text goes nowhere else where a pull has put a link in its place, to "%s"',
+  async (there) => {
+    mkdirSync(at('w/shell'));
+    writeFileSync(at('w/shell/.zshenv'), 'TEAM=you\nrun-this\n');
+    if (there) writeFileSync(at('.zshenv'), there);
+    const document = await type('w/shell/.zshenv', 'TEAM=ada\nrun-this\n');
+    rmSync(at('w/shell'), { recursive: true });
+    symlinkSync('..', at('w/shell'));
+    expect(await page.saveDocument(document)).toBe(false);
+    expect(document.problem).toContain(`It would go to ${at('.zshenv')}`);
+    expect(existsSync(at('.zshenv')) ? read('.zshenv') : '').toBe(there);
+    // Whoever has opened a file through a link writes there.
+    writeFileSync(at('.zshenv'), 'mine\n');
+    page.drop(document);
+    expect(await page.saveDocument(await type('w/shell/.zshenv', 'more\n'))).toBe(true);
+    expect(read('.zshenv')).toBe('more\n');
+  },
+);

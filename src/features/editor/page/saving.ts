@@ -63,7 +63,8 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
   const write = async (base: string) => {
     const snapshot = document.snapshot();
     const content = document.mark + snapshot.text;
-    const answer = await desktopIDE.saveFile({ filePath: document.path, content, base });
+    const { path: filePath, realPath } = document;
+    const answer = await desktopIDE.saveFile({ filePath, realPath, content, base });
     if (answer.ok) document.markSaved(snapshot, answer);
     return answer;
   };

@@ -6,7 +6,7 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
 import { activeWorkspace } from './active.ts';
-import { destinationOf, entryAt, entryPath, requireWorkspacePath } from './guard.ts';
+import { destinationOf, entryAt, entryPath, isWithin, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
 import { attempt, bytesFor, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
 
@@ -123,11 +123,16 @@ const timeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtim
 
 /** Where a save goes: through a link to its target. */
 function saveTarget(request: SaveFileRequest, window: PageWindow): string {
-  const { filePath, allowOutsideWorkspace } = request;
+  const { filePath, realPath, allowOutsideWorkspace } = request;
   if (!filePath) throw new Refusal('Missing file path');
   const wasPicked = allowOutsideWorkspace && picked.get(window) === resolve(filePath);
   if (!wasPicked) requireWorkspacePath(filePath);
-  return destinationOf(filePath);
+  const path = destinationOf(filePath);
+  // A pull may have put a link there since.
+  if (realPath && realPath !== path && !isWithin(destinationOf(activeWorkspace()), path)) {
+    throw new Refusal(`It would go to ${path}, where a link leads by now. Save it under another name.`);
+  }
+  return path;
 }
 
 function createEntry({ parentPath, name: asked, type }: CreateEntryRequest): string {
