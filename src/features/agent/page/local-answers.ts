@@ -2,7 +2,7 @@
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { requireSignIn } from '../../account/page/account.ts';
 import { addTurn, removeTurn } from '../../chat/page/chats.ts';
-import type { Turn } from '../../chat/page/turn.ts';
+import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
 import { showStatus } from '../../status/page/status.ts';
 
@@ -38,9 +38,9 @@ export function answerWithSignIn(title: string, sendAgain: () => unknown): void 
 }
 
 /** `prompt` is the one to send again; it comes back unless another one is being written. */
-export function offerAgentMode({ offers }: Turn, prompt: string): void {
+export function offerAgentMode(turn: Turn, prompt: string): void {
   if (!hasDesktop) return;
-  const offer = {
+  addOffer(turn, {
     label: 'Switch to Agent',
     hint: 'Switches composer mode only — your message stays in the input so you can send again.',
     run() {
@@ -49,6 +49,5 @@ export function offerAgentMode({ offers }: Turn, prompt: string): void {
       showStatus('Switched to Agent mode — send your message again.');
       focusPrompt();
     },
-  };
-  offers.value = [...offers.peek().filter(({ label }) => label !== offer.label), offer];
+  });
 }

@@ -3,7 +3,7 @@
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
-import type { Turn } from '../../chat/page/turn.ts';
+import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
@@ -102,6 +102,14 @@ const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   wanted: [...run.missingFiles],
   note: (message) => run.note(message, 'done'),
   noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
+  offer(offer) {
+    const { offers } = run.turn;
+    const once = async () => {
+      await offer.run();
+      offers.value = offers.peek().filter(({ label }) => label !== offer.label);
+    };
+    addOffer(run.turn, { ...offer, run: once });
+  },
 });
 
 const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({

@@ -208,6 +208,9 @@ export function startAgain(turn: Turn): void {
 export const addNotes = ({ notes }: Pick<Turn, 'notes'>, ...more: readonly Note[]): void =>
   void (notes.value = [...notes.peek(), ...more]);
 
+export const addOffer = ({ offers }: Turn, offer: Offer): void =>
+  void (offers.value = [...offers.peek().filter(({ label }) => label !== offer.label), offer]);
+
 /** Enters what was written for it. */
 export function noteWritten(
   { batches }: Turn,

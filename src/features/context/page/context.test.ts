@@ -90,6 +90,7 @@ beforeEach(() => {
     wanted: [],
     note: () => {},
     noteStep: () => {},
+    offer: () => {},
   };
 });
 const build = (prompt: string, more: Partial<ContextRun> = {}) => buildContext(prompt, { ...run, ...more });

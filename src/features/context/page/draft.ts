@@ -1,4 +1,5 @@
 /** The context of one request while it grows. */
+import type { Offer } from '../../chat/page/turn.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
@@ -23,6 +24,8 @@ export interface ContextRun {
   readonly note: (message: string) => void;
   /** Says there what was done on the way; the steps of the reply go on showing it. */
   readonly noteStep: (message: string) => void;
+  /** Puts a button below the reply, until it is pressed. */
+  readonly offer: (offer: Offer) => void;
 }
 
 /** The `context` of an agent's request; other fields are named where they are added. */

@@ -130,6 +130,7 @@ test('debugs the file in the editor as it stands there; what it no longer has di
       signal,
       note() {},
       noteStep() {},
+      offer() {},
     } as const;
     const draft = startDraft('why?', run);
     await draft.ask('debug session');

@@ -1,6 +1,7 @@
 /** What the folder remembers, on its way to the agent, and what a prompt adds to it. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { withNumbers } from '../../../unseen.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
 import { noteKeptBack } from '../../context/redact.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -41,7 +42,12 @@ export async function memoriesFor({ order, run }: ContextQuestion): Promise<Cont
   const answer = await loadMemories();
   if (!answer.ok && answer.keptBack) noteKeptBack(run.audit, '.qav/memories.json', answer.keptBack);
   const { memories = [] } = answer;
-  void remember(order, run.noteStep).catch(() => {});
+  const fact = extractRememberFactFromPrompt(order);
+  // Behind other lines it may be somebody else's, from an issue for example, and would steer all later prompts.
+  if (fact && order.trim().includes('\n')) {
+    const hint = `All later prompts would go with “${withNumbers(fact)}”.`;
+    run.offer({ label: 'Remember this', hint, isAside: true, run: () => remember(fact, run.noteStep) });
+  } else if (fact) void remember(fact, run.noteStep).catch(() => {});
   return memories.length ? { fields: { qav_memories: memories.slice(0, MOST_SENT) } } : undefined;
 }
 
@@ -49,9 +55,7 @@ export async function memoriesFor({ order, run }: ContextQuestion): Promise<Cont
 const READING = 4_000;
 
 /** The reply still says it when the agent's own news have taken the status line. */
-async function remember(order: string, noteStep: (message: string) => void): Promise<void> {
-  const text = extractRememberFactFromPrompt(order);
-  if (!text) return;
+async function remember(text: string, noteStep: (message: string) => void): Promise<void> {
   const answer = take(await desktopIDE.memoriesAdd({ text, source: 'prompt' }));
   if (!answer.ok) return noteStep(`Not remembered: ${answer.message}`);
   if (answer.duplicate) showStatus('That memory was already saved', READING);
