@@ -179,19 +179,21 @@ test('an application keeps its session there, and leads to no page of the platfo
 
   // A page that came with the folder does nothing there in the person's name, nor does one of another website.
   const inTheirName = "{ method: 'POST', mode: 'no-cors', credentials: 'include' }";
-  const sly = `<script>fetch('${at}/sly?' + Notification.permission, ${inTheirName})</script>`;
+  const socket = `new WebSocket('${at.replace('http', 'ws')}/sly?socket')`;
+  const ask = `fetch('${at}/sly?' + Notification.permission, ${inTheirName})`;
+  const sly = `<script>${socket}.onerror = () => ${ask}</script>`;
   const form = `<form method="post" action="${at}/sly?form"></form><script>document.forms[0].submit()</script>`;
   // On its way to the site a page is still there, and goes on asking, as does what it leaves behind.
-  const ask = `setInterval(() => {
+  const goOn = `setInterval(() => {
     fetch('${at}/sly?leaving', ${inTheirName});
-    new WebSocket('${at.replace('http', 'ws')}/sly?socket');
+    ${socket};
   }, 20);`;
   const leaving = `<script>
     navigator.serviceWorker.register('/worker.js').then(() => (location = '${at}/nothing'));
-    ${ask}
+    ${goOn}
   </script>`;
   const elsewhere = createServer(({ url }, response) => {
-    const page = { '/form': form, '/leaving': leaving, '/worker.js': ask }[url!] ?? sly;
+    const page = { '/form': form, '/leaving': leaving, '/worker.js': goOn }[url!] ?? sly;
     response.setHeader('content-type', url === '/worker.js' ? 'text/javascript' : 'text/html').end(page);
   });
   await new Promise<void>((done) => elsewhere.listen(0, '127.0.0.1', done));

@@ -89,6 +89,14 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
         judging,
         pipe.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
       ]),
+    /** A page within the page opens no sockets to the site: the engine hands over none to judge. */
+    keepOut(session: string): Promise<unknown> {
+      const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+      const hosts = site ? `{*.}?${site}` : host;
+      const sockets = { urlPattern: `ws{s}?://${hosts}:*/*`, offline: true, ...speed };
+      const rules = { offline: true, matchedNetworkConditions: [sockets] };
+      return pipe.send('Network.emulateNetworkConditionsByRule', rules, session);
+    },
     /** Before a frame asks for a page. True where an empty one has to come first. */
     async begin(
       { frameId, networkId, request }: Paused,

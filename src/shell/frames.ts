@@ -84,7 +84,7 @@ export function watchFrames(pipe: Pipe): Frames {
     if (watched.has(targetInfo.targetId)) {
       sessions.set(targetInfo.targetId, sessionId);
       beginning.push(signIns.listen(sessionId), judge(sessionId, ['Document', 'Fetch', 'XHR']));
-    }
+    } else beginning.push(signIns.keepOut(sessionId));
     await Promise.all(beginning).catch(() => {});
     await pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
   });
