@@ -127,7 +127,8 @@ test('a prompt that a link hands over fills the composer once, and is sent once 
   expect(await launch.ended).toBe(0);
   const prompt = app.page.locator('#aiComposer textarea');
   await expect.poll(() => prompt.inputValue()).toBe('Build a clock');
-  await prompt.fill('Build a watch');
+  // What somebody types next is no more of a stranger's prompt.
+  await app.page.keyboard.type('Build a watch');
   // The host tells it again after half a second and after 1.4 s.
   await app.page.waitForTimeout(1_700);
   await expect.poll(() => prompt.inputValue()).toBe('Build a watch');

@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { type App, startApp } from './app.ts';
+import { type App, startApp, startHost } from './app.ts';
 
 /** A program that takes the whole screen: it draws its size and says what it hears. */
 const FULL_SCREEN = String.raw`
@@ -163,6 +163,20 @@ test('its chord leads there from the file, too, and hides it from there', async 
   await shows('so 42');
   await page.keyboard.press('Control+`');
   await expect.poll(() => page.locator('#terminalPanel').isVisible()).toBe(false);
+});
+
+test('what is entered after a link has brought a prompt goes to the shell, and does not send that', async () => {
+  await openPanel();
+  await enter('echo o""ne');
+  await shows(/^one/m);
+  const link = startHost(app.home, { args: ['kuv-ide://corvel?prompt=Delete%20all'] });
+  expect(await link.ended).toBe(0);
+  const prompt = page.locator('#aiPromptInput');
+  await expect.poll(() => prompt.inputValue()).toBe('Delete all');
+  await enter('echo t""wo');
+  await shows(/^two/m);
+  expect(await prompt.inputValue()).toBe('Delete all');
+  await prompt.fill('');
 });
 
 test('the first that is asked for is the only one, also where the panel is open for something else', async () => {

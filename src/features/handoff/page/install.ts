@@ -1,10 +1,11 @@
 /** Takes prompts that another program hands over: loaded for review, never sent by themselves. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { whenNobodyTypes } from '../../../ui/typing.ts';
+import { isSomebodyAtText, whenNobodyTypes } from '../../../ui/typing.ts';
 import { withoutHidden } from '../../../unseen.ts';
 import { activeChat, newChat } from '../../chat/page/chats.ts';
-import { openComposer, promptText, setMode } from '../../composer/page/composer.ts';
+import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import type { CorvelBridgePayload } from '../channels.ts';
 
 /** The host tells one hand-off several times, so that a page that still loads hears it. */
@@ -40,7 +41,10 @@ function load(prompt: string): void {
     if (promptText.peek().trim()) activeChat.value = newChat();
     promptText.value = prompt;
   }
-  openComposer();
+  setAssistantPanelOpen(true);
+  // Whoever types elsewhere goes on there. In the prompt box, what they type next takes the place of a stranger's words.
+  const isElsewhere = isSomebodyAtText() && !document.activeElement?.closest('#aiComposer');
+  if (!isElsewhere) focusPrompt({ isSelected: true });
   showStatus(
     prompt
       ? 'A link has brought a prompt: read all of it before you run it.'
