@@ -77,6 +77,22 @@ describe.skipIf(!program)('in the real window', () => {
     expect(await pages()).toEqual(['workbench.localhost']);
   });
 
+  test('the very next key after a chord that leads elsewhere arrives there', async () => {
+    await open('a.txt');
+    const next = (key: string, shiftKey = false) =>
+      app.page.evaluate(
+        async (init) => {
+          document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init));
+          await Promise.resolve().then(() => {});
+          return document.activeElement!.id;
+        },
+        { key, shiftKey, ctrlKey: true, bubbles: true, cancelable: true },
+      );
+    expect(await next('l')).toBe('aiPromptInput');
+    expect(await next('F', true)).toBe('projectSearchInput');
+    expect(await next('E', true)).toBe('fileList');
+  });
+
   test('Ctrl+S in the composer saves the file in view', async () => {
     press('ctrl+shift+l');
     await app.page.locator('#aiPromptInput:focus').waitFor();

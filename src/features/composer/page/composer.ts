@@ -2,8 +2,10 @@
  * What the composer holds: the prompt, its mode and its model. The agent's turn reads them here, takes the
  * prompt over with `onSend` and says with `running` that it is at work. Each window has its own.
  */
+
 import { type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { type ComposerMode, isComposerMode, nextComposerMode } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -35,9 +37,9 @@ let promptBox: HTMLTextAreaElement | undefined;
 /** The prompt box says that it is there. */
 export const holdPromptBox = (box: HTMLTextAreaElement): void => void (promptBox = box);
 
-/** Puts the caret behind the prompt's text, or selects it, once the page has drawn what was just changed. */
+/** Puts the caret behind the prompt's text, or selects it. */
 export function focusPrompt({ isSelected = false } = {}): void {
-  requestAnimationFrame(() => {
+  onceDrawn(() => {
     promptBox?.focus();
     promptBox?.setSelectionRange(isSelected ? 0 : promptBox.value.length, promptBox.value.length);
   });

@@ -2,9 +2,11 @@
  * The two code editors: the primary one and the split one beside it. They are made once, when the component
  * has loaded, and follow the documents by themselves.
  */
+
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { caretIsStill } from '../../../ui/caret.ts';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -464,7 +466,7 @@ export function focusEditor(pane = focusedPane()): void {
   };
   focus();
   // With the first document the panes show only once the page is drawn anew, and that is next.
-  queueMicrotask(focus);
+  onceDrawn(focus);
 }
 
 /** Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. */

@@ -1,7 +1,9 @@
 /** Puts the explorer into the sidebar. */
+
 import { FilePlus2, Files, FolderPlus, RefreshCw, Search } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, findCommand, runCommand } from '../../workbench/page/commands.ts';
 import { goThereOrBack } from '../../workbench/page/focus.ts';
@@ -29,7 +31,7 @@ export function installExplorer(): void {
 function focusExplorer(): void {
   goThereOrBack(`#${rows.id}`, () => {
     showSection('explorer');
-    requestAnimationFrame(() => document.getElementById(rows.id)?.focus());
+    onceDrawn(() => document.getElementById(rows.id)?.focus());
   });
 }
 

@@ -1,4 +1,5 @@
 /** Business questions in plain English, answered from the figures on show and what was imported. */
+import { onceDrawn } from '../../../ui/drawn.ts';
 import './chat.css';
 import { signal, useSignal } from '@preact/signals';
 import { Sparkles } from 'lucide-preact';
@@ -57,7 +58,7 @@ export function Chat() {
     if (!answer) return;
     messages.value = [...messages.peek(), answer];
     isPending.value = false;
-    queueMicrotask(() => field.current?.focus());
+    onceDrawn(() => field.current?.focus());
   }
 
   const failed = messages.value.at(-1)?.failed;

@@ -1,5 +1,7 @@
 /** Puts search and replace into the sidebar. */
+
 import { Search } from 'lucide-preact';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { selectedText } from '../../editor/page/editors.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -22,14 +24,14 @@ export function installSearch(): void {
   followRenames();
 }
 
-async function focusSearch(): Promise<void> {
+function focusSearch(): void {
   if (!folder.peek()) return showStatus('Open a folder first');
   const selected = document.activeElement?.closest('.monaco-editor') ? selectedText() : '';
   if (selected.trim() && !selected.includes('\n')) searchText.value = selected;
   showSection('search');
-  // The section is drawn at once, before another key can come.
-  await Promise.resolve();
-  const field = document.querySelector<HTMLInputElement>('#projectSearchInput');
-  field?.focus();
-  field?.select();
+  onceDrawn(() => {
+    const field = document.querySelector<HTMLInputElement>('#projectSearchInput');
+    field?.focus();
+    field?.select();
+  });
 }

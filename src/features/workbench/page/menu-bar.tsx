@@ -1,4 +1,5 @@
 /** The menu bar: its menus open by click, hover, Alt and a letter, or the arrow keys. */
+import { onceDrawn } from '../../../ui/drawn.ts';
 import './menu-bar.css';
 import { signal } from '@preact/signals';
 import { ChevronRight } from 'lucide-preact';
@@ -31,7 +32,7 @@ const shownMenus = (isWelcome: boolean) =>
 function openIdeMenuById(id: string, { focusFirstItem = false } = {}): void {
   if (!activeIdeMenu.peek()) focusBefore = document.activeElement as HTMLElement | null;
   activeIdeMenu.value = id;
-  if (focusFirstItem) requestAnimationFrame(() => moveInMenu(dropdown() ?? document.body, 'Home'));
+  if (focusFirstItem) onceDrawn(() => moveInMenu(dropdown() ?? document.body, 'Home'));
 }
 
 function closeIdeMenuDropdown(): void {
@@ -244,7 +245,7 @@ function FlyoutRow({ row, isOpen, isFirst, onShow, onLeave }: FlyoutRowProps) {
     onShow(true);
     // Chosen by keyboard: the focus goes in.
     if (event.detail === 0) {
-      requestAnimationFrame(() => moveInMenu(item.current!.querySelector('.menu-flyout')!, 'Home'));
+      onceDrawn(() => moveInMenu(item.current!.querySelector('.menu-flyout')!, 'Home'));
     }
   };
   const live = row.rows === 'live' ? liveRows(row.id) : undefined;
