@@ -558,3 +558,30 @@ app.run(port=0, debug=True)`,
   expect(await late).toBe('Hello Zoë');
   await desktopIDE.debugStop();
 }, 100_000);
+
+test.for<{ runtime: string; program: string; files: Record<string, string> }>([
+  {
+    runtime: 'python',
+    program: 'python3',
+    files: {
+      'main.py': 'from queue import total\nprint("sum", total([5, 7]))',
+      'queue.py': 'def total(lines): return sum(lines)',
+      'code.py': 'print("another program")',
+      '.pdbrc': '!print("another program")\n',
+    },
+  },
+  {
+    runtime: 'php',
+    program: 'phpdbg',
+    files: { 'main.php': '<?php\necho "sum ", 12, "\\n";', '.phpdbginit': 'ev print("another program")\n' },
+  },
+])('$program starts nothing else that lies in the folder', async ({ runtime, program, files }, { skip }) => {
+  needs(skip, program, '--version');
+  const ide = await open(files);
+  const main = Object.keys(files)[0]!;
+  await ide.start(runtime, main, { breakpoints: [ide.at(main, 2)] });
+  expect(await ide.next()).toMatchObject({ stack: [expect.stringContaining(`${main}:`)] });
+  while (!('type' in (await ide.next('cont'))));
+  expect(ide.output()).toContain('sum 12');
+  expect(ide.output()).not.toContain('another program');
+});

@@ -24,8 +24,8 @@ function call(name: string, given: unknown, more = ''): string {
 
 export const phpdbg: Debugger = {
   launch: (target, args) => ({
-    // Without colours.
-    command: ['phpdbg', '-qb', target, ...args],
+    // Without colours, and without commands that the folder has for it.
+    command: ['phpdbg', '-qbI', target, ...args],
     // It knows no way to write a quotation mark within a name; the program then runs to its first breakpoint.
     begin: target.includes('"') || target.length > 400 ? 'run' : `break "${target}":#0\nrun`,
   }),

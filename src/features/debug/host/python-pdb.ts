@@ -1,4 +1,5 @@
 /** `pdb`: its prompt takes Python, which can ask the debugger itself. */
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
@@ -7,10 +8,10 @@ import { scriptNamed } from './scripts.ts';
 
 /** `debug` is the debugger, `given` what the question brings along. */
 const ask = (source: string, given: unknown = null): string => {
-  const program = `import json, sys
-debug = frame.f_back
+  const program = `debug = frame.f_back
 while not hasattr(debug.f_locals.get('self'), 'curframe'): debug = debug.f_back
 debug = debug.f_locals['self']
+globals().update(debug.modules)
 given = json.loads(${JSON.stringify(JSON.stringify(given))})
 answer = None
 ${source}
@@ -30,7 +31,11 @@ const folder = openOwnFolder('pdb');
 const laterFile = () => join(folder(), 'breakpoints.json');
 
 export const pythonPdb: Debugger = {
-  launch: (target, args) => ({ command: ['python3', '-u', '-m', 'pdb', target, ...args] }),
+  launch(target, args) {
+    const start = join(folder(), 'start.py');
+    writeFileSync(start, scriptNamed('pdb-start.py'));
+    return { command: ['python3', '-u', start, target, ...args] };
+  },
   prompt: '(Pdb) ',
   goesOn: true,
   mark: MARK,

@@ -1,6 +1,4 @@
 # Teaches the debugger, when it first asks, what a person expects of it; then sets the breakpoints.
-import _thread, importlib.machinery, json, linecache, os, pdb, queue, threading, time
-
 own = os.path.join(os.getcwd(), '')
 
 class Debugger(pdb.Pdb):
