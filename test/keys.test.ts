@@ -119,6 +119,24 @@ describe.skipIf(!program)('in the real window', () => {
     await expect.poll(async () => (await inEditor().textContent())?.length).toBe('betabetay'.length);
   });
 
+  test('a press on the prompt beside quick open closes that, and what one types next is the prompt', async () => {
+    const { page } = app;
+    await open('a.txt');
+    const text = await inEditor().textContent();
+    press('ctrl+l');
+    await page.locator('#aiPromptInput:focus').waitFor();
+    const prompt = (await page.locator('#aiPromptInput').boundingBox())!;
+    await inEditor().click();
+    press('ctrl+p');
+    await page.locator('#quickOpenInput:focus').waitFor();
+    await page.mouse.click(prompt.x + 20, prompt.y + 10);
+    await page.locator('#quickOpenInput').waitFor({ state: 'detached' });
+    act('type', 'hello');
+    await expect.poll(() => page.locator('#aiPromptInput').inputValue()).toBe('hello');
+    expect(await inEditor().textContent()).toBe(text);
+    press('ctrl+a', 'BackSpace');
+  });
+
   test('a click on a tab shows the file also where the hand moves a little', async () => {
     await open('a.txt');
     await open('b.txt');

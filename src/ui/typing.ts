@@ -5,6 +5,14 @@
 /** Where one types: fields, and what the editor takes its keys with. */
 export const FIELD =
   'input, textarea, [contenteditable]:not([contenteditable="false"]), .native-edit-context';
+
+/** What one types into by a press at this place of the page. */
+export function fieldAt({ clientX, clientY }: MouseEvent): HTMLElement | null {
+  const pressed = document.elementFromPoint(clientX, clientY);
+  const around = pressed?.closest('.monaco-editor, .xterm, #aiComposer');
+  return pressed?.closest<HTMLElement>(FIELD) ?? around?.querySelector<HTMLElement>(FIELD) ?? null;
+}
+
 const PAUSE_MS = 1000;
 let lastKeyAt = Number.NEGATIVE_INFINITY;
 let isPointerUsed = false;

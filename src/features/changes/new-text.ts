@@ -6,8 +6,8 @@
  * what redaction had hidden from the agent is put back.
  */
 
+import { type Merged, mergeTexts } from '../editor/merge.ts';
 import { type FileActionEdit, type FileActionRecord, firstNonEmpty, firstSet, searchOf } from './actions.ts';
-import { type Merged, mergeTexts } from './merge.ts';
 import { restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';

@@ -1,5 +1,5 @@
 /** What the page may ask about the drafts of unsaved text. */
-import { request, send } from '../../bridge/channel.ts';
+import { push, request, send } from '../../bridge/channel.ts';
 import type { DraftChange, DraftSnapshot, DraftSync } from './drafts.ts';
 
 /** The host hears of a text's saves and drafts in their order, however long they are. */
@@ -29,4 +29,7 @@ export const editorChannels = {
     'ide:get-unsaved-texts',
     'as is',
   ),
+  /** Lets the other windows save what is typed there into a file: they go on from what it holds then. */
+  saveElsewhere: request<{ readonly path: string }>('ide:save-elsewhere', 'as is'),
+  onSaveAsked: push<{ readonly path: string }>('ide:save-asked', 'as is'),
 };

@@ -7,6 +7,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { counted } from '../../../text.ts';
 import { fileText } from '../../editor/file-text.ts';
+import { mergeTexts } from '../../editor/merge.ts';
 import {
   activeDocument,
   documentAt,
@@ -32,7 +33,6 @@ import {
 } from '../actions.ts';
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
-import { mergeTexts } from '../merge.ts';
 import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
 import {
   type Batch,

@@ -5,6 +5,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { EditorDraftEntry } from '../../editor/drafts.ts';
 import { fileText } from '../../editor/file-text.ts';
+import { mergeTexts } from '../../editor/merge.ts';
 import {
   documentAt,
   documentsUnder,
@@ -16,7 +17,6 @@ import { isInHand } from '../../editor/page/hands.ts';
 import { saveDocument, withoutSaving } from '../../editor/page/saving.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
-import { mergeTexts } from '../merge.ts';
 
 /** The text of a file as it is on disk; undefined where there is no file. */
 export type Content = string | undefined;
@@ -109,7 +109,11 @@ export async function deleteEntry(
 /** Saves what is typed in the file, here or in another window. What others have written under it stays. */
 async function saveUnsaved(path: string): Promise<void> {
   const document = documentAt(path);
-  const draft = document ? undefined : await unsavedElsewhere(path);
+  let draft = document ? undefined : await unsavedElsewhere(path);
+  if (draft) {
+    await desktopIDE.saveElsewhere({ path });
+    draft = await unsavedElsewhere(path);
+  }
   if (!document?.isDirty && !draft) return;
   const isSaved = document ? await saveDocument(document) : await saveDraft(path, draft!);
   if (isSaved) return;

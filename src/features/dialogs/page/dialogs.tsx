@@ -6,7 +6,7 @@ import { signal } from '@preact/signals';
 import type { ComponentChildren, TargetedEvent } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Field } from '../../../ui/controls.tsx';
-import { whenNobodyTypes } from '../../../ui/typing.ts';
+import { fieldAt, whenNobodyTypes } from '../../../ui/typing.ts';
 import { Plain } from '../../../ui/whole-text.tsx';
 
 /**
@@ -299,6 +299,7 @@ function takeCaretAlong(): void {
 function Shown({ open }: { open: Open }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const isPressedBeside = useRef(false);
+  const left = useRef<MouseEvent | undefined>(undefined);
   useLayoutEffect(() => {
     const element = dialog.current!;
     const heading = element.querySelector('h2');
@@ -310,11 +311,15 @@ function Shown({ open }: { open: Open }) {
     return () => {
       // Closed before it is taken away: only then does the focus go back to where it was.
       element.close();
+      // Who has pressed beside it, where one types, types there next.
+      if (left.current) fieldAt(left.current)?.focus();
       takeCaretAlong();
     };
   }, []);
-  const leave = async () => {
-    if (!open.mayDismiss || (await open.mayDismiss())) open.dismiss();
+  const leave = async (press?: MouseEvent) => {
+    if (open.mayDismiss && !(await open.mayDismiss())) return;
+    left.current = press;
+    open.dismiss();
   };
   return (
     <dialog
@@ -333,7 +338,7 @@ function Shown({ open }: { open: Open }) {
       onPointerDown={(event) => {
         isPressedBeside.current = event.target === dialog.current;
       }}
-      onClick={() => isPressedBeside.current && void leave()}
+      onClick={(event) => isPressedBeside.current && void leave(event)}
     >
       <div class="dialog-body">{open.draw()}</div>
     </dialog>

@@ -217,6 +217,17 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     return { drafts };
   });
 
+  bridge.handle(editorChannels.saveElsewhere, async ({ path }, from) => {
+    const { key, file } = placeOf(path);
+    const holders = new Set(file?.drafts.get(key)?.map(pageOf));
+    for (const window of holders) {
+      if (window?.isOpen && window !== from) {
+        await bridge.deliver(window, editorChannels.onSaveAsked, { path: key }).catch(() => {});
+      }
+    }
+    return {};
+  });
+
   // What the window that saved had sent before is older than the file now; of the others, the same text ends.
   onFileSaved(({ path, content, by }) => {
     const { key, file } = placeOf(path);

@@ -1,11 +1,13 @@
 /**
  * Auto Save: a file saves itself shortly after the last edit. Where the person has a choice to make it waits:
- * untitled texts, and files that someone else has changed or deleted, are kept as drafts.
+ * untitled texts, and files that someone else has changed or deleted, are kept as drafts. Another window, which is about
+ * to change a file, asks for the same.
  */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { storedSwitch } from '../../../ui/storage.ts';
 import { saveBeforeClosingWith } from './closing.ts';
 import type { OpenDocument } from './document.ts';
-import { documents } from './documents.ts';
+import { documentAt, documents } from './documents.ts';
 import { onEdited } from './events.ts';
 import { saveDocument, showNotSaved } from './saving.ts';
 
@@ -18,6 +20,10 @@ const timers = new Map<OpenDocument, ReturnType<typeof setTimeout>>();
 export function installAutoSave(): void {
   saveBeforeClosingWith(async (document) => {
     if (autoSaveEnabled.peek() && !document.isUntitled) await save(document);
+  });
+  desktopIDE.onSaveAsked(async ({ path }) => {
+    const document = documentAt(path);
+    if (document) await save(document);
   });
   onEdited((document) => {
     if (!autoSaveEnabled.peek() || document.isUntitled) return;

@@ -15,6 +15,7 @@ vi.mock('../../../bridge/page/bridge.ts', () => ({
   hasDesktop: true,
   desktopIDE: {
     onDevLogPush: () => {},
+    onSaveAsked: () => {},
     async readFile(path: string) {
       const resolvedPath = world.links.get(path) ?? path;
       const content = world.files.get(resolvedPath);
@@ -111,6 +112,23 @@ test('a save never replaces what another program wrote: the person chooses betwe
     expect(await store.saveDocument(a)).toBe(true);
     expect(world.files.get('/w/a.txt')).toBe(choice === 'mine' ? 'mine again' : 'theirs');
   }
+});
+
+test('a save keeps what another program wrote elsewhere in the file, and asks where it could stand in either order', async () => {
+  world.files.set('/w/m.txt', 'a\nb\nc\n');
+  const m = await open('/w/m.txt');
+  m.replace('a\nb\nc typed\n');
+  world.files.set('/w/m.txt', 'A\nb\nc\n');
+  expect(await store.saveDocument(m)).toBe(true);
+  expect([m.read(), m.isDirty, world.files.get('/w/m.txt')]).toEqual([
+    'A\nb\nc typed\n',
+    false,
+    'A\nb\nc typed\n',
+  ]);
+  m.replace(`${m.read()}more\n`);
+  world.files.set('/w/m.txt', 'A\nb\nc typed\ntheirs\n');
+  expect(await store.saveDocument(m)).toBe(false);
+  expect([m.read(), m.rival?.text]).toEqual(['A\nb\nc typed\nmore\n', 'A\nb\nc typed\ntheirs\n']);
 });
 
 test('typing back to the saved text makes a file clean again, also with a byte-order mark and mixed line ends', async () => {

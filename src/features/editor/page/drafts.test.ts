@@ -131,14 +131,18 @@ test('each window finds its own texts again when one comes back to a folder', as
   await expect.poll(() => texts(other)).toEqual(['a.txt: typed there', 'b.txt: there alone']);
 });
 
-test('another window’s unsaved text is the agent’s to read and saved before it is changed', async () => {
-  await type('w/a.txt', 'one\ntyped\n');
+test('another window’s unsaved text is the agent’s to read and saved before it is changed, and one writes on there', async () => {
+  page.installAutoSave();
+  const document = await type('w/a.txt', 'one\ntyped\n');
   const other = await host.openWindow(load);
   await other.adoptFolder(at('w'));
   expect(await other.textOf(at('w/a.txt'))).toBe('one\ntyped\n');
   const edit = { type: 'apply_edit', file: 'a.txt', old_text: 'one', new_text: '1' };
   await other.applyActions([edit], { gate: { mode: 'agent' } });
   expect(read('w/a.txt')).toBe('1\ntyped\n');
+  document.replace('one\ntyped on\n');
+  expect(await page.saveDocument(document)).toBe(true);
+  expect(read('w/a.txt')).toBe('1\ntyped on\n');
 });
 
 test.each([

@@ -6,6 +6,7 @@ import { adoptFolderOf } from '../../workspace/page/adopt.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname, isWithin, relativePath } from '../../workspace/paths.ts';
 import { defaultUntitledSaveFileName } from '../file-text.ts';
+import { mergeTexts } from '../merge.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
@@ -35,7 +36,8 @@ export function saveFileByPath(path: string): Promise<boolean> {
 
 /**
  * One save of a document follows another, so that the newest text is the one that stays. It never replaces what
- * another program has written: both texts then show side by side, and the person chooses.
+ * others have written: both are merged. Where they have changed the same place, the texts show side by side, and the
+ * person chooses.
  */
 export function saveDocument(document: OpenDocument): Promise<boolean> {
   document.problem = '';
@@ -48,14 +50,28 @@ export function saveDocument(document: OpenDocument): Promise<boolean> {
 }
 
 export async function saveAndTell(document: OpenDocument): Promise<void> {
-  if (await saveDocument(document)) showStatus('Saved');
-  else showNotSaved('Save failed', document);
+  merged.delete(document);
+  if (await saveDocument(document)) {
+    showStatus(merged.has(document) ? 'Saved, with what others have changed in the file' : 'Saved');
+  } else showNotSaved('Save failed', document);
 }
 
 /** Says that a document was not saved, and why; an untitled one has said so itself. */
 export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument): void {
   if (problem) showStatus(`${text}. ${problem}`, 8_000);
   else if (!isUntitled) showStatus(text);
+}
+
+/** Saved together with what others had written. */
+const merged = new WeakSet<OpenDocument>();
+
+/** Undefined where both have changed the same place. */
+function textOfBoth(document: OpenDocument, theirs: string): string | undefined {
+  const [base, mine] = [document.savedText, document.read()];
+  const { text, takesOut } = mergeTexts(base, mine, theirs);
+  // Two texts for one place could stand there in either order.
+  const isSure = !takesOut && text === mergeTexts(base, theirs, mine).text;
+  return isSure ? text : undefined;
 }
 
 async function saveFile(document: OpenDocument): Promise<boolean> {
@@ -73,11 +89,16 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
     const now = await readFromDisk(document.path);
     if ('hash' in now) {
       const isSameText = now.text === document.savedText && !document.rival;
+      const both = document.rival ? undefined : textOfBoth(document, now.text);
       if (isSameText) answer = await write(now.hash);
-      else if (document.isDirty) document.rival = now;
-      else {
+      else if (!document.isDirty) {
         document.takeFromDisk(now);
         return true;
+      } else if (both === undefined) document.rival = now;
+      else {
+        document.takeUnder(now, both);
+        answer = await write(now.hash);
+        merged.add(document);
       }
     }
   }

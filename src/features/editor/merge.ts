@@ -1,5 +1,5 @@
 /** Brings two texts together that were made from the same one: the person's and the agent's. */
-import { type LineChange, lineChanges } from '../editor/line-changes.ts';
+import { type LineChange, lineChanges } from './line-changes.ts';
 
 export interface Merged {
   readonly text: string;
