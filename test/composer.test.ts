@@ -113,17 +113,24 @@ test('another window has a mode of its own', async () => {
   await other.close();
 });
 
-test('its chords lead there from the editor too, and change nothing in the file', async () => {
+test('its chords lead there from the editor too, but for one that deletes a line there', async () => {
   await page.keyboard.press('Control+p');
   await page.keyboard.type('cart');
   await page.keyboard.press('Enter');
   const text = page.locator('#editorArea .view-lines');
   await page.keyboard.type('let total = 0;');
   await expect.poll(() => text.textContent()).toContain('total');
+  // There it deletes a line, as in other editors.
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('more();');
+  await page.keyboard.press('Control+Shift+K');
+  await expect.poll(() => text.textContent()).not.toContain('more');
+  expect(await prompt().inputValue()).toBe('');
+  await page.keyboard.press('Control+Shift+E');
+  await page.locator('#fileList:focus').waitFor();
   await page.keyboard.press('Control+Shift+K');
   await expect.poll(() => prompt().inputValue()).toContain('feature for cart.ts');
-  expect(await text.textContent()).toContain('total');
-  // Who meant to delete a line there goes back, and finds no order in the next prompt that they have not written.
+  // Who has no use for it goes back, and finds no order in the next prompt that they have not written.
   await page.locator('#editorArea').click();
   await expect.poll(() => prompt().inputValue()).toBe('');
 

@@ -43,7 +43,7 @@ function startFeature(): void {
   takeBackUnused(ready);
 }
 
-/** Elsewhere the chord deletes a line: who meant that goes back to the text, and the next prompt begins with their own words. */
+/** Who pressed the chord by mistake goes back to the text, and the next prompt begins with their own words. */
 function takeBackUnused(ready: string): void {
   const look = ({ target }: Event) => {
     if (!(target as Element).closest('.monaco-editor')) return;

@@ -114,11 +114,10 @@ const KEYMAP: readonly KeyRow[] = [
     isFirst: true,
     where: (event) => !isInTerminal(event),
   },
-  // Before the editor, which would delete a line.
+  // In the editor it deletes a line.
   {
     command: 'generate-feature',
     chord: 'Ctrl+Shift+K',
-    isFirst: true,
     where: shouldHandleGlobalAssistantShortcut,
     says: 'Generate feature ready (Ctrl/Cmd+Shift+K)',
   },
