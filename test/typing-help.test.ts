@@ -214,6 +214,48 @@ test('a closing tag goes back to where its element began', async () => {
   }
 });
 
+test('the tags of a script are indented as one types them, and commented out as such', async () => {
+  const written = [
+    'const list = (names) => (',
+    '  <ul id="a">',
+    '    {names.map((name) => (',
+    '      <li',
+    '        key={name}',
+    '      >',
+    '        <Icon />',
+    '        <b>{name}</b>',
+    '      </li>',
+    '    ))}',
+    '    <p>one</p>',
+    '  </ul>',
+    ')',
+  ];
+  await start({ 'list.jsx': '' });
+  await open('list.jsx');
+  await click();
+  const { keyboard } = app.page;
+  const type = (from: number, to: number) =>
+    keyboard.type(written.slice(from, to).join('\n').replace(/^ +/gm, ''), { delay: 20 });
+  const saved = async () => {
+    await keyboard.press('Control+s');
+    return readFileSync(join(app.home.folder, 'shop/list.jsx'), 'utf8').split('\n');
+  };
+  await type(0, 9);
+  // The brackets have closed by themselves.
+  for (const key of ['ArrowDown', 'End', 'Enter']) await keyboard.press(key);
+  await type(10, 12);
+  await expect.poll(saved).toEqual(written);
+
+  await keyboard.press('ArrowUp');
+  await keyboard.press('Control+/');
+  await expect.poll(saved).toContain('    {/* <p>one</p> */}');
+  await keyboard.press('Control+/');
+  await expect.poll(saved).toEqual(written);
+  await keyboard.press('Control+Home');
+  await keyboard.press('Control+/');
+  await expect.poll(saved).toContain('// const list = (names) => (');
+});
+
 test('Enter ends a line also while a list is on its way to the screen', async () => {
   await start({ 'page.html': '' });
   await open('page.html');

@@ -25,6 +25,7 @@ import {
 } from './documents.ts';
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
+import { commentAsTags, indentByTags } from './script-tags.ts';
 import { applyEditorTheme } from './theme.ts';
 
 export type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
@@ -117,6 +118,9 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
 };
 
 /** What the component's types leave out. */
+interface Typed extends CodeEditor {
+  onDidType(hear: (text: string) => void): void;
+}
 interface Readable extends Monaco.editor.ITextModel {
   readonly tokenization: { tokenizeIfCheap(line: number): void };
 }
@@ -164,8 +168,11 @@ function makeEditors(monaco: typeof Monaco): Editors {
       if (!action) return;
       event.preventDefault();
       event.stopPropagation();
+      const ofTags = key === '/' ? commentAsTags(monaco, editor) : undefined;
       editor.trigger('keyboard', action, null);
+      ofTags?.dispose();
     });
+    (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
     return editor;
   };
   const both = { monaco, primary: make('primary'), secondary: make('secondary') };
@@ -420,9 +427,14 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
   return document !== undefined;
 }
 
+/** One sign after the other, as from the keyboard: each line is indented by those before it. */
+function typeInto(editor: CodeEditor, text: string): void {
+  for (const sign of text) editor.trigger('keyboard', 'type', { text: sign });
+}
+
 function typeHeld(pane: Pane, { text, isInUse }: HeldKeys): void {
   const isTextShown = pane === 'secondary' || !viewInPlace();
-  if (text && isTextShown) whenEditorsExist((both) => both[pane].trigger('keyboard', 'type', { text }));
+  if (text && isTextShown) whenEditorsExist((both) => typeInto(both[pane], text));
   if (isInUse) focusEditor(pane);
 }
 
@@ -456,7 +468,7 @@ export function focusEditor(pane = focusedPane()): void {
     return whenEditorsExist((both) => {
       const { text, isInUse } = release();
       if (isInUse) both[pane].focus();
-      if (text) both[pane].trigger('keyboard', 'type', { text });
+      typeInto(both[pane], text);
     });
   }
   const focus = () => {

@@ -1,0 +1,61 @@
+/** Tags between the lines of a script: the component knows neither how they are indented nor how they are commented out. */
+import type * as Monaco from 'monaco-editor/editor.js';
+
+type Model = Monaco.editor.ITextModel;
+
+/** Ends a line that leaves an element open. After a letter "<" begins a type. */
+const OPENS = /(?:^|[\s({?:&|=>])<(?:([\w.:-]+)\b(?!.*<\/\1\s*>).*)?(?<![=/])>\s*$|^\s*>\s*$/;
+/** A tag whose attributes go on in the next line. */
+const GOES_ON = /^\s*(?:return\s+)?<[A-Za-z][\w.:-]*(?:\s[^>]*[^>{([])?$/;
+const CLOSES = /^\s*(?:<\/|\/?>)$/;
+
+const hasTags = (model: Model | null): model is Model =>
+  /^(java|type)script$/.test(model?.getLanguageId() ?? '');
+const indentOf = (model: Model, line: number): string => /^\s*/.exec(model.getLineContent(line))![0];
+
+/** The nearest line above that is indented by at most so many signs; 0 where there is none. */
+function lineAbove(model: Model, line: number, most: number): number {
+  for (let above = line - 1; above > 0; above--) {
+    const column = model.getLineFirstNonWhitespaceColumn(above);
+    if (column && column <= most + 1) return above;
+  }
+  return 0;
+}
+
+/** What follows an opening tag goes in a step, and what closes it goes back to where it began. */
+export function indentByTags(editor: Monaco.editor.ICodeEditor, typed: string): void {
+  const model = editor.getModel();
+  if (!hasTags(model) || !/[\n/>]$/.test(typed)) return;
+  const isOpen = (line: number) =>
+    line > 0 && [OPENS, GOES_ON].some((end) => end.test(model.getLineContent(line)));
+  const edits = editor.getSelections()!.flatMap(({ positionLineNumber: line, positionColumn: column }) => {
+    const own = indentOf(model, line);
+    let indent = own;
+    if (typed.endsWith('\n')) {
+      const isInside = isOpen(line - 1) && !/^\s*<\//.test(model.getLineContent(line));
+      if (isInside) indent = model.normalizeIndentation(`${indentOf(model, line - 1)}\t`);
+    } else if (CLOSES.test(model.getLineContent(line).slice(0, column - 1))) {
+      const beside = lineAbove(model, line, own.length);
+      const begin = isOpen(beside) ? beside : lineAbove(model, line, own.length - 1);
+      if (isOpen(begin)) indent = indentOf(model, begin);
+    }
+    const range = { startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn: own.length + 1 };
+    return indent === own ? [] : [{ range, text: indent }];
+  });
+  if (edits.length) editor.executeEdits('tags', edits);
+}
+
+/** "//" would be text of the page there: until it is disposed of, what this gives back has the component comment in their way. */
+export function commentAsTags(
+  { languages }: typeof Monaco,
+  editor: Monaco.editor.ICodeEditor,
+): Monaco.IDisposable | undefined {
+  const model = editor.getModel();
+  if (!hasTags(model)) return;
+  const line = editor.getSelection()!.startLineNumber;
+  const around = lineAbove(model, line, indentOf(model, line).length - 1);
+  if (!around || !OPENS.test(model.getLineContent(around))) return;
+  return languages.setLanguageConfiguration(model.getLanguageId(), {
+    comments: { blockComment: ['{/*', '*/}'] },
+  });
+}
