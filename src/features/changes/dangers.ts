@@ -7,8 +7,8 @@ interface Danger {
   readonly why: string;
   readonly files: { readonly test: (place: string) => boolean };
   /**
-   * A prompt that speaks of this wants such files. What they are called says nothing of it: the agent chooses that.
-   * Without it the person looks at each one first.
+   * A prompt that speaks of this in the person's own words wants such files. What they are called says nothing of it:
+   * the agent chooses that. Without it the person looks at each one first.
    */
   readonly wanted?: RegExp;
 }
@@ -43,9 +43,9 @@ const DANGERS: readonly Danger[] = [
 ];
 
 /** The first danger of a change that touches these places, unless the prompt wants it. */
-export const dangerOf = (places: readonly string[], { parts }: Wish): Danger | undefined =>
+export const dangerOf = (places: readonly string[], { parts, isMixed }: Wish): Danger | undefined =>
   DANGERS.find(
     ({ files, wanted }) =>
       places.some((place) => files.test(place)) &&
-      !parts.some(({ text, rulesOut }) => !rulesOut && wanted?.test(text)),
+      (isMixed || !parts.some(({ text, rulesOut }) => !rulesOut && wanted?.test(text))),
   );

@@ -9,6 +9,8 @@ export interface Wish {
   readonly isQuestion: boolean;
   /** It is a question or rules something out. */
   readonly isInDoubt: boolean;
+  /** Some of it may be somebody else's words. */
+  readonly isMixed: boolean;
   readonly parts: readonly Part[];
   /** What the prompt before this one wished. */
   readonly before: Wish | null;
@@ -80,6 +82,9 @@ const MAY = new RegExp(phrases('may'), 'g');
 const BESIDE_FILES = { no: new RegExp(phrases('no')), fault: new RegExp(phrases('fault', '~'), 'g') };
 const ELSEWHERE = { no: new RegExp(phrases('no', '@')), fault: new RegExp(phrases('fault'), 'g') };
 
+/** Whoever pastes an issue, a mail or a log sends several lines. */
+export const mayQuote = (prompt: string): boolean => prompt.trim().includes('\n');
+
 /** So many prompts are looked back at. */
 const FARTHEST = 20;
 /** In characters. What is longer says something by itself, unlike "yes please" or "so leave it alone". */
@@ -123,6 +128,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
   return {
     isQuestion,
     isInDoubt: isQuestion || parts.some(({ rulesOut }) => rulesOut),
+    isMixed: mayQuote(prompt),
     parts: isOld ? parts.flatMap(namesAlone) : parts,
     before,
     goal: (goesOn && (before?.goal || last)) || '',

@@ -4,6 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { withNumbers } from '../../../unseen.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
 import { noteKeptBack } from '../../context/redact.ts';
+import { mayQuote } from '../../prompt/wish.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { extractRememberFactFromPrompt, type Memory } from '../memory.ts';
 
@@ -43,8 +44,8 @@ export async function memoriesFor({ order, run }: ContextQuestion): Promise<Cont
   if (!answer.ok && answer.keptBack) noteKeptBack(run.audit, '.qav/memories.json', answer.keptBack);
   const { memories = [] } = answer;
   const fact = extractRememberFactFromPrompt(order);
-  // Behind other lines it may be somebody else's, from an issue for example, and would steer all later prompts.
-  if (fact && order.trim().includes('\n')) {
+  // What somebody else has written would steer all later prompts.
+  if (fact && mayQuote(order)) {
     const hint = `All later prompts would go with “${withNumbers(fact)}”.`;
     run.offer({ label: 'Remember this', hint, isAside: true, run: () => remember(fact, run.noteStep) });
   } else if (fact) void remember(fact, run.noteStep).catch(() => {});
