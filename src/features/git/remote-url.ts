@@ -90,7 +90,13 @@ const SIGN_IN_MISSING =
 export const hostToSignInAt = (text: string): string | undefined =>
   SIGN_IN_MISSING.test(text) ? /^fatal: .*?'(?:https:\/\/)?([^/']+)/m.exec(text)?.[1] : undefined;
 
+export const UNKNOWN_SERVER: readonly [RegExp, string] = [
+  /host key verification failed/i,
+  'SSH does not know this server. Connect to it once in a terminal, as in "ssh git@example.org", and compare its fingerprint.',
+];
+
 const TIPS: readonly (readonly [RegExp, string])[] = [
+  UNKNOWN_SERVER,
   [
     /authentication failed|could not read username|invalid username or password|permission denied \(publickey\)/i,
     'Sign in with Git Credential Manager / SSH keys first, or use an HTTPS URL with a personal access token.',

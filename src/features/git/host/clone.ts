@@ -12,6 +12,7 @@ import {
   credentialsIn,
   normalizeGitRemoteUrl,
   suggestRepoFolderName,
+  UNKNOWN_SERVER,
   withoutCredentials,
 } from '../remote-url.ts';
 import { knowAsOwn } from './consent.ts';
@@ -78,6 +79,7 @@ function linesOf(tell: (line: string) => void): (text: string) => void {
 }
 
 const REASONS: readonly (readonly [RegExp, string])[] = [
+  UNKNOWN_SERVER,
   [
     /authentication failed|could not read username|terminal prompts disabled|returned error: 40[13]/i,
     'Authentication failed. For private HTTPS repositories, provide username and token/app password.',
