@@ -84,6 +84,25 @@ test('what is typed runs in the open folder, and its output shows', async () => 
   expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
 });
 
+test('text that was copied shows as selected no more in a terminal of another width', async () => {
+  await openPanel();
+  await enter('echo one word');
+  await shows(/one word\s[\s\S]*one word/);
+  const selected = () => page.locator('.terminal-screen:visible .xterm-selection div').count();
+  await surface().dblclick({ position: { x: 12, y: 26 } });
+  await expect.poll(selected).toBeGreaterThan(0);
+  await page.keyboard.press('Control+c');
+  await expect.poll(selected).toBe(0);
+  const sized = () => surface().evaluate((element) => element.clientWidth);
+  const before = await sized();
+  await page.keyboard.press('Control+Shift+l');
+  await expect.poll(sized).toBeLessThan(before);
+  await page.evaluate(
+    () => new Promise((shown) => requestAnimationFrame(() => requestAnimationFrame(shown))),
+  );
+  expect(await selected()).toBe(0);
+});
+
 test('what is typed at once goes into the terminal, not into the open file', async () => {
   await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
   await page.locator('#editorArea .view-lines').click();

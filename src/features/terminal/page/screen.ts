@@ -70,7 +70,11 @@ export function createScreen({
   terminal.buffer.onBufferChange(({ type }) =>
     terminal.element?.toggleAttribute('data-full-screen', type === 'alternate'),
   );
-  terminal.onResize(({ cols, rows }) => onSize(cols, rows));
+  terminal.onResize(({ cols, rows }) => {
+    // Else other text shows as selected, also after a copy, where Ctrl+C ends the program again.
+    terminal.clearSelection();
+    onSize(cols, rows);
+  });
   terminal.attachCustomKeyEventHandler(
     (event) => !isHeldFromBefore(terminal, event) && !usesClipboard(terminal, event),
   );
