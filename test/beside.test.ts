@@ -105,7 +105,7 @@ test('no part of an answer stands where nobody would see it', async () => {
   await says('Ready — Accept (Enter) or Esc');
   const preview = app.page.locator('.inline-edit-preview');
   expect(await preview.evaluate((box) => box.scrollWidth - box.clientWidth)).toBe(0);
-  expect(await preview.textContent()).toMatch(/cents\[U\+200B\]\s\+=\s1;$/);
+  expect(await preview.textContent()).toMatch(/cents\[U\+200B\] \+= 1;$/);
   await press('Escape');
 });
 

@@ -3,9 +3,9 @@ import '../../changes/page/diff.css';
 import './diff.css';
 import { FileDiff, UnfoldVertical } from 'lucide-preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
-import { withNumbers } from '../../../unseen.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../../changes/aligned-diff.ts';
 import { detectLanguage } from '../../editor/language.ts';
+import { colouredLines } from '../../editor/page/colours.ts';
 import { editors } from '../../editor/page/editors.ts';
 import type { GitTexts } from '../channels.ts';
 import { type Stretch, sideBySide } from '../side-by-side.ts';
@@ -78,11 +78,7 @@ function useColours(path: string, before: string, after: string): Colours | unde
     setColours(undefined);
     if (!monaco || before.length + after.length > MOST_COLOURED) return;
     let isWanted = true;
-    const linesOf = async (text: string) => {
-      const html = await monaco.editor.colorize(withNumbers(text), detectLanguage(path), { tabSize: TAB });
-      // With its fixed blanks a line could not wrap between words.
-      return html.replace(/&nbsp;|&#160;|\u00a0/g, ' ').split('<br/>');
-    };
+    const linesOf = (text: string) => colouredLines(monaco, text, detectLanguage(path), TAB);
     Promise.all([linesOf(before), linesOf(after)]).then(
       ([old, now]) => isWanted && setColours({ old, now }),
       () => {},

@@ -4,11 +4,11 @@
  */
 import { signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
-import { withNumbers } from '../../../unseen.ts';
 import { type Ask, createAsk } from '../../ask/page/ask.ts';
 import { alignedDiff } from '../../changes/aligned-diff.ts';
 import { restoreRedacted } from '../../changes/restore-redacted.ts';
 import { type KeptBack, sayKeptBack } from '../../context/redact.ts';
+import { colouredLines } from '../../editor/page/colours.ts';
 import { type CodeEditor, type Editors, editors } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -147,10 +147,10 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
       return ask.fail('Failed — try again', (error as Error).message);
     }
     const whole = (lineStart.trim() ? '' : lineStart) + text.trimEnd();
-    const html = await monaco.editor.colorize(withNumbers(whole), language, { tabSize });
+    const shown = await colouredLines(monaco, whole, language, tabSize);
     if (!placeNow()) return;
     proposed = newLine + text;
-    showChange(text, html.replace(/<br\/>$/, '').split('<br/>'), range);
+    showChange(text, shown, range);
     ask.ready(READY);
     showStatus('Inline edit ready — Enter to accept, Esc to cancel', 5000);
   }
