@@ -28,6 +28,8 @@ test('a person sees what has changed, stages it and commits it', async () => {
   await page.getByText('Git repository initialized').waitFor();
   await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
 
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  expect(document.activeElement?.id, 'where the message is missing').toBe('gitCommitMessage');
   await page.getByLabel('Commit message').fill('Add the list');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
   await page.getByText('Nothing is staged').first().waitFor();

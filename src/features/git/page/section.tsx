@@ -99,7 +99,13 @@ function CommitForm() {
   // One step stands out: at the end of a merge it is "Continue".
   const { canContinue } = repository.value!.merge;
   return (
-    <form class="git-form" onSubmit={() => void commit()}>
+    <form
+      class="git-form"
+      onSubmit={() => {
+        if (!commitMessage.peek().trim()) field.current!.focus();
+        void commit();
+      }}
+    >
       <div class="git-message">
         <textarea
           ref={field}
