@@ -103,6 +103,16 @@ test('one picker takes the place of the other, and Escape leads back', async () 
   await expect.poll(shown).toContain('back');
 });
 
+test('no key acts on what lies behind', async () => {
+  const tabs = () => app.page.locator('.editor-tab').allInnerTexts();
+  const before = await tabs();
+  await press('Control+p', 'Control+w', 'Control+n', 'Control+j', 'F5');
+  expect(await app.page.getByRole('dialog').count()).toBe(1);
+  await press('Escape');
+  expect(await tabs()).toEqual(before);
+  expect(await app.page.locator('#terminalPanel').isVisible()).toBe(false);
+});
+
 test('one goes on in the middle of a prompt after a look at quick open', async () => {
   const prompt = app.page.locator('#aiPromptInput');
   await press('Control+l');

@@ -30,8 +30,6 @@ const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList, .early-ke
 /** A terminal marks itself so while one program fills it: an editor there has its own chord for saving. */
 const FULL_SCREEN = '[data-full-screen]';
 
-/** Quick open and the palette mark themselves with `data-picker`. */
-const isPicking = () => document.querySelector('[data-picker]') !== null;
 /** The bar over an editor has Ctrl+K to itself. */
 export const isInlineEditOpen = (): boolean =>
   document.querySelector('.inline-edit')?.checkVisibility() ?? false;
@@ -39,9 +37,9 @@ const isInPlainField = (event: KeyboardEvent) => isIn(event, `${FIELD}, select`)
 const isInTerminal = (event: KeyboardEvent) => isIn(event, TERMINAL);
 
 const shouldHandleAssistantChatTabShortcuts = (event: KeyboardEvent) =>
-  !isPicking() && assistantOpen.peek() && !isIn(event, EDITOR) && !isInTerminal(event);
+  assistantOpen.peek() && !isIn(event, EDITOR) && !isInTerminal(event);
 const shouldHandleGlobalAssistantShortcut = (event: KeyboardEvent) =>
-  !isPicking() && !isInTerminal(event) && !isInPlainField(event);
+  !isInTerminal(event) && !isInPlainField(event);
 
 /** At a shell's prompt function keys only write signs that nobody wants. */
 const ALSO_AT_PROMPT = { isFirst: true, where: (event: KeyboardEvent) => !isIn(event, FULL_SCREEN) } as const;
@@ -53,20 +51,19 @@ const KEYMAP: readonly KeyRow[] = [
     command: 'save',
     binding: 'save',
     isFirst: true,
-    where: (event) => !isPicking() && !isIn(event, FULL_SCREEN),
+    where: (event) => !isIn(event, FULL_SCREEN),
   },
-  { command: 'save-all', chord: 'Alt+Ctrl+S', isFirst: true, where: () => !isPicking() },
+  { command: 'save-all', chord: 'Alt+Ctrl+S', isFirst: true },
   {
     command: 'toggle-primary-sidebar',
     binding: 'toggleSidebar',
     isFirst: true,
-    where: (event) => !isPicking() && !isInTerminal(event),
+    where: (event) => !isInTerminal(event),
   },
   {
     command: 'toggle-markdown-preview',
     binding: 'markdownPreview',
     isFirst: true,
-    where: () => !isPicking(),
   },
   { command: 'new-chat', chord: 'Ctrl+T', isFirst: true, where: shouldHandleAssistantChatTabShortcuts },
   // Elsewhere it closes the file.
@@ -74,29 +71,28 @@ const KEYMAP: readonly KeyRow[] = [
     command: 'close-chat',
     chord: 'Ctrl+W',
     isFirst: true,
-    where: (event) => !isPicking() && isIn(event, '.assistant'),
+    where: (event) => isIn(event, '.assistant'),
   },
   {
     command: 'new-ai-chat',
     chord: 'Ctrl+Shift+L',
     isFirst: true,
-    where: () => !isPicking(),
     says: 'New AI chat (Ctrl/Cmd+Shift+L)',
   },
   {
     command: 'maximize-ai-panel',
     chord: 'Ctrl+Alt+E',
     isFirst: true,
-    where: (event) => !isPicking() && !isInTerminal(event),
+    where: (event) => !isInTerminal(event),
   },
   // These two lead away and back, from the editor too. In a terminal Ctrl+L clears the screen.
   {
     command: 'focus-ai',
     chord: 'Ctrl+L',
     isFirst: true,
-    where: (event) => !isPicking() && !isInTerminal(event),
+    where: (event) => !isInTerminal(event),
   },
-  { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true, where: () => !isPicking() },
+  { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true },
   // No other key leads from one terminal to the next: each has a use for Tab.
   { command: 'next-terminal', chord: 'Ctrl+PageDown', isFirst: true, where: isInTerminal },
   { command: 'previous-terminal', chord: 'Ctrl+PageUp', isFirst: true, where: isInTerminal },

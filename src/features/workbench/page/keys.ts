@@ -21,14 +21,19 @@ function runChord(event: KeyboardEvent, isFirst: boolean): boolean {
     return true;
   }
   const row = rows.find(({ command }) => canRun(command));
-  if (!row || isQuestionOpen()) return false;
+  if (!row || isBehindDialog(row.command)) return false;
   event.preventDefault();
   void runCommand(row.command);
   if (row.says) showStatus(row.says);
   return true;
 }
 
-const isQuestionOpen = () => document.querySelector(':modal:not(:has([data-picker]))') !== null;
+/** Nothing acts behind a dialog that one looks at; quick open and the palette lead to each other. */
+function isBehindDialog(command: string): boolean {
+  const dialog = document.querySelector(':modal');
+  const isPicker = dialog?.querySelector('[data-picker]');
+  return dialog !== null && !(isPicker && /^(quick-open|open-command-palette)$/.test(command));
+}
 
 const isMac = /mac/i.test(navigator.platform);
 
