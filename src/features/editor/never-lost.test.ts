@@ -114,6 +114,7 @@ function showInEditor(document: OpenDocument): void {
       version++;
       document.edited([change]);
     },
+    endStep() {},
     dispose() {},
   });
 }

@@ -15,6 +15,8 @@ export interface TextHolder {
   readonly version: number;
   /** Puts another text in place, as one step that undo takes back. */
   replace(text: string): void;
+  /** Undo brings back the text as it is now, whatever is typed next. */
+  endStep(): void;
   dispose(): void;
 }
 
@@ -152,6 +154,7 @@ export class OpenDocument {
 
   /** The text as it stands, to be named again when it has reached the disk. */
   snapshot(): { readonly text: string; readonly version: number } {
+    this.#holder.endStep();
     return { text: this.read(), version: this.#holder.version };
   }
 
@@ -265,5 +268,6 @@ class PlainText implements TextHolder {
     this.#text = text;
     this.version--;
   }
+  endStep(): void {}
   dispose(): void {}
 }

@@ -92,6 +92,7 @@ function textOf(model: Model): TextHolder {
       model.pushEditOperations(null, differences(model, text), () => null);
       model.pushStackElement();
     },
+    endStep: () => model.pushStackElement(),
     dispose: () => model.dispose(),
   };
 }
