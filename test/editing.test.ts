@@ -114,6 +114,14 @@ test('with undo inside each file, also behind a revert', async () => {
   for (let step = 0; step < 3; step++) await keyboard.press('Control+z');
   expect(await text()).toBe('b');
 
+  await keyboard.type('ed');
+  await keyboard.press('Control+s');
+  await isSaved(app, 'b.txt');
+  await keyboard.type('by mistake');
+  await keyboard.press('Control+z');
+  await keyboard.press('Control+z');
+  expect(await text(), 'as it was saved').toBe('bed');
+
   await openFile(app, 'a.txt');
   await app.page.getByRole('menubar').getByText('File', { exact: true }).click();
   await app.page.getByRole('menuitem', { name: 'Revert File' }).click();
@@ -297,4 +305,22 @@ test('an untitled text outlives its folder, and a closing window asks about it',
   const next = await start({ window: true, home: app.home });
   await openFolder(next, 'shop');
   await expect.poll(() => next.page.getByRole('tab').count()).toBe(0);
+});
+
+test('in the place where one was the day before', async () => {
+  const app = await start({ window: true, files: { 'shop/a.txt': 'one\ntwo\nthree' } });
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+  await app.page.keyboard.press('ArrowUp');
+  await app.page.keyboard.type('b');
+  await app.page.close({ runBeforeUnload: true });
+  expect(await app.host.ended).toBe(0);
+
+  const next = await start({ window: true, home: app.home });
+  await openFolder(next, 'shop');
+  const text = next.page.locator('#editorArea .view-lines');
+  await text.getByText('twob').waitFor();
+  await next.page.locator('.monaco-editor.focused').waitFor();
+  await next.page.keyboard.type('efore');
+  await text.getByText('twobefore').waitFor();
 });

@@ -320,7 +320,7 @@ test('what one types into a file or terminal that still loads arrives there, aft
   await type('echo from the terminal > early.txt\n');
   load();
   await expect.poll(() => read('early.txt')).toBe('from the terminal\n');
-  await expect.poll(() => editor().innerText()).toMatch(/^early.typed.on/);
+  await expect.poll(() => editor().innerText()).toMatch(/typed.on[\s\S]*early/);
 });
 
 test.each(['other files', 'nothing'])(

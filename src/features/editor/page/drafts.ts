@@ -9,6 +9,7 @@ import { readStored } from '../../../ui/storage.ts';
 import { isSomebodyTyping } from '../../../ui/typing.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
+import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { dirname, movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
@@ -27,7 +28,7 @@ import {
   splitDocument,
   takeDraftsWith,
 } from './documents.ts';
-import { focusEditor } from './editors.ts';
+import { focusEditor, keepPlaces } from './editors.ts';
 import { onDiscarded, onEdited, onMoved, onSaved, onSavedAs } from './events.ts';
 import { saveDocument } from './saving.ts';
 
@@ -74,8 +75,7 @@ export function installDrafts(): void {
     take: async (path) => Object.values(await takeFiles(path))[0],
   });
   beforeFolderChange(async ({ from, to }) => {
-    if (document.activeElement?.closest('.monaco-editor')) typedIn.add(from);
-    else typedIn.delete(from);
+    keepTypedIn(from);
     let filed = await syncDrafts();
     // typing may have gone on while the drafts were on their way
     while (filed && unsent.size) filed = await syncDrafts();
@@ -250,8 +250,10 @@ async function takeFiles(path?: string): Promise<DraftSnapshot> {
 let handedOver: Promise<void> = Promise.resolve();
 
 const takeUpInTurn = oneByOne();
-/** Folders that were left with the keyboard in a text. */
-const typedIn = new Set<string>();
+const TYPED_IN = 'kuv_ide_typed_in_';
+/** Whether a folder is left with the keyboard in a text. */
+const keepTypedIn = (path: string): void =>
+  writeForFolder(TYPED_IN, Boolean(document.activeElement?.closest('.monaco-editor')), path);
 
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
@@ -259,7 +261,7 @@ async function takeUp(opened: string): Promise<void> {
   const shown = await openLeft(opened);
   if (shown) bringBack(shown);
   // Who left while typing goes on there, unless they type elsewhere by now.
-  if (shown && typedIn.has(opened) && !isSomebodyTyping())
+  if (shown && readForFolder(TYPED_IN, opened) && !isSomebodyTyping())
     focusEditor(splitDocument.peek() ? focusedPane() : 'primary');
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
@@ -285,6 +287,7 @@ export const hasUnsavedUntitled = (): boolean => documents.peek().some(holdsUnti
  * the host could not take them, any that is unsaved. False keeps the window open.
  */
 export async function mayClose(): Promise<boolean> {
+  keepTypedIn(folder.peek());
   const filed = await syncDrafts();
   for (const document of documents
     .peek()
@@ -295,6 +298,7 @@ export async function mayClose(): Promise<boolean> {
   const untitled = documents.peek().filter((document) => document.isUntitled);
   if (untitled.length) await forget(...untitled.map(untitledPath));
   keepOpenFiles();
+  keepPlaces();
   hasLeave = true;
   return true;
 }

@@ -8,10 +8,12 @@ import type * as Monaco from 'monaco-editor/editor.js';
 import { caretIsStill } from '../../../ui/caret.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
+import { readStored, writeStored } from '../../../ui/storage.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { basename } from '../../workspace/paths.ts';
+import { isUntitledPath } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
@@ -292,27 +294,48 @@ const WITH_SERVICES: ReadonlySet<string> = new Set([
   'less',
 ]);
 
+type Place = Monaco.editor.ICodeEditorViewState | null;
+const PLACES = 'kuv_ide_places';
+/** Where one was in each file that shows no more, also the day before; the last ones come last. */
+const left = new Map(Object.entries((readStored(PLACES) ?? {}) as Record<string, Place>));
+
+function leave({ path }: OpenDocument, place: Place): Place {
+  left.delete(path);
+  left.set(path, place);
+  return place;
+}
+
+/** The window closes: whoever opens its files again goes on where they were. */
+export function keepPlaces(): void {
+  for (const [pane, shown] of [
+    ['secondary', splitDocument],
+    ['primary', activeDocument],
+  ] as const) {
+    const document = shown.peek();
+    const place = made.peek()?.[pane].saveViewState();
+    if (document && place) leave(document, place);
+  }
+  const files = [...left].filter(([path]) => !isUntitledPath(path));
+  writeStored(PLACES, Object.fromEntries(files.slice(-50)));
+}
+
 /** Keeps an editor on the document of its pane; each file keeps its cursor and scroll position there, also while closed. */
 function follow(
   monaco: typeof Monaco,
   editor: CodeEditor,
   shown: ReadonlySignal<OpenDocument | undefined>,
 ): void {
-  const places = new WeakMap<OpenDocument, Monaco.editor.ICodeEditorViewState | null>();
-  const closed = new Map<string, Monaco.editor.ICodeEditorViewState | null>();
+  const places = new WeakMap<OpenDocument, Place>();
   let before: OpenDocument | undefined;
   effect(() => {
     const document = shown.value;
     if (document === before) return;
-    if (before) {
-      places.set(before, editor.saveViewState());
-      closed.set(before.path, places.get(before)!);
-    }
+    if (before) places.set(before, leave(before, editor.saveViewState()));
     before = document;
     editor.setModel(document ? modelOf(monaco, document) : null);
     if (!document) return;
     spareLongLines(editor);
-    const place = places.get(document) ?? closed.get(document.path);
+    const place = places.get(document) ?? left.get(document.path);
     if (place) editor.restoreViewState(place);
     editor.setScrollLeft(0);
     // The component looks anew whether a word ends at the cursor: else Tab would complete one of the file before.
