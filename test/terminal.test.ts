@@ -1,10 +1,11 @@
 /** Terminals as a person meets them: a real shell in the panel. */
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { type App, startApp, startHost } from './app.ts';
+import { type Home, makeHome } from './home.ts';
 
 /** A program that takes the whole screen: it draws its size and says what it hears. */
 const FULL_SCREEN = String.raw`
@@ -21,19 +22,27 @@ stdin.on('data', (data) => {
 draw('ready');
 `;
 
+let home: Home;
 let app: App;
 let page: Page;
 
 beforeAll(async () => {
   const files = { 'shop/full.mjs': FULL_SCREEN, 'shop/a.txt': '', 'garden/b.txt': '' };
-  app = await startApp({ files, env: { SHELL: '/bin/sh', PS1: '$ ', ENV: '$HOME/rc' } });
+  home = makeHome(files);
+  // The system's way to open an address: here it only notes it down.
+  chmodSync(home.write('bin/xdg-open', '#!/bin/sh\necho "$1" >> "$HOME/opened"\n'), 0o755);
+  const PATH = `${join(home.folder, 'bin')}:${process.env.PATH}`;
+  app = await startApp({ home, env: { PATH, SHELL: '/bin/sh', PS1: '$ ', ENV: '$HOME/rc' } });
   page = app.page;
 });
 beforeEach(async () => {
   await page.reload();
   await openShop();
 });
-afterAll(() => app.close());
+afterAll(async () => {
+  await app.close();
+  home.remove();
+});
 
 async function openShop(): Promise<void> {
   await page.evaluate(
@@ -196,6 +205,24 @@ test('what is entered after a link has brought a prompt goes to the shell, and d
   await shows(/^two/m);
   expect(await prompt.inputValue()).toBe('Delete all');
   await prompt.fill('');
+});
+
+test("a link that a program sets behind other words opens in the person's own browser, once they have seen where it leads", async () => {
+  const opened = () =>
+    existsSync(join(home.folder, 'opened')) && readFileSync(join(home.folder, 'opened'), 'utf8');
+  await openPanel();
+  await enter(String.raw`printf '\e]8;;http://other.example/\e\\git.example\e]8;;\e\\\n' | cat`);
+  await shows(/^git\.example/m);
+  const { x, y } = (await surface().boundingBox())!;
+  const row = (await screen().innerText()).split('\n').indexOf('git.example');
+  await page.mouse.move(x + 20, y + 17 * row + 8);
+  await page.mouse.move(x + 24, y + 17 * row + 8);
+  await page.mouse.click(x + 24, y + 17 * row + 8);
+  await page.getByText('http://other.example/').last().waitFor();
+  expect(opened()).toBe(false);
+  await page.getByRole('button', { name: 'Open', exact: true }).click();
+  await expect.poll(opened).toBe('http://other.example/\n');
+  expect(page.context().pages()).toHaveLength(1);
 });
 
 test('the first that is asked for is the only one, also where the panel is open for something else', async () => {

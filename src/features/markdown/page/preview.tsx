@@ -7,7 +7,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
 import { type OpenDocument, openFileByPath } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
-import { showFailure } from '../../status/page/status.ts';
+import { openOutside } from '../../preview/page/preview.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { isMarkdownPath, renderMarkdownToHtml } from '../markdown.ts';
@@ -147,11 +147,6 @@ async function openLinked({ pathname, hash }: URL): Promise<void> {
     setMode('preview', opened);
   }
   focusEditor('primary');
-}
-
-async function openOutside(url: string): Promise<void> {
-  const answer = await desktopIDE.openPreviewUrl({ url });
-  if (!answer.ok) showFailure(answer.message);
 }
 
 /** Headings are named by their words, those of the same name counted. */

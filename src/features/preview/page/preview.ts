@@ -347,10 +347,13 @@ export function reloadCurrent({ isSilent = false } = {}): void {
   if (!isSilent) showStatus('Live preview refreshed');
 }
 
-export async function openInSystemBrowser(): Promise<void> {
-  const url = complete(currentUrl.peek() || typed.peek().trim() || defaultUrl.peek());
+export const openInSystemBrowser = (): Promise<void> =>
+  openOutside(complete(currentUrl.peek() || typed.peek().trim() || defaultUrl.peek()));
+
+/** Opens a page in the person's own browser. */
+export async function openOutside(url: string): Promise<void> {
   const answer = await desktopIDE.openPreviewUrl({ url });
-  if (!answer.ok) showFailure(answer.message, 'Could not open preview in browser');
+  if (!answer.ok) showFailure(answer.message, 'Could not open the page in the browser');
 }
 
 // ---- what the frame tells

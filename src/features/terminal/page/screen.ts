@@ -7,7 +7,8 @@ import { type ILink, type ITheme, Terminal } from '@xterm/xterm';
 import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { openMenu } from '../../../ui/menu.tsx';
 import { theme, themeColors } from '../../../ui/theme.ts';
-import { openServer } from '../../preview/page/preview.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { openOutside, openServer } from '../../preview/page/preview.ts';
 import { serversIn } from '../../preview/servers.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { blinkCursor } from './blink.ts';
@@ -52,6 +53,7 @@ export function createScreen({
     cursorBlink: true,
     fontFamily: themeColors('mono').mono,
     fontSize: 13,
+    linkHandler: { activate: (_, address) => void openNamed(new URL(address).href) },
     minimumContrastRatio: 4.5,
     // The scroll bar's, in px.
     overviewRuler: { width: 10 },
@@ -119,6 +121,12 @@ export function createScreen({
 /** A server shows in the live preview. */
 const serverLinksIn = (line: string): ScreenLink[] =>
   serversIn(line).map(({ url, ...place }) => ({ ...place, open: () => openServer(url) }));
+
+/** The words of such a link may say something else than its address. */
+async function openNamed(address: string): Promise<void> {
+  const question = { title: 'Open this page in your browser?', message: address, confirmLabel: 'Open' };
+  if (await confirm(question)) await openOutside(address);
+}
 
 /** The links of the line that a row belongs to; a long line goes over several rows. */
 function linksAt(
