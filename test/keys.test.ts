@@ -150,6 +150,26 @@ describe.skipIf(!program)('in the real window', () => {
     await app.page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
   });
 
+  test('F6 leads from part to part, also out of a terminal, and to where one was there', async () => {
+    const focused = (selector: string) =>
+      app.page.locator(`${selector}:focus`).waitFor({ state: 'attached' });
+    await open('a.txt');
+    press('ctrl+j');
+    await focused('.xterm-helper-textarea');
+    press('shift+F6', 'Left', 'Return');
+    await app.page.getByRole('tab', { name: 'Output', selected: true }).waitFor();
+    press('shift+F6');
+    await focused('#editorArea .native-edit-context');
+    press('shift+F6', 'shift+F6', 'Tab', 'Return');
+    await focused('#projectSearchInput');
+    press('Tab', 'F6');
+    await focused('#editorArea .native-edit-context');
+    press('shift+F6');
+    await focused('[aria-label="Replace with..."]');
+    press('ctrl+shift+e', 'F6', 'ctrl+j', 'ctrl+grave');
+    await focused('#editorArea .native-edit-context');
+  });
+
   test('lines are indented and none is lost, however fast one types', async () => {
     await open('other.js');
     for (let round = 0; round < 5; round++) {

@@ -6,7 +6,7 @@ import { isPointerInUse } from '../../../ui/typing.ts';
 
 const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .pane-place';
 /** These come and go over the rest: one answers them and goes on where one was. */
-const ABOVE = 'dialog, [popover], .early-keys, .review';
+const ABOVE = 'dialog, [popover], option, .early-keys, .review';
 const TEXT = '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)';
 /** Where one types or moves in each part. */
 const HOMES = `${TEXT}, #aiPromptInput, .xterm-helper-textarea, .serial-draft, .file-tree, #projectSearchInput, #gitCommitMessage`;
@@ -75,6 +75,10 @@ export function settle(): boolean {
 
 const canHaveFocus = (element: Element) => element.checkVisibility() && !element.matches(':disabled');
 
+/** What can take the focus there, of the first kind that there is. */
+const firstIn = (around: Element, ...kinds: string[]): HTMLElement | undefined =>
+  kinds.flatMap((kind) => [...around.querySelectorAll<HTMLElement>(kind)]).find(canHaveFocus);
+
 /**
  * Takes the keyboard to the end of the trail. Where that element has gone, to where one types around it, or else in the text;
  * tells whether there was anything.
@@ -82,12 +86,34 @@ const canHaveFocus = (element: Element) => element.checkVisibility() && !element
 function goOn(): boolean {
   trail = trail.filter(({ part }) => !part || part.checkVisibility());
   const { element, part } = trail.at(-1) ?? {};
-  const homes = [part, document].flatMap((around) =>
-    [TEXT, HOMES].flatMap((home) => [...(around?.querySelectorAll<HTMLElement>(home) ?? [])]),
-  );
-  const to = [...(element ? [element] : []), ...homes].find(canHaveFocus);
+  const isThere = element && canHaveFocus(element);
+  const to = isThere
+    ? element
+    : ((part && firstIn(part, TEXT, HOMES)) ?? firstIn(document.body, TEXT, HOMES));
   to?.focus();
   return to !== undefined;
+}
+
+/** What F6 leads through: what shows, and the strips from which one chooses that. */
+const STOPS = '.activity-bar, .workbench-place, .pane-place, .side-panel, .panel-bar, .assistant';
+const CHOSEN = '[aria-pressed="true"], [aria-selected="true"]';
+
+/** Takes the keyboard from one part to the next, where it was there last. */
+export function goAround(step: 1 | -1): void {
+  if (document.activeElement?.closest(ABOVE)) return;
+  const stops = [...document.querySelectorAll<HTMLElement>(STOPS)].filter(canHaveFocus);
+  const from = stops.findIndex((stop) => stop.contains(document.activeElement));
+  const next = from < 0 ? stops : [...stops.slice(from + 1), ...stops.slice(0, from)];
+  for (const stop of step > 0 ? next : next.reverse()) {
+    const last = trail.findLast(({ element }) => stop.contains(element) && canHaveFocus(element));
+    const first =
+      stop.tabIndex < 0
+        ? firstIn(stop, TEXT, HOMES, CHOSEN, 'input, select, button, summary, [tabindex="0"]')
+        : stop;
+    const to = last?.element ?? first;
+    to?.focus();
+    if (to) return;
+  }
 }
 
 /** Takes the keyboard from a control, given by its selector, to where it came from; tells whether it was there. */

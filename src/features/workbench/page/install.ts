@@ -1,6 +1,6 @@
 import { loadVersion } from './brand.tsx';
 import { addCommands } from './commands.ts';
-import { followFocus } from './focus.ts';
+import { followFocus, goAround } from './focus.ts';
 import { toggleAssistantPanelMaxWidth, togglePrimarySidebar } from './layout.ts';
 
 export function installLayout(): void {
@@ -13,6 +13,8 @@ export function installLayout(): void {
       needsDesktop: true,
       run: togglePrimarySidebar,
     },
+    { id: 'next-part', label: 'Focus Next Part', run: () => goAround(1) },
+    { id: 'previous-part', label: 'Focus Previous Part', run: () => goAround(-1) },
     { id: 'maximize-ai-panel', label: 'Maximize / restore AI panel', run: toggleAssistantPanelMaxWidth },
   );
 }

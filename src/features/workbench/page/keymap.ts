@@ -93,6 +93,9 @@ const KEYMAP: readonly KeyRow[] = [
     where: (event) => !isInTerminal(event),
   },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true },
+  // Text and terminals have a use for Tab.
+  { command: 'next-part', chord: 'F6', ...ALSO_AT_PROMPT },
+  { command: 'previous-part', chord: 'Shift+F6', ...ALSO_AT_PROMPT },
   // No other key leads from one terminal to the next: each has a use for Tab.
   { command: 'next-terminal', chord: 'Ctrl+PageDown', isFirst: true, where: isInTerminal },
   { command: 'previous-terminal', chord: 'Ctrl+PageUp', isFirst: true, where: isInTerminal },
