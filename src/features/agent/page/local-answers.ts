@@ -45,6 +45,8 @@ export function offerAgentMode(turn: Turn, prompt: string): void {
     hint: 'Switches composer mode only — your message stays in the input so you can send again.',
     run() {
       setMode('agent');
+      // What a terminal or a device has said would pass for the person's own words.
+      if (turn.subject) return showStatus('Switched to Agent mode — “Regenerate” asks again.');
       if (!promptText.peek().trim()) promptText.value = prompt;
       showStatus('Switched to Agent mode — send your message again.');
       focusPrompt();

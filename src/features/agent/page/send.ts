@@ -67,7 +67,8 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     return;
   }
   const { subject } = options;
-  const isForAgent = !asksAboutVirtualDevice(text);
+  // A real device may name the virtual one.
+  const isForAgent = subject !== undefined || !asksAboutVirtualDevice(text);
   if (isForAgent && !account.peek().authenticated) {
     return answerWithSignIn(subject ? titleOf(subject) : text, () => send(prompt, options));
   }
