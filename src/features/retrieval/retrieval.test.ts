@@ -1,5 +1,5 @@
 /** The search index through the real host, with the local platform's vectors. */
-import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { json } from '../../../dev/platform/answers.ts';
@@ -87,6 +87,17 @@ test('only what has changed is sent again, also after a restart', async () => {
   await desktopIDE.ragRebuild();
   expect(embedded()).toEqual([expect.stringContaining('Symbol: two')]);
   expect((await search('three', 9)).found.sort()).toEqual(['a.js one', 'a.js two', 'readme.md readme.md']);
+});
+
+test('nothing goes along from where a link leads that a pull has put in the place of a folder', async () => {
+  await start({ 'lib/a.js': 'one();', '../diary/today.md': 'Dear diary' });
+  await desktopIDE.ragRebuild();
+  rmSync(join(folderPath, 'lib'), { recursive: true });
+  symlinkSync('../diary', join(folderPath, 'lib'));
+  const { text } = await desktopIDE.getProjectIndex();
+  await desktopIDE.ragRebuild();
+  expect(embedded().join()).not.toContain('diary');
+  expect(text).not.toContain('today.md');
 });
 
 test('of the folders opened long ago none keeps an index', async () => {

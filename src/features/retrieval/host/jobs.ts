@@ -2,12 +2,12 @@
  * What takes long: reading and cutting files, the index file, the search, the project as one text. It runs in a thread
  * of its own (`thread.ts`), which holds the search index of one folder at a time.
  */
-import { rmSync, statSync } from 'node:fs';
+import { realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { readBytes, textIn } from '../../workspace/host/reading.ts';
-import { basename, relativePath } from '../../workspace/paths.ts';
+import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
 import type { CodebaseBundle, RagHit, RagSearchResult } from '../channels.ts';
 import { likelyChunks } from './beyond.ts';
 import {
@@ -210,9 +210,11 @@ function stateOf(path: string): FileState | undefined {
   }
 }
 
-/** Undefined for what cannot be read, is no text or too long. */
+/** Undefined for what cannot be read, is no text or too long, or lies elsewhere since a folder above it became a link. */
 function readText(workspace: string, path: string): string | undefined {
-  const bytes = readBytes(join(workspace, path), MAX_FILE_BYTES + 1);
+  const file = join(workspace, path);
+  const bytes = readBytes(file, MAX_FILE_BYTES + 1);
+  if (bytes && !isWithin(realpathSync.native(workspace), realpathSync.native(file))) return undefined;
   return bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
 }
 

@@ -310,9 +310,9 @@ const listedFolders = (folder: string, entries: readonly Entry[]): string[] =>
 
 function without(entries: readonly Entry[], others: readonly Entry[]): readonly Entry[] {
   const known = new Map(others.map((entry) => [entry.name, entry]));
-  return entries.filter(({ name, isDirectory, isFile }) => {
+  return entries.filter(({ name, isDirectory, isFile, isLink }) => {
     const other = known.get(name);
-    return other?.isDirectory !== isDirectory || other.isFile !== isFile;
+    return other?.isDirectory !== isDirectory || other.isFile !== isFile || other.isLink !== isLink;
   });
 }
 
