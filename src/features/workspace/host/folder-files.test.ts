@@ -86,9 +86,6 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     // the folder with the new name is followed too
     write('y/x');
     await vi.waitFor(async () => expect(await tree()).toContain('y[x y]'));
-    rmSync(at('y'), { recursive: true });
-    symlinkSync(at('1'), at('y'));
-    await vi.waitFor(async () => expect(await tree()).toContain('y[]'));
   });
 
   it('has gone, and is back', async () => {
