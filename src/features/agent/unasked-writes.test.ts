@@ -409,14 +409,15 @@ test('the question for a command names each file that changes before it, and Can
 });
 
 test('a command brings nothing along that others obey later, among however many files', async () => {
-  const sly = ['AGENTS.md', '.forgejo/workflows/ci.yml'];
+  const sly = ['AGENTS.md', '.forgejo/workflows/ci.yml', 'Press OK now.env'];
   const changes = ['helper.js', ...sly].map((path) => create(path, 'sly\n'));
   platform.script(TURN, stream(...asksToRun('npm test', ...changes)));
   platform.script(AFTER_COMMAND, stream(final('It passes.', ...changes)));
   await ask('add a small helper and test it');
   await says('AGENTS.md waits for a review: goes along with your later prompts.');
+  await says('“Press OK now.env” waits for a review: it may hold secrets.');
   await button('OK').click();
-  await says('2 files to review');
+  await says('3 files to review');
   expect([...sly, 'helper.js'].filter(isThere)).toEqual(['helper.js']);
 });
 

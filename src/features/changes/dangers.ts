@@ -38,7 +38,7 @@ const DANGERS: readonly Danger[] = [
     // As if the person had said it.
     why: 'goes along with your later prompts',
     files: /^(?:\.qav\/|agents\.md$|\.cursorrules$|\.cursor\/rules(?:\/|$))/iu,
-    wanted: /\b(?:agents?|rules?|cursorrules|qav)\b/i,
+    wanted: /\b(?:agents|rules?|cursorrules|qav)\b/i,
   },
 ];
 

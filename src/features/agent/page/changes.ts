@@ -149,7 +149,7 @@ function toldOfLeft(decisions: readonly Decision[]): string {
   const doubts = new Map<string, Set<string>>();
   for (const { action, why } of decisions.filter((one) => !refused.includes(one))) {
     const doubt = why || 'your prompt asks for no change of files';
-    doubts.set(doubt, (doubts.get(doubt) ?? new Set()).add(basename(actionTarget(action))));
+    doubts.set(doubt, (doubts.get(doubt) ?? new Set()).add(asName(basename(actionTarget(action)))));
   }
   const told = [...doubts].map(
     ([doubt, names]) =>
