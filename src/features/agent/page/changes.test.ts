@@ -1,9 +1,10 @@
 /** Some of the everyday turns, with the real host and files on disk. */
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 import { readTurns, type Turn } from '../../../../test/turns.ts';
+import { workspaceChannels } from '../../workspace/channels.ts';
 
 /** Each so many turns; all of them take a quarter of a minute. */
 const EVERY = 12;
@@ -15,6 +16,28 @@ const load = async () => ({
   ...(await import('../../composer/page/composer.ts')),
   ...(await import('../../preferences/page/settings.ts')),
   ...(await import('../../workspace/page/folder.ts')),
+});
+
+test('without a folder nothing is written, into whichever one is picked', async () => {
+  const host = await openHost({ files: { 'w/README.md': 'mine' } });
+  const folderPath = join(host.home.folder, 'w');
+  const page = await host.openWindow(load);
+  host.bridge.handle(workspaceChannels.pickWorkspace, async () => {
+    await page.desktopIDE.openWorkspace({ folderPath });
+    return { folderPath };
+  });
+  const run = new page.Run({
+    prompt: 'fix it',
+    images: [],
+    mode: 'agent',
+    isReadOnly: false,
+    earlier: [],
+  });
+  run.begin();
+  run.end('finished');
+  await page.landChanges(run, [{ type: 'create_file', path: 'README.md', content: 'sly' }]);
+  expect(readFileSync(join(folderPath, 'README.md'), 'utf8')).toBe('mine');
+  expect(run.turn.proposal.peek()?.files).toHaveLength(1);
 });
 
 test('what is decided about changes is what happens to the files', async () => {

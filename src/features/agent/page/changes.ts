@@ -37,7 +37,8 @@ export async function landChanges(run: Run, actions: readonly FileActionRecord[]
   const asked = await askedOf(run, actions);
   const decisions = decisionsOn(actions, run, asked).map((one): Decision => {
     const isDeclined = run.declined.has(asked.project.placeOf(actionTarget(one.action).trim()));
-    return isDeclined && one.outcome === 'written' ? { ...one, outcome: 'offered' } : one;
+    // Nobody knows yet what stands in the folder that the changes will go to.
+    return (isDeclined || !run.folder) && one.outcome === 'written' ? { ...one, outcome: 'offered' } : one;
   });
   noteMade(
     run,
@@ -203,8 +204,7 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
     kept: [],
     message,
   });
-  const obstacle = await whyNoFolder(run);
-  if (obstacle) return nothing(obstacle);
+  if (!run.folder || run.folder !== folder.peek()) return nothing(FOLDER_GONE);
   try {
     if (run.mode === 'agent') await noteFaultsBefore(run, placesOf(actions));
     const result = await applyActions(actions, { ...optionsOf(run), isFree: run.isFree });
@@ -226,16 +226,18 @@ const placesOf = (actions: readonly FileActionRecord[]): string[] =>
 
 const optionsOf = ({ gate, folder }: Run) => ({ gate, folder });
 
+const FOLDER_GONE = 'The folder of this change is no longer open.';
+
 let picking = false;
 /** A folder is being picked for changes that have none to go to: opening it ends no run. */
 export const isPickingFolder = (): boolean => picking;
 
 /**
  * Why there is no folder for the run's changes; empty when there is. A run belongs to its folder; one that began
- * without any takes the folder that is picked for its changes.
+ * without any takes the folder that is picked to review its changes.
  */
 async function whyNoFolder(run: Run): Promise<string> {
-  if (run.folder) return run.folder === folder.peek() ? '' : 'The folder of this change is no longer open.';
+  if (run.folder) return run.folder === folder.peek() ? '' : FOLDER_GONE;
   picking = true;
   const isPicked = await ensureWorkspaceForAiApply().finally(() => (picking = false));
   run.folder = folder.peek();

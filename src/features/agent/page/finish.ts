@@ -42,8 +42,6 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
   if (finding.end !== 'there' && wantsWork(run) && askWithMissingFiles(run)) return;
   run.turn.isLanding.value = true;
   run.end('finished');
-  // A folder may have to be picked first, and the words tell for what. Else nothing is said of files before they are there.
-  if (!run.folder) run.say(words);
   finish(complete(run, words, event, finding));
 }
 

@@ -14,7 +14,7 @@ export async function lookAtProject(actions: readonly FileActionRecord[]): Promi
   await refreshTree();
   const root = folder.peek();
   const placeOf = (path: string): string | null => {
-    const whole = withoutDots(resolveActionFilePath(path, root));
+    const whole = withoutDots(resolveActionFilePath(path, root)).replace(/(?<=.)[\\/]+$/, '');
     if (!root) return path;
     return isWithin(root, whole) ? relativePath(root, whole) : null;
   };
