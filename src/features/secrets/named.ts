@@ -162,7 +162,7 @@ function isAlone(text: string, { start, end }: Name): boolean {
 /** Up to the last "@": passwords have some, too, above all those of cameras. */
 const LOGIN = /(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g;
 /** Whoever knows such an address writes there in its owner's name. */
-const HOOK = /(https:\/\/[^\s"'`]{0,60}hook[^\s"'`]{0,200}\/)[\w-]{20,}/g;
+const HOOK = /(https:\/\/(?:hooks\.|[^\s"'`]{0,60}webhook)[^\s"'`]{0,200}\/)[\w-]{20,}/g;
 /** `curl -u ann:…`; but `docker run -u node:node` names a group. */
 const OPTION = /((?<!\S)(?:-u|--user)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g;
 /** Programs that take a password without a word for it. */
