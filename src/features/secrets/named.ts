@@ -161,23 +161,33 @@ function isAlone(text: string, { start, end }: Name): boolean {
 
 /** Up to the last "@": passwords have some, too, above all those of cameras. */
 const LOGIN = /(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g;
-/** Whoever knows such an address writes there in its owner's name. */
-const HOOK = /(https:\/\/(?:hooks\.|[^\s"'`]{0,60}webhook)[^\s"'`]{0,200}\/)[\w-]{20,}/g;
+/** Whoever knows such an address may do there what its owner may. */
+const HOOK = /(https:\/\/(?:hooks\.|[^\s"'`]{0,60}webhook)[^\s"'`]{0,200}\/|[?&]sig=)[\w%-]{20,}/g;
 /** `curl -u ann:…`; but `docker run -u node:node` names a group. */
 const OPTION = /((?<!\S)(?:-u|--user)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g;
 /** Programs that take a password without a word for it. */
-const COMMAND =
-  /(\b(?:sshpass[ \t]+-p[ \t]*|mysql(?:dump|admin)?[ \t][^\n|;&]{0,100}?(?<=[ \t])-p|redis-cli[ \t][^\n|;&]{0,100}?(?<=[ \t])-a[ \t]+|IDENTIFIED BY[ \t]+)["']?)[^\s"']{4,}/g;
-/** Boards do, too: `WiFi.begin("Plant hall", "…")`. */
+const optionOf = (program: string, option: string) => `${program}[ \\t][^\\n|;&]{0,100}?(?<=[ \\t])${option}`;
+const COMMAND = new RegExp(
+  `(\\b(?:${[
+    optionOf('mysql(?:dump|admin)?', '-p'),
+    optionOf('sshpass', '-p[ \\t]*'),
+    optionOf('redis-cli', '-a[ \\t]+'),
+    optionOf('docker login', '-p[ \\t]+'),
+    optionOf('mosquitto_\\w+', '-P[ \\t]+'),
+    'IDENTIFIED BY[ \\t]+',
+  ].join('|')})["']?)[^\\s"']{4,}`,
+  'g',
+);
+/** Boards do, too: `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line. */
 const NETWORK =
-  /((?:[Ww]i[Ff]i|wlan)\w{0,20}\.(?:begin|connect|softAP|addAP)\([ \t]*["'][^"'\n]{1,40}["'],[ \t]*["'])[^"'\n]{4,64}/g;
-const TICKET = /((?<![\w-])(?:Bearer|Basic)[ \t]{1,4})[\w.~+/=-]{12,}/gi;
+  /((?:(?:[Ww]i[Ff]i|wlan)\w{0,20}\.(?:begin|connect|softAP|addAP)\([ \t]*|AT\+CW[JS]AP\w{0,9}=)["'][^"'\n]{1,40}["'],[ \t]*["'])[^"'\n]{4,64}/g;
+const TICKET = /((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi;
 
 /** Passwords in addresses and on command lines, and what a request shows to be let in. */
 export function loginsIn(text: string): Place[] {
   return [
     ...behindPart(LOGIN, text, isOpen),
-    ...behindPart(HOOK, text, isRandom),
+    ...behindPart(HOOK, text, (value) => isRandom(value.replaceAll('%', '+'))),
     ...behindPart(OPTION, text, isOpen),
     ...behindPart(COMMAND, text, isOpen),
     ...behindPart(NETWORK, text, isOpen),
