@@ -211,17 +211,17 @@ test("a link that a program sets behind other words opens in the person's own br
   const opened = () =>
     existsSync(join(home.folder, 'opened')) && readFileSync(join(home.folder, 'opened'), 'utf8');
   await openPanel();
-  await enter(String.raw`printf '\e]8;;http://other.example/\e\\git.example\e]8;;\e\\\n' | cat`);
+  await enter(String.raw`printf '\e]8;;http://git.example@other.example/\e\\git.example\e]8;;\e\\\n' | cat`);
   await shows(/^git\.example/m);
   const { x, y } = (await surface().boundingBox())!;
   const row = (await screen().innerText()).split('\n').indexOf('git.example');
   await page.mouse.move(x + 20, y + 17 * row + 8);
   await page.mouse.move(x + 24, y + 17 * row + 8);
   await page.mouse.click(x + 24, y + 17 * row + 8);
-  await page.getByText('http://other.example/').last().waitFor();
+  await page.getByText('Open a page of other.example in your browser?').waitFor();
   expect(opened()).toBe(false);
   await page.getByRole('button', { name: 'Open', exact: true }).click();
-  await expect.poll(opened).toBe('http://other.example/\n');
+  await expect.poll(opened).toBe('http://git.example@other.example/\n');
   expect(page.context().pages()).toHaveLength(1);
 });
 

@@ -53,7 +53,7 @@ export function createScreen({
     cursorBlink: true,
     fontFamily: themeColors('mono').mono,
     fontSize: 13,
-    linkHandler: { activate: (_, address) => void openNamed(new URL(address).href) },
+    linkHandler: { activate: (_, address) => void openNamed(new URL(address)) },
     minimumContrastRatio: 4.5,
     // The scroll bar's, in px.
     overviewRuler: { width: 10 },
@@ -123,9 +123,9 @@ const serverLinksIn = (line: string): ScreenLink[] =>
   serversIn(line).map(({ url, ...place }) => ({ ...place, open: () => openServer(url) }));
 
 /** The words of such a link may say something else than its address. */
-async function openNamed(address: string): Promise<void> {
-  const question = { title: 'Open this page in your browser?', message: address, confirmLabel: 'Open' };
-  if (await confirm(question)) await openOutside(address);
+async function openNamed({ host, href }: URL): Promise<void> {
+  const title = `Open a page of ${host} in your browser?`;
+  if (await confirm({ title, message: href, confirmLabel: 'Open' })) await openOutside(href);
 }
 
 /** The links of the line that a row belongs to; a long line goes over several rows. */
