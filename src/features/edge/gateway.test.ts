@@ -181,7 +181,12 @@ test('a setting comes from the environment, else from the first file that says s
 });
 
 test('only this machine reaches it, only its own page may change something, and no secret is among its files', async () => {
-  const folder = writePack({ 'edge/config.json': {}, 'edge/cameras.json': {}, '../pack2/a.json': {} });
+  const folder = writePack({
+    'edge/config.json': {},
+    'edge/cameras.json': {},
+    '.env': {},
+    '../pack2/a.json': {},
+  });
   const { port, url, get } = await startGateway(folder);
   const ask = (line: string, headers = {}) =>
     new Promise<string>((resolve) => {
@@ -198,6 +203,7 @@ test('only this machine reaches it, only its own page may change something, and 
     'GET /': '200 text/html',
     'GET /edge/cameras.example.json?x': '200 application/json',
     'GET /edge/cameras.json': '404 Not found',
+    'GET /.env': '404 Not found',
     'GET /edge/../edge/config.json': '404 Not found',
     'GET /%2e%2e/pack2/a.json': '403 Forbidden',
     'GET /lib': '404 Not found',

@@ -416,9 +416,10 @@ async function sendFile(path, response) {
   const [root, file] = await Promise.all([realpath(ROOT), realpath(named).catch(() => undefined)]);
   if (!file || !(await stat(file)).isFile()) return say(response, 404, 'Not found');
   if (!isInside(root, file)) return say(response, 403, 'Forbidden');
-  // Beside the examples lie the cameras' passwords.
-  const [top, ...rest] = relative(root, file).toLowerCase().split(sep);
-  if (top === 'edge' && !/\.example\.json$/.test(rest.at(-1) ?? '')) return say(response, 404, 'Not found');
+  // Beside the examples lie the cameras' passwords, and in files like ".env" others.
+  const parts = relative(root, file).toLowerCase().split(sep);
+  const isOfCameras = parts[0] === 'edge' && !/\.example\.json$/.test(parts.at(-1));
+  if (isOfCameras || parts.some((part) => part.startsWith('.'))) return say(response, 404, 'Not found');
   response.writeHead(200, {
     'Content-Type': TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
   });
