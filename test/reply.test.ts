@@ -100,6 +100,8 @@ it('copies nothing that does not show: it could end up in a shell', async () => 
   expect(await copied('Run ', 'wait.')).toBe('Run `npm ci --silent` first, then wait.');
   await opened.page.getByRole('button', { name: 'Copy', exact: true }).first().click();
   expect(await opened.page.evaluate(() => navigator.clipboard.readText())).not.toContain('touch');
+  await show(`Run [[file:a${sly}/npm]] ci first.`);
+  await boxOf('touch started');
 });
 
 it('lets lines hang under their text, further in for each level', async () => {

@@ -13,7 +13,7 @@ export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
  * case), the path, and the lines added and removed. Global: use it with `matchAll` and `replace`.
  */
 export const FILE_ACTION_RE =
-  /\[\[FILE_ACTION:\s*(CREATE|MODIFY|DELETE)\s*\|\s*([^|\s](?:[^|]*[^|\s])?)\s*\|\s*\+(\d+)\s*-(\d+)\s*\]\]/gi;
+  /\[\[FILE_ACTION:\s*(CREATE|MODIFY|DELETE)\s*\|\s*([^|\s](?:[^|\n]*[^|\s])?)\s*\|\s*\+(\d+)\s*-(\d+)\s*\]\]/gi;
 
 /** What a quick look for a file action goes by. */
 export const FILE_ACTION_MARKER = '[[FILE_ACTION:';

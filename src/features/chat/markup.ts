@@ -267,6 +267,8 @@ function takeTokens(text: string, marks: Marks): string {
     if (files[end + 1] !== ']') return null;
     const source = files.slice(from - 7, end + 2);
     const path = original(files.slice(from, end)).trim();
+    // Only the name of a file shows, and all of this is copied.
+    if (path.includes('\n')) return null;
     const node = { kind: 'file', path, length: marks.lengthOf(source) } as const;
     return { mark: path ? marks.take(node, source) : '', end: end + 2 };
   });
