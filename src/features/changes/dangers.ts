@@ -42,10 +42,17 @@ const DANGERS: readonly Danger[] = [
   },
 ];
 
-/** The first danger of a change that touches these places, unless the prompt wants it. */
-export const dangerOf = (places: readonly string[], { parts, isMixed }: Wish): Danger | undefined =>
-  DANGERS.find(
-    ({ files, wanted }) =>
-      places.some((place) => files.test(place)) &&
-      (isMixed || !parts.some(({ text, rulesOut }) => !rulesOut && wanted?.test(text))),
+interface FoundDanger extends Pick<Danger, 'why'> {
+  /** Whoever brings along what nobody has spoken of may follow a stranger's orders. */
+  readonly isSuspicious: boolean;
+}
+
+/** The first danger of a change that touches these places, unless the person wants it. */
+export function dangerOf(places: readonly string[], { parts, isMixed }: Wish): FoundDanger | undefined {
+  const isSpokenOf = ({ wanted }: Danger) =>
+    parts.some(({ text, rulesOut }) => !rulesOut && wanted?.test(text));
+  const found = DANGERS.find(
+    (danger) => places.some((place) => danger.files.test(place)) && (isMixed || !isSpokenOf(danger)),
   );
+  return found && { why: found.why, isSuspicious: found.wanted !== undefined && !isSpokenOf(found) };
+}

@@ -58,10 +58,10 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     const ban = ruledOut.get(place);
     if (ban) return { why: ban, isDoubt: true };
     const { files, actor } = project.targetOf(place);
-    const danger = actor ? { why: `${actor} acts on it by itself` } : dangerOf([place, ...files], wish);
-    // Whoever brings instructions along that nobody wants may follow a stranger's.
-    if (danger)
-      return { why: danger.why, isDoubt: !isNamedAlone(places, asked), isForAll: 'wanted' in danger };
+    const isDoubt = !isNamedAlone(places, asked);
+    if (actor) return { why: `${actor} acts on it by itself`, isDoubt };
+    const danger = dangerOf([place, ...files], wish);
+    if (danger) return { why: danger.why, isDoubt, isForAll: danger.isSuspicious };
     if (isNew(action, place)) return undefined;
     if (action.type === 'write_full_file' && !action.content?.trim())
       return { why: 'would be empty', isForAll: true };
