@@ -84,11 +84,10 @@ export function parseGitHostingRemote(address: string): GitHostingRemote | undef
 }
 
 const SIGN_IN_MISSING =
-  /authentication failed|could not read username|invalid username or password|returned error: 40[13]/i;
+  /^fatal: (?:authentication failed for|could not read (?:username|password) for|unable to access(?=.*returned error: 40[13])) '(?:https:\/\/)?([^/']+)/im;
 
 /** Where git's reason for a failure is that a web server wants to know who asks, its host. One may have sent git on to it. */
-export const hostToSignInAt = (text: string): string | undefined =>
-  SIGN_IN_MISSING.test(text) ? /^fatal: .*?'(?:https:\/\/)?([^/']+)/m.exec(text)?.[1] : undefined;
+export const hostToSignInAt = (text: string): string | undefined => SIGN_IN_MISSING.exec(text)?.[1];
 
 export const UNKNOWN_SERVER: readonly [RegExp, string] = [
   /host key verification failed/i,

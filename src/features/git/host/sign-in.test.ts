@@ -84,9 +84,12 @@ test('where a repository has moved, its new server is the one to sign in at', as
   publish('shop');
   const now = await serve(hub);
   const before = await serve(hub, { elsewhere: now.address });
-  git('shop', 'remote', 'add', 'origin', `${before.address}/moved/shop.git`);
   await ide.openWorkspace({ folderPath: join(folder, 'shop') });
-  expect(await ide.gitFetch({})).toMatchObject({ ok: false, signInAt: now.address });
+  // Some services give addresses with one's name in them.
+  for (const address of [now.address.replace('//', '//ada@'), `${before.address}/moved`]) {
+    git('shop', 'config', 'remote.origin.url', `${address}/shop.git`);
+    expect(await ide.gitFetch({})).toMatchObject({ ok: false, signInAt: now.address });
+  }
   await ide.gitSignIn({ address: now.address, ...ADA });
   expect(await ide.gitFetch({})).toMatchObject({ ok: true });
 });
