@@ -77,20 +77,22 @@ describe.skipIf(!program)('in the real window', () => {
     expect(await pages()).toEqual(['workbench.localhost']);
   });
 
-  test('the very next key after a chord that leads elsewhere arrives there', async () => {
+  test('the very next key after one that leads elsewhere or back arrives there', async () => {
     await open('a.txt');
-    const next = (key: string, shiftKey = false) =>
+    const after = (key: string, { ctrlKey = true, shiftKey = false } = {}) =>
       app.page.evaluate(
         async (init) => {
           document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', init));
           await Promise.resolve().then(() => {});
           return document.activeElement!.id;
         },
-        { key, shiftKey, ctrlKey: true, bubbles: true, cancelable: true },
+        { key, shiftKey, ctrlKey, bubbles: true, cancelable: true },
       );
-    expect(await next('l')).toBe('aiPromptInput');
-    expect(await next('F', true)).toBe('projectSearchInput');
-    expect(await next('E', true)).toBe('fileList');
+    expect(await after('l')).toBe('aiPromptInput');
+    expect(await after('p')).toBe('quickOpenInput');
+    expect(await after('Escape', { ctrlKey: false })).toBe('aiPromptInput');
+    expect(await after('F', { shiftKey: true })).toBe('projectSearchInput');
+    expect(await after('E', { shiftKey: true })).toBe('fileList');
   });
 
   test('Ctrl+S in the composer saves the file in view', async () => {

@@ -288,6 +288,9 @@ export function Dialogs() {
   return all.value.filter(isShown).map((open) => <Shown key={open.key} open={open} />);
 }
 
+/** It closes first. */
+const isPopoverOpen = () => document.querySelector(':popover-open:not(.tip)') !== null;
+
 /** The browser gives the focus back to a field without its caret, and then nothing can be typed there. */
 function takeCaretAlong(): void {
   const field = document.activeElement;
@@ -329,8 +332,8 @@ function Shown({ open }: { open: Open }) {
       aria-label={open.label}
       onClose={open.dismiss}
       onKeyDown={(event) => {
-        // Left to itself the dialog would close before anyone can be asked.
-        if (event.key !== 'Escape' || event.isComposing || !open.mayDismiss) return;
+        // Left to itself the dialog would close before anyone can be asked, and the next key be lost.
+        if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented || isPopoverOpen()) return;
         event.preventDefault();
         void leave();
       }}

@@ -9,6 +9,7 @@ const world = vi.hoisted(() => ({
   answer: 'cancel',
   asked: [] as string[],
   beforeSaved: async () => {},
+  beforeRead: async (_path: string) => {},
 }));
 
 vi.mock('../../../bridge/page/bridge.ts', () => ({
@@ -17,6 +18,7 @@ vi.mock('../../../bridge/page/bridge.ts', () => ({
     onDevLogPush: () => {},
     onSaveAsked: () => {},
     async readFile(path: string) {
+      await world.beforeRead(path);
       const resolvedPath = world.links.get(path) ?? path;
       const content = world.files.get(resolvedPath);
       if (content === undefined) return { ok: false, message: 'No such file', missing: true };
@@ -66,10 +68,26 @@ beforeEach(async () => {
     pick: '',
     asked: [],
     beforeSaved: async () => {},
+    beforeRead: async () => {},
   });
   world.files.set('/w/a.txt', 'a');
   world.files.set('/w/b.txt', 'b');
   store.setSplitMode(false);
+});
+
+test('a file that takes long to read stays behind what was opened after it', async () => {
+  const a = await open('/w/a.txt');
+  let arrive!: () => void;
+  const slow = new Promise<void>((resolve) => (arrive = resolve));
+  world.beforeRead = (path) => (path === '/w/b.txt' ? slow : Promise.resolve());
+  const late = open('/w/b.txt');
+  await open('/w/a.txt');
+  arrive();
+  await late;
+  expect([names(), store.activeDocument.value]).toEqual([['a.txt', 'b.txt'], a]);
+  // Nobody has turned to another one since.
+  await open('/w/b.txt');
+  expect(store.activeDocument.value?.name).toBe('b.txt');
 });
 
 test('what is typed while a save is on its way stays unsaved', async () => {

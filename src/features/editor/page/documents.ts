@@ -113,10 +113,15 @@ export async function openFileByPath(
   displayName?: string,
   { written, pane }: OpenOptions = {},
 ): Promise<OpenDocument | undefined> {
+  const turn = ++turns;
   const there = written ? undefined : documentAt(path);
   const document = there ?? (await openBehind(path, displayName, written));
-  return document && present(document, pane);
+  return document && present(document, pane, turn);
 }
+
+/** Shows a file that nobody has asked for; one that somebody has still takes its place. */
+export const presentUnasked = (document: OpenDocument): OpenDocument =>
+  present(document, 'primary', latest.primary);
 
 /** Opens a file as a tab behind the others, with what was typed into it last. */
 export async function openBehind(
@@ -211,8 +216,8 @@ function takeUp(document: OpenDocument, draft: EditorDraftEntry, file: FileOnDis
   document.rival = 'hash' in file ? file : undefined;
 }
 
-function present(document: OpenDocument, pane?: Pane): OpenDocument {
-  openTabInPane(document, pane);
+function present(document: OpenDocument, pane: Pane | undefined, turn: number): OpenDocument {
+  openTabInPane(document, pane, turn);
   showStatus(`Opened ${document.name}`);
   opened.tell(document);
   return document;
@@ -238,9 +243,17 @@ export function addUntitled(text: string, name = ''): OpenDocument {
 
 // ---- showing
 
-/** Without a split pane, everything shows in the primary one. */
-export function openTabInPane(document: OpenDocument, pane: Pane = 'primary'): void {
-  if (!tabs.peek().includes(document)) return;
+/** Counts what is asked to show. */
+let turns = 0;
+const latest: Record<Pane, number> = { primary: 0, secondary: 0 };
+
+/**
+ * Without a split pane, everything shows in the primary one. A file that took long to read stays behind what was asked
+ * for after it.
+ */
+export function openTabInPane(document: OpenDocument, pane: Pane = 'primary', turn = ++turns): void {
+  if (!tabs.peek().includes(document) || turn < latest[pane]) return;
+  latest[pane] = turn;
   shown.tell(document);
   if (pane === 'secondary' && split.peek()) {
     beside.value = document;

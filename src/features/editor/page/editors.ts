@@ -17,7 +17,6 @@ import { isUntitledPath } from '../drafts.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
-  documents,
   focusedPane,
   openFileByPath,
   openTabInPane,
@@ -230,7 +229,10 @@ function makeEditors(monaco: typeof Monaco): Editors {
   monaco.editor.registerEditorOpener({
     openCodeEditor(_, resource, place) {
       const found = documentOf(monaco.editor.getModel(resource));
-      if (found) void showPlace(found, place).then(() => both.primary.focus());
+      if (found) {
+        openTabInPane(found);
+        void showPlace(place).then(() => both.primary.focus());
+      }
       return found !== undefined;
     },
   });
@@ -417,7 +419,7 @@ async function openHoldingKeys(pane: Pane, open: () => Promise<OpenDocument | un
       held = release();
     });
   if (!document || !held) return false;
-  typeHeld(pane, held);
+  typeHeld(document, pane, held);
   return true;
 }
 
@@ -446,7 +448,8 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
     removeEventListener('mousedown', press, { capture: true });
     held = release?.();
   });
-  if (held) typeHeld(pane, document ? held : { ...held, text: '' });
+  if (held && document) typeHeld(document, pane, held);
+  else if (held?.isInUse) focusEditor(pane);
   return document !== undefined;
 }
 
@@ -455,9 +458,17 @@ function typeInto(editor: CodeEditor, text: string): void {
   for (const sign of text) editor.trigger('keyboard', 'type', { text: sign });
 }
 
-function typeHeld(pane: Pane, { text, isInUse }: HeldKeys): void {
+/** What was typed for a file goes into it, also where another one has come to the front since. */
+function typeHeld(document: OpenDocument, pane: Pane, { text, isInUse }: HeldKeys): void {
   const isTextShown = pane === 'secondary' || !viewInPlace();
-  if (text && isTextShown) whenEditorsExist((both) => typeInto(both[pane], text));
+  if (text && isTextShown) {
+    whenEditorsExist((both) => {
+      const front = (pane === 'primary' ? activeDocument : splitDocument).peek();
+      openTabInPane(document, pane);
+      typeInto(both[pane], text);
+      if (front) openTabInPane(front, pane);
+    });
+  }
   if (isInUse) focusEditor(pane);
 }
 
@@ -508,17 +519,13 @@ export function focusEditor(pane = focusedPane()): void {
 export async function revealLine(path: string, line: number, column = 1): Promise<void> {
   await openToType('primary', async () => {
     const document = await openFileByPath(path);
-    if (document) await showPlace(document, { lineNumber: line, column });
+    if (document && document === activeDocument.peek()) await showPlace({ lineNumber: line, column });
     return document;
   });
 }
 
-async function showPlace(
-  document: OpenDocument,
-  place: Monaco.IRange | Monaco.IPosition | undefined,
-): Promise<void> {
-  if (!documents.peek().includes(document)) return;
-  openTabInPane(document);
+/** In the file on show. */
+async function showPlace(place: Monaco.IRange | Monaco.IPosition | undefined): Promise<void> {
   showText();
   if (!place || !(await initMonacoEditor())) return;
   const editor = made.peek()?.primary;

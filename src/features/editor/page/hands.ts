@@ -2,7 +2,7 @@
  * Knows what the person does in the editors. A file that they have not asked for comes to the front only where they have
  * done nothing since they asked for something: else it would take what they type next.
  */
-import { activeDocument, type OpenDocument, openBehind, openFileByPath, splitDocument } from './documents.ts';
+import { activeDocument, type OpenDocument, openBehind, presentUnasked, splitDocument } from './documents.ts';
 import { containers, editors, initMonacoEditor, showText } from './editors.ts';
 import { onShown } from './events.ts';
 
@@ -41,9 +41,9 @@ export async function showUnasked(path: string, isFree: Free): Promise<OpenDocum
   const opened = await openBehind(path);
   if (!opened || (activeDocument.peek() && !isFree())) return undefined;
   const before = deeds;
-  const showing = openFileByPath(opened.path);
+  presentUnasked(opened);
   deeds = before;
-  return showing;
+  return opened;
 }
 
 /** Shows a line that the person has not asked for: cursor and keyboard stay where they are. False where they are at work. */
