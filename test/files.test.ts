@@ -128,6 +128,13 @@ test('one key leads from the text to the agent, one to the files, and each back 
     await app.page.getByRole('button', { name: 'Toggle AI panel' }).click();
     await expect.poll(focused).toBe(place);
   }
+  // After the last file one is where one types, not at a button that the next space would press.
+  await keyboard.press('Control+l');
+  await expect.poll(focused).toBe('Prompt');
+  await keyboard.press('Tab');
+  await app.page.locator('.monaco-editor .native-edit-context').first().focus();
+  await keyboard.press('Control+w');
+  await expect.poll(focused).toBe('Prompt');
 });
 
 test('open folders outlast a new listing and a reload of the page, and a switch closes them', async () => {

@@ -9,7 +9,7 @@ const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .pane-place';
 const ABOVE = 'dialog, [popover], option, .early-keys, .review';
 const TEXT = '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)';
 /** Where one types or moves in each part. */
-const HOMES = `${TEXT}, #aiPromptInput, .xterm-helper-textarea, .serial-draft, .file-tree, #projectSearchInput, #gitCommitMessage`;
+const HOMES = `${TEXT}, #aiPromptInput, .output-input, .xterm-helper-textarea:not(.output *), .serial-draft, .file-tree, #projectSearchInput, #gitCommitMessage`;
 
 interface Place {
   /** Null for the rest of the window. */
@@ -68,7 +68,7 @@ const later = new MutationObserver(() => settle() && later.disconnect());
 export function settle(): boolean {
   if (document.activeElement !== document.body || document.querySelector(':modal')) return true;
   const before = trail.at(-1)?.part;
-  const isSettled = goOn();
+  const isSettled = goOn(false);
   if (trail.at(-1)?.part !== before) isLed = true;
   return isSettled;
 }
@@ -81,15 +81,14 @@ const firstIn = (around: Element, ...kinds: string[]): HTMLElement | undefined =
 
 /**
  * Takes the keyboard to the end of the trail. Where that element has gone, to where one types around it, or else in the text;
- * tells whether there was anything.
+ * tells whether there was anything. To a button only who has asked for it: others may type a space, which presses it.
  */
-function goOn(): boolean {
+function goOn(isAsked: boolean): boolean {
   trail = trail.filter(({ part }) => !part || part.checkVisibility());
   const { element, part } = trail.at(-1) ?? {};
-  const isThere = element && canHaveFocus(element);
-  const to = isThere
-    ? element
-    : ((part && firstIn(part, TEXT, HOMES)) ?? firstIn(document.body, TEXT, HOMES));
+  const isThere = element && canHaveFocus(element) && (isAsked || !element.matches('button'));
+  const around = part && firstIn(part, TEXT, HOMES);
+  const to = isThere ? element : (around ?? firstIn(document.body, TEXT, HOMES));
   to?.focus();
   return to !== undefined;
 }
@@ -121,7 +120,7 @@ export function goBackFrom(control: string): boolean {
   const focused = document.activeElement!;
   if (!focused.matches(control)) return false;
   trail = without(focused.closest(PARTS));
-  goOn();
+  goOn(true);
   return true;
 }
 
