@@ -13,3 +13,10 @@ it.each(lines)('%s', (line) => {
   expect(scrubbed.replace(/\[REDACTED(?:_API_KEY)?\]/g, '[…]')).toBe(wanted);
   expect(scrubText(scrubbed)).toBe(scrubbed);
 });
+
+it('secrets are found behind the colours of a log, and these stay', () => {
+  const [red, off] = ['\x1b[1;31m', '\x1b[0m'];
+  const line = (value: string) =>
+    `${off}user=${red}ann${off} ${red}pass${off}word${off}=${red}${value}${off} 'token': ${red}'${value}'${off}\n`;
+  expect(scrubText(line('a81bc81bdead4e5d'))).toBe(line('[REDACTED]'));
+});

@@ -55,8 +55,23 @@ export function scrubNamed(name: string, value: string, counts?: Redactions): st
     : SECRET_MARK;
 }
 
-/** What has to be replaced in a text, in its order. */
+const COLOUR = /\x1b\[[\d;]*[A-Za-z]/g;
+
+/** What has to be replaced in a text, in its order. Logs have colours, which may part a name from its value. */
 export function redactionsIn(text: string): Redaction[] {
+  const colours = [...text.matchAll(COLOUR)];
+  let [passed, next] = [0, 0];
+  const placeOf = (at: number) => {
+    while (next < colours.length && colours[next]!.index - passed <= at) passed += colours[next++]![0].length;
+    return at + passed;
+  };
+  return redactionsInPlain(colours.length ? text.replace(COLOUR, '') : text).map(({ start, end, mark }) => {
+    const from = placeOf(start);
+    return { start: from, end: placeOf(end - 1) + 1, mark };
+  });
+}
+
+function redactionsInPlain(text: string): Redaction[] {
   const as = (mark: Mark, places: readonly Place[]) => places.map((place) => ({ ...place, mark }));
   const secrets = apart([
     ...as(SECRET_MARK, privateKeysIn(text)),
