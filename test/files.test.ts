@@ -120,6 +120,11 @@ test('one key leads from the text to the agent, one to the files, and each back 
   await expect.poll(focused).toBe('Terminal input');
   await keyboard.press('Control+`');
   expect(await focused(), 'with the next key').toBe(text);
+  // What takes the text's place takes its keyboard, too, and gives it back.
+  await keyboard.press('Control+Shift+M');
+  await expect.poll(focused).toBe('Markdown preview');
+  await keyboard.press('Control+Shift+M');
+  await expect.poll(focused).toBe(text);
   await app.page.getByRole('button', { name: 'Toggle Live Preview' }).click();
   expect(await focused()).toBe(text);
   await app.page.getByRole('button', { name: 'Toggle Live Preview' }).click();

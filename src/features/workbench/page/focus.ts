@@ -4,7 +4,7 @@
  */
 import { isPointerInUse } from '../../../ui/typing.ts';
 
-const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .pane-place';
+const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .panes';
 /** These come and go over the rest: one answers them and goes on where one was. */
 const ABOVE = 'dialog, [popover], option, .early-keys, .review';
 const TEXT = '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)';
