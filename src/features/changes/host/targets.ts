@@ -2,7 +2,7 @@
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { isPack } from '../../inspection-projects/host/allowed.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, entryAt, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -45,7 +45,7 @@ export async function targetsOf(
 
 /** The open folder may itself be reached through a link. */
 function asOpened(file: string): string {
-  const [opened, real] = [activeWorkspace(), destinationOf(activeWorkspace())];
+  const [opened, real] = [activeWorkspace(), activePlace()];
   return isWithin(real, file) ? join(opened, relative(real, file)) : file;
 }
 
@@ -64,7 +64,7 @@ function filesOf(path: string): string[] {
  */
 function isOfSystem(file: string): boolean {
   const home = destinationOf(homedir());
-  const isOpen = isWithin(destinationOf(activeWorkspace()), home);
+  const isOpen = isWithin(activePlace(), home);
   return isOpen && isWithin(home, file) && /^(?:\.|(?:bin|Library|AppData)[\\/])/i.test(relative(home, file));
 }
 

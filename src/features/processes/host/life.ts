@@ -1,6 +1,6 @@
 /** How long a program may run: until it ends by itself, its time is up, or what it belongs to has gone. */
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
-import { onWorkspaceChange } from '../../workspace/host/active.ts';
+import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { type Environment, personalEnvironment } from './environment.ts';
 import { groupsGone } from './groups.ts';
 import { paceOutput, type Stream, type TakeOutput } from './pace.ts';
@@ -9,6 +9,8 @@ import { paceOutput, type Stream, type TakeOutput } from './pace.ts';
 export type Owner = PageWindow | 'folder' | 'nobody' | AbortSignal;
 
 export interface LifeOptions {
+  /** In which it runs. */
+  readonly folder: string;
   /** Beyond the person's own environment. */
   readonly env?: Readonly<Record<string, string>>;
   /** With what it ends; without an owner it is the host. */
@@ -70,7 +72,7 @@ export async function endPrograms(): Promise<void> {
 /** Starts a program with `start` and looks after it. Also gives it as it runs; undefined when it never did. */
 export function supervise<R extends Running>(
   start: (env: Environment, listener: Listener) => R,
-  { env, owner, limitMs, onOutput }: LifeOptions,
+  { folder, env, owner, limitMs, onOutput }: LifeOptions,
 ): { program: Program; started: Promise<R | undefined> } {
   const life = owner && owner !== 'nobody' ? lifeOf(owner) : undefined;
   let isHeard = true;
@@ -89,6 +91,7 @@ export function supervise<R extends Running>(
   async function run(): Promise<R | undefined> {
     const own = await personalEnvironment();
     if (!isHeard) return void over(null);
+    if (folder === activeWorkspace()) activePlace();
     const output = paceOutput((text, stream) => isHeard && onOutput?.(text, stream), {
       pause: () => running.pause(),
       resume: () => running.resume(),
@@ -130,15 +133,15 @@ export function supervise<R extends Running>(
 }
 
 const windows = new WeakMap<PageWindow, AbortSignal>();
-let folder = new AbortController();
+let openFolder = new AbortController();
 onWorkspaceChange(({ from, to, adoptedBy }) => {
   if (from === to || adoptedBy) return;
-  folder.abort();
-  folder = new AbortController();
+  openFolder.abort();
+  openFolder = new AbortController();
 });
 
 function lifeOf(owner: Exclude<Owner, 'nobody'>): AbortSignal {
-  if (owner === 'folder') return folder.signal;
+  if (owner === 'folder') return openFolder.signal;
   if (owner instanceof AbortSignal) return owner;
   const known = windows.get(owner);
   if (known) return known;

@@ -24,7 +24,6 @@ import {
 export type Command = string | readonly [program: string, ...args: string[]];
 
 interface ProgramOptions extends LifeOptions {
-  readonly folder: string;
   /** All that it gets to read; without it, `write` goes on giving it more. */
   readonly input?: string;
   /** Of what it prints. With "latin1" there is a character for each byte. */

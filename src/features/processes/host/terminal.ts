@@ -8,10 +8,6 @@ import { endGroup } from './groups.ts';
 import { type LifeOptions, type Program, supervise } from './life.ts';
 import { listProcesses, type Process } from './list.ts';
 
-interface TerminalOptions extends LifeOptions {
-  readonly folder: string;
-}
-
 export interface TerminalProgram extends Program {
   resize(columns: number, rows: number): void;
   /** The command lines of what it has started and what still runs. */
@@ -93,7 +89,7 @@ const SIZE = { cols: 120, rows: 30 };
 /** Starts it and lets it run. Its end is that of a terminal window that closes: all that runs in it hears of it. */
 export function startInTerminal(
   [program, ...args]: readonly [program: string, ...args: string[]],
-  options: TerminalOptions,
+  options: LifeOptions,
 ): TerminalProgram {
   const { program: life, started } = supervise((env, { onOutput, onEnd }) => {
     const size = { name: 'xterm-256color', ...SIZE };

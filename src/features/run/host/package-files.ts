@@ -5,7 +5,7 @@ import { basename, dirname, extname, join, relative } from 'node:path';
 import { runProgram } from '../../processes/host/program.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { destinationOf, entryAt, isWithin } from '../../workspace/host/guard.ts';
 import { runtimeOf } from '../runtimes.ts';
@@ -119,7 +119,7 @@ export async function isSecret(path: string): Promise<boolean> {
 /** Whoever made the folder may have named the person's own files in it. */
 function leadsAway(path: string): boolean {
   if (!entryAt(path)?.isSymbolicLink()) return false;
-  const [folder, real] = [destinationOf(activeWorkspace()), destinationOf(path)];
+  const [folder, real] = [activePlace(), destinationOf(path)];
   return !isWithin(folder, real) || isBlockedPath(relative(folder, real));
 }
 

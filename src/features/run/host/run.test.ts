@@ -262,7 +262,7 @@ test("python: the project's own Python runs its programs, and nothing else start
   expect(output()).toBe(`own ${targetPath}\n`);
   await desktopIDE.debugStart({ runtime: 'python', targetPath, breakpoints: [], watches: [] });
   const debugged = new Promise((resolve) => desktopIDE.onDebugEvent(resolve));
-  expect(await debugged).toMatchObject({ chunk: expect.stringMatching(/^own -u -m pdb /) });
+  expect(await debugged).toMatchObject({ chunk: expect.stringMatching(/^own -u .*start\.py /) });
 });
 
 test('a program is asked for its version where others can leave it no settings', async () => {

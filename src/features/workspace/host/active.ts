@@ -2,8 +2,10 @@
  * The open folder, as the host knows it: one for the whole process. Every file, search, git and run request
  * is confined to it.
  */
-import { resolve } from 'node:path';
-import type { PageWindow } from '../../../bridge/host/bridge.ts';
+import { basename, resolve } from 'node:path';
+import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
+import { isFolder } from './recent.ts';
 
 export interface WorkspaceChange {
   readonly from: string;
@@ -17,10 +19,21 @@ export interface WorkspaceChange {
 }
 
 let folder = '';
+let place = '';
 const followers: ((change: WorkspaceChange) => void)[] = [];
 
 /** Absolute path of the open folder; empty while there is none. */
 export const activeWorkspace = (): string => folder;
+
+/**
+ * Where the open folder really lies. It may be part of a larger repository: what a pull has put in its place since, a link
+ * to anywhere, is none that the person has opened.
+ */
+export function activePlace(): string {
+  const now = isFolder(folder) ? normalizeGuardPath(folder) : place;
+  if (now === place) return place;
+  throw new Refusal(`"${basename(folder)}" leads to ${now} by now. Open it again to work there.`);
+}
 
 /** Runs after every opening of a folder, also of the one that is open already. */
 export const onWorkspaceChange = (run: (change: WorkspaceChange) => void): void => void followers.push(run);
@@ -33,5 +46,6 @@ export function openWorkspace(
   if (!path) return;
   const from = folder;
   folder = resolve(path);
+  place = normalizeGuardPath(folder);
   for (const run of followers) run({ from, to: folder, isNewProject, reindex, adoptedBy });
 }

@@ -5,7 +5,7 @@ import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
-import { activeWorkspace } from './active.ts';
+import { activePlace, activeWorkspace } from './active.ts';
 import { destinationOf, entryAt, entryPath, isWithin, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
 import { attempt, bytesFor, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
@@ -129,7 +129,7 @@ function saveTarget(request: SaveFileRequest, window: PageWindow): string {
   if (!wasPicked) requireWorkspacePath(filePath);
   const path = destinationOf(filePath);
   // A pull may have put a link there since.
-  if (realPath && realPath !== path && !isWithin(destinationOf(activeWorkspace()), path)) {
+  if (realPath && realPath !== path && !isWithin(activePlace(), path)) {
     throw new Refusal(`It would go to ${path}, where a link leads by now. Save it under another name.`);
   }
   return path;

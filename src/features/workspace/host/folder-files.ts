@@ -262,7 +262,8 @@ export function followFolder(
       while (folder && !known.has(folder)) folder = dirname(folder) === folder ? undefined : dirname(folder);
       hearing.touch(folder);
     },
-    readAgain: () => work(look([...known.keys()]).then(begin)),
+    // Another folder may stand at its path by now.
+    readAgain: () => work(look([...known.keys()], new Set([root])).then(begin)),
     readUnheard() {
       if (!hearing.isDeaf && !isRemote) return false;
       // What was opened by hand may be on screen.

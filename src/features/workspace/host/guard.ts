@@ -4,7 +4,7 @@ import ownRules, { basename, dirname, join, type PlatformPath, resolve, sep } fr
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { userDataFolder } from '../../../shell/folders.ts';
 import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
-import { activeWorkspace } from './active.ts';
+import { activePlace, activeWorkspace } from './active.ts';
 import { isRepositoryData } from './repository-data.ts';
 
 export interface GuardOptions {
@@ -24,15 +24,13 @@ export function requireWorkspacePath(path: string, options: GuardOptions = {}): 
   if (!path) throw new Refusal('Missing target path');
   if (/(^|[\\/])\.\.([\\/]|$)/.test(path.trim())) throw new Refusal('Path traversal is not allowed.');
   refuseSystemPath(path);
-  if (
-    !isInWorkspace(path) ||
-    (options.byAgent && !isWithin(normalizeGuardPath(workspace), destinationOf(path)))
-  ) {
+  const place = activePlace();
+  if (!isInWorkspace(path, place) || (options.byAgent && !isWithin(place, destinationOf(path)))) {
     throw new Refusal('Path outside active workspace');
   }
   if (options.byAgent) for (const place of [resolve(path), destinationOf(path)]) refuseOwnData(place);
   const resolved = normalizeGuardPath(path);
-  if (options.allowRoot === false && resolved === normalizeGuardPath(workspace)) {
+  if (options.allowRoot === false && resolved === place) {
     throw new Refusal('Operation not allowed at workspace root');
   }
   return resolved;
@@ -58,13 +56,10 @@ export function refuseOwnData(path: string): void {
 }
 
 /** Whether a path lies in the open folder, as it is written or as its links lead. */
-function isInWorkspace(path: string): boolean {
+function isInWorkspace(path: string, place: string): boolean {
   const workspace = activeWorkspace();
-  if (!path || !workspace || isUnknownServer(path)) return false;
-  return (
-    isWithin(normalizeGuardPath(workspace), normalizeGuardPath(path)) ||
-    isWithin(resolve(workspace), resolve(path))
-  );
+  if (isUnknownServer(path)) return false;
+  return isWithin(place, normalizeGuardPath(path)) || isWithin(resolve(workspace), resolve(path));
 }
 
 /**

@@ -1,5 +1,6 @@
 /** Which files of the open folder are looked through for text: by search and replace, and for the agent. */
 import { extname } from 'node:path';
+import { activePlace } from './active.ts';
 import { type FilePaths, PACKAGES_FOLDER } from './folder-files.ts';
 import { openFiles } from './open-files.ts';
 
@@ -37,9 +38,11 @@ const isTextLikeFile = (name: string): boolean => !NO_TEXT.has(extname(name).toL
  * The files below a folder that may hold text. Hidden names, environment files among them, are left out; so are links:
  * what they lead to is there by itself.
  */
-export const collectFilesForSearch = (folder: string): Promise<FilePaths> =>
-  openFiles().files(
+export async function collectFilesForSearch(folder: string): Promise<FilePaths> {
+  activePlace();
+  return openFiles().files(
     folder,
     (name, isDirectory) =>
       !name.startsWith('.') && (isDirectory ? !IDE_WORKSPACE_SKIP_DIRS.has(name) : isTextLikeFile(name)),
   );
+}
