@@ -312,8 +312,13 @@ test('in the place where one was the day before', async () => {
   await openFolder(app, 'shop');
   await openFile(app, 'a.txt');
   await app.page.keyboard.press('ArrowUp');
+  await app.page.keyboard.press('Control+`');
+  await app.page.keyboard.type('echo go"es"; sleep 300\n');
+  await app.page.locator('.xterm-rows').getByText('goes').waitFor();
+  await app.page.keyboard.press('Control+`');
   await app.page.keyboard.type('b');
   await app.page.close({ runBeforeUnload: true });
+  await app.page.getByRole('dialog').getByRole('button', { name: 'End' }).click();
   expect(await app.host.ended).toBe(0);
 
   const next = await start({ window: true, home: app.home });

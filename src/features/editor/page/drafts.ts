@@ -8,6 +8,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { isSomebodyTyping } from '../../../ui/typing.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
+import { isInEditor } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { dirname, movedPath } from '../../workspace/paths.ts';
@@ -252,8 +253,7 @@ let handedOver: Promise<void> = Promise.resolve();
 const takeUpInTurn = oneByOne();
 const TYPED_IN = 'kuv_ide_typed_in_';
 /** Whether a folder is left with the keyboard in a text. */
-const keepTypedIn = (path: string): void =>
-  writeForFolder(TYPED_IN, Boolean(document.activeElement?.closest('.monaco-editor')), path);
+const keepTypedIn = (path: string): void => writeForFolder(TYPED_IN, isInEditor(), path);
 
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {

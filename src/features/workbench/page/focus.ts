@@ -46,6 +46,9 @@ function remember({ target }: Event): void {
   trail = [...without(part), { part, element }];
 }
 
+/** Whether one types in an editor, or goes back there from a dialog. */
+export const isInEditor = (): boolean => trail.at(-1)?.element.closest('.monaco-editor') != null;
+
 const without = (part: Element | null) => trail.filter((place) => place.part !== part);
 
 /** Who has selected some text to copy it writes on where they were. A space may be meant to scroll. */
