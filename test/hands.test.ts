@@ -382,3 +382,21 @@ test('who left a folder while typing goes on there; the first time the keyboard 
   await press('ArrowDown');
   await files.waitFor();
 });
+
+test('the line one writes in stays in view when a panel takes its room', async () => {
+  app.home.write('long/long.txt', 'line\n'.repeat(200));
+  const folderPath = join(app.home.folder, 'long');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await openFile('long.txt');
+  await type('top');
+  for (let line = 0; line < 35; line++) await press('ArrowDown');
+  const room = async () => {
+    const text = (await app.page.locator('#editorArea').boundingBox())!;
+    const cursor = (await app.page.locator('#editorArea .cursor').first().boundingBox())!;
+    return [text.height, text.y + text.height - cursor.y - cursor.height] as const;
+  };
+  const [height] = await room();
+  await press('Control+j');
+  await expect.poll(async () => (await room())[0]).toBeLessThan(height);
+  await expect.poll(async () => (await room())[1]).toBeGreaterThanOrEqual(0);
+});

@@ -154,7 +154,10 @@ function makeEditors(monaco: typeof Monaco): Editors {
     const editor = monaco.editor.create(containers[pane], options);
     const observer = new ResizeObserver(([entry]) => {
       const { width, height } = entry!.contentRect;
-      if (width && height) editor.layout({ width, height });
+      if (!width || !height) return;
+      const line = lineInView(editor);
+      editor.layout({ width, height });
+      if (line) editor.revealPositionInCenterIfOutsideViewport(line);
     });
     observer.observe(containers[pane]);
     editor.onDidChangeModelContent(({ changes }) => readLines(editor.getModel()!, changes));
@@ -237,6 +240,13 @@ function makeEditors(monaco: typeof Monaco): Editors {
     },
   });
   return both;
+}
+
+/** Where the cursor is, if one sees it. */
+function lineInView(editor: CodeEditor): Monaco.Position | null {
+  const position = editor.getPosition();
+  const { top = -1 } = (position && editor.getScrolledVisiblePosition(position)) ?? {};
+  return top >= 0 && top < editor.getLayoutInfo().height ? position : null;
 }
 
 /** A closing tag that begins a line goes back to where its element began. The component only knows what follows an opening one. */
