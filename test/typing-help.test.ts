@@ -171,6 +171,25 @@ test('a sentence between tags or in a template ends with Enter, whatever letters
   await expect.poll(async () => (await lines()).at(-1)).toBe('Möbelhaus');
 });
 
+test('the arrows move through sentences whatever their words begin with, and Ctrl+Space still offers some', async () => {
+  await start({ 'a.md': 'survival\n', 'b.tex': 'survival\n' });
+  const { keyboard } = app.page;
+  for (const name of ['a.md', 'b.tex']) {
+    await open(name);
+    await click();
+    await keyboard.type('one\nsurviv', { delay: 50 });
+    // As long as a list takes to come where there is one.
+    await app.page.waitForTimeout(500);
+    await keyboard.press('ArrowUp');
+    await keyboard.type('!');
+    await expect.poll(lines).toEqual(['survival', 'one!', 'surviv']);
+    await keyboard.press('Control+End');
+    await keyboard.press('Control+Space');
+    await list().first().waitFor();
+    await keyboard.press('Escape');
+  }
+});
+
 test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {
   await start({ 'a.css': '', 'a.html': '' });
   const { keyboard } = app.page;
@@ -307,13 +326,14 @@ test('Tab writes in a new file what its language wants', async () => {
   await begin('late.py', '    ');
 });
 
-test('in prose an Enter ends the line, whatever word is offered', async () => {
+test('in prose an Enter ends the line, whatever words others know', async () => {
   await start({ 'a.js': 'const onError = 1;\n', 'notes.md': '' });
   await open('a.js');
   await open('notes.md');
   await click();
   await app.page.keyboard.type('- one', { delay: 50 });
-  await list().getByText('onError').waitFor();
+  // As long as a list takes to come where there is one.
+  await app.page.waitForTimeout(500);
   await app.page.keyboard.press('Enter');
   await expect.poll(() => line()).toBe('');
   expect(await app.page.locator('#editorArea .view-line').first().textContent()).toBe('-\u00a0one');

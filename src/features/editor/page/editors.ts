@@ -360,6 +360,9 @@ function follow(
     if (model) indentAs(language, model);
     // Elsewhere only common words are offered: Enter ends the line until one of them has been chosen.
     editor.updateOptions({ suggest: { selectionMode: WITH_SERVICES.has(language) ? 'always' : 'never' } });
+    // Who writes sentences moves in them: a list that comes by itself would take the arrows.
+    const isProse = /^(markdown|latex|plaintext)$/.test(language);
+    editor.updateOptions({ quickSuggestions: isProse ? false : OPTIONS.quickSuggestions! });
   });
   editor.onDidChangeModelContent(({ changes }) => {
     const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) =>
