@@ -52,6 +52,10 @@ test('chats side by side, found again in the history and after the program was k
     await history(app).getByLabel('Pinned').waitFor();
     await app.page.keyboard.press('Enter');
     await expect.poll(() => tabs(app)).toEqual(['Prices', 'Import the prices', 'Import the prices']);
+    await app.page.locator('#aiPromptInput:focus').waitFor();
+    await app.page.keyboard.type('Now the taxes');
+    expect(await prompt(app).inputValue(), 'in place of the earlier question').toBe('Now the taxes');
+    await prompt(app).fill('Import the prices');
     await app.page.keyboard.press('Control+w');
     await expect.poll(() => tabs(app)).toEqual(['Prices', 'Import the prices']);
     await expect.poll(() => prompt(app).inputValue()).toBe('half a thought');

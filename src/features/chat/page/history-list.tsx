@@ -251,7 +251,8 @@ function openEntry({ prompt, response, title, byButton }: AiHistoryEntry): void 
     name.value = title;
   }
   opened = { chat: activeChat.peek(), asItWas: contentsOf(activeChat.peek()) };
-  focusPrompt();
+  // Whoever asks something new types over what was asked before.
+  focusPrompt({ isSelected: said.length > 0 });
 }
 
 async function clear(): Promise<void> {
