@@ -316,22 +316,29 @@ const openFiles = (): Left => ({
   beside: beside.peek()?.path,
 });
 
-/** Opens again what was open when a page left a folder, in the order of its tabs. Gives the file that showed. */
-export async function openLeft(folderPath: string): Promise<OpenDocument | undefined> {
+/** Opens again what was open when a page left a folder, in the order of its tabs. What showed comes first: others may be long. */
+export async function openLeft(folderPath: string, onShown: (document: OpenDocument) => void): Promise<void> {
   const kept = readForFolder(KEPT, folderPath) as Left | undefined;
   if (kept) writeForFolder(KEPT, null, folderPath);
   if (kept && !left.has(folderPath)) left.set(folderPath, kept);
   const files = left.get(folderPath);
-  if (!files) return undefined;
-  for (const path of files.paths) {
-    await bring(path);
-    // left anew
-    if (left.get(folderPath) !== files) return undefined;
-  }
+  if (!files) return;
+  const bringAll = async (paths: Iterable<string>) => {
+    for (const path of paths) {
+      await bring(path);
+      // left anew
+      if (left.get(folderPath) !== files) return false;
+    }
+    return true;
+  };
+  const first = new Set([files.shown ?? '', files.beside ?? '']);
+  if (!(await bringAll(first))) return;
+  if (files.beside && split.peek()) beside.value ??= documentAt(files.beside);
+  const document = files.shown && documentAt(files.shown);
+  if (document) onShown(document);
+  if (!(await bringAll(files.paths.filter((path) => !first.has(path))))) return;
   left.delete(folderPath);
   tabs.value = [...new Set([...files.paths.flatMap((path) => documentAt(path) ?? []), ...tabs.peek()])];
-  if (files.beside && split.peek()) beside.value ??= documentAt(files.beside);
-  return files.shown ? documentAt(files.shown) : undefined;
 }
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */

@@ -115,6 +115,21 @@ test('who comes back to a folder finds its tabs, and the one that showed', async
   expect(names()).toEqual([]);
 });
 
+test('the file that showed comes first, however long the others take', async () => {
+  for (const name of ['b.txt', 'c.txt']) {
+    host.home.write(`w/${name}`, name);
+    await page.openFileByPath(at(`w/${name}`));
+  }
+  await openFolder('other');
+  await expect.poll(() => page.activeDocument.peek()).toBeUndefined();
+  const first = new Promise((resolve) =>
+    page.activeDocument.subscribe((shown) => shown && resolve(page.documents.peek().map(({ name }) => name))),
+  );
+  await openFolder('w');
+  expect(await first).toEqual(['c.txt']);
+  await expect.poll(() => page.documents.value.map(({ name }) => name)).toEqual(['b.txt', 'c.txt']);
+});
+
 test('each window finds its own texts again when one comes back to a folder', async () => {
   const other = await host.openWindow(load);
   await other.adoptFolder(at('w'));

@@ -258,11 +258,12 @@ const keepTypedIn = (path: string): void => writeForFolder(TYPED_IN, isInEditor(
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
   if (!isShown(opened)) return;
-  const shown = await openLeft(opened);
-  if (shown) bringBack(shown);
-  // Who left while typing goes on there, unless they type elsewhere by now.
-  if (shown && readForFolder(TYPED_IN, opened) && !isSomebodyTyping())
-    focusEditor(splitDocument.peek() ? focusedPane() : 'primary');
+  await openLeft(opened, (shown) => {
+    bringBack(shown);
+    // Who left while typing goes on there, unless they type elsewhere by now.
+    if (readForFolder(TYPED_IN, opened) && !isSomebodyTyping())
+      focusEditor(splitDocument.peek() ? focusedPane() : 'primary');
+  });
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
     const document = await openDraft(draft.path ?? path, draft, opened);
