@@ -255,6 +255,27 @@ test('a page there opens the workbench neither in its own place nor in a window'
   await page.frameLocator('iframe').getByText(refusal).waitFor();
 });
 
+test('a page there that holds on to what was entered closes no workbench', async () => {
+  const { page, home } = app;
+  const hold = '(event) => document.querySelector("input").value && event.preventDefault()';
+  const form = `<input><script>addEventListener('beforeunload', ${hold})</script>`;
+  const address = page.getByRole('textbox', { name: 'Address' });
+  await address.fill(pathToFileURL(home.write('w/form.html', form)).href);
+  await address.press('Enter');
+  const input = page.frameLocator('iframe').locator('input');
+  await pointAtFrame();
+  await input.click();
+  await page.keyboard.type('kept');
+  const engine = await page.context().newCDPSession(page);
+  await engine.send('Page.enable');
+  const refresh = page.getByRole('button', { name: 'Refresh', exact: true }).last().click();
+  const stay = () => engine.send('Page.handleJavaScriptDialog', { accept: false });
+  await expect.poll(() => stay().catch(() => 'nobody asks')).toEqual({});
+  await refresh;
+  expect(await input.inputValue()).toBe('kept');
+  await input.fill('');
+});
+
 test('a page there begins no mail before one of its addresses is pressed', async () => {
   const { page, home } = app;
   const mail =

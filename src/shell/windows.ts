@@ -43,8 +43,6 @@ interface OpenWindow {
   /** The page has agreed to go: the engine's own question is answered for it. */
   mayGo: boolean;
   isAsked: boolean;
-  /** The page is about to be loaded again, not closed. */
-  isReloading: boolean;
 }
 
 /** Starts the engine with a splash in the first window, which `open` then uses. */
@@ -103,7 +101,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
         targetId: target,
         flatten: true,
       });
-      const window = { name, target, session, mayGo: false, isAsked: false, isReloading: false };
+      const window = { name, target, session, mayGo: false, isAsked: false };
       open.set(name, window);
       void pipe.send('Emulation.setDefaultBackgroundColorOverride', { color: GROUND }, session);
       await pipe.send('Page.enable', undefined, session);
@@ -143,28 +141,25 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       const window = of(session);
       if (window) keepSize(window);
     });
-    const reloads = (session: string | undefined, isReloading: boolean) => {
-      const window = of(session);
-      if (window) window.isReloading = isReloading;
-    };
-    pipe.on('Page.frameStartedNavigating', ({ frameId }, session) => {
-      if (frameId === of(session)?.target) reloads(session, true);
-    });
-    pipe.on('Page.frameRequestedNavigation', ({ frameId }, session) => {
-      if (frameId === of(session)?.target) reloads(session, true);
-    });
+    /** Frames on their way to another page, which a page there may hold up. No window closes by that. */
+    const loading = new Set<string>();
+    pipe.on('Page.frameRequestedNavigation', ({ frameId }) => void loading.add(frameId));
+    pipe.on('Page.frameStartedNavigating', ({ frameId }) => void loading.add(frameId));
+    pipe.on('Page.frameStoppedLoading', ({ frameId }) => void loading.delete(frameId));
     // Not before: the engine asks once more on the way to a page that was let go.
     pipe.on('Page.frameNavigated', ({ frame }, session) => {
       const window = of(session);
       if (window && frame.id === window.target) window.mayGo = false;
     });
-    pipe.on('Page.frameStoppedLoading', ({ frameId }, session) => {
-      if (frameId === of(session)?.target) reloads(session, false);
-    });
-    pipe.on('Page.javascriptDialogOpening', ({ type }, session) => {
+    pipe.on('Page.javascriptDialogOpening', ({ type, frameId }, session) => {
       const window = of(session);
-      if (window && type === 'beforeunload') void answerLeave(window, pipe);
-      else if (window) void keepTyping(window, pipe, type === 'prompt');
+      if (!window) return;
+      if (type !== 'beforeunload') return void keepTyping(window, pipe, type === 'prompt');
+      const isReloading = loading.has(window.target);
+      const isWindow = frameId === window.target || isReloading || window.mayGo || !loading.size;
+      // Who stays after all goes on loading nothing.
+      loading.clear();
+      void (isWindow ? answerLeave(window, pipe, isReloading) : keepTyping(window, pipe, false));
     });
   }
 
@@ -182,8 +177,8 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
    * The page holds on to its window. The engine's own question stops the page until it is answered, so it is
    * answered at once, and the page asks the person in its own way.
    */
-  async function answerLeave(window: OpenWindow, pipe: Browser['pipe']): Promise<void> {
-    const { mayGo, isReloading, session } = window;
+  async function answerLeave(window: OpenWindow, pipe: Browser['pipe'], isReloading: boolean): Promise<void> {
+    const { mayGo, session } = window;
     await pipe.send('Page.handleJavaScriptDialog', { accept: mayGo }, session);
     if (mayGo || window.isAsked) return;
     window.isAsked = true;
