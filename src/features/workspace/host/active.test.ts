@@ -1,10 +1,12 @@
-import { existsSync, renameSync, symlinkSync } from 'node:fs';
+import { existsSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 
 test('a link that a pull puts in the place of the open folder leads nobody elsewhere', async () => {
-  const host = await openHost({ files: { 'shop/web/a.txt': 'one', 'diary.txt': 'Dear diary' } });
+  const host = await openHost({
+    files: { 'shop/web/a.txt': 'one', 'diary.txt': 'Dear diary', 'other/diary.txt': 'Notes' },
+  });
   const { desktopIDE: ide } = await host.openWindow(async () => ({}));
   const at = (path: string) => join(host.home.folder, path);
   const folderPath = at('shop/web');
@@ -24,14 +26,20 @@ test('a link that a pull puts in the place of the open folder leads nobody elsew
   await ide.openWorkspace({ folderPath });
   renameSync(folderPath, at('shop/before'));
   symlinkSync('..', folderPath);
-  const message = `"web" leads to ${host.home.folder} by now. Open it again to work there.`;
-  for (const answer of await all()) expect(answer).toMatchObject({ ok: false, message });
+  const refused = {
+    ok: false,
+    message: `"web" leads to ${host.home.folder}. Open that folder to work there.`,
+  };
+  for (const answer of await all()) expect(answer).toMatchObject(refused);
   await runTask();
   const made = () => ['new.txt', 'started'].filter((name) => existsSync(at(name)));
   expect(made()).toEqual([]);
 
-  await ide.openWorkspace({ folderPath });
+  // Nor the next day, or in a fresh clone.
+  expect(await ide.openWorkspace({ folderPath })).toMatchObject(refused);
+
+  rmSync(folderPath);
+  symlinkSync('../other', folderPath);
+  expect(await ide.openWorkspace({ folderPath })).toEqual({ ok: true });
   for (const answer of await all()) expect(answer).toMatchObject({ ok: true });
-  await runTask();
-  expect(made()).toEqual(['new.txt', 'started']);
 });

@@ -32,8 +32,11 @@ export const activeWorkspace = (): string => folder;
 export function activePlace(): string {
   const now = isFolder(folder) ? normalizeGuardPath(folder) : place;
   if (now === place) return place;
-  throw new Refusal(`"${basename(folder)}" leads to ${now} by now. Open it again to work there.`);
+  throw leadsElsewhere(folder, now);
 }
+
+export const leadsElsewhere = (path: string, place: string): Refusal =>
+  new Refusal(`"${basename(path)}" leads to ${place}. Open that folder to work there.`);
 
 /** Runs after every opening of a folder, also of the one that is open already. */
 export const onWorkspaceChange = (run: (change: WorkspaceChange) => void): void => void followers.push(run);
