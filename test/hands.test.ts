@@ -315,12 +315,15 @@ test('what one types into a file or terminal that still loads arrives there, aft
   await shownTab('other.txt').waitFor();
   await app.page.locator('#editorArea').click();
   await type('early ');
+  await press('End');
+  await type(' birdx');
+  await press('Backspace');
   await press('Control+j');
   await app.page.locator('#terminalSessionStage').click();
   await type('echo from the terminal > early.txt\n');
   load();
   await expect.poll(() => read('early.txt')).toBe('from the terminal\n');
-  await expect.poll(() => editor().innerText()).toMatch(/typed.on[\s\S]*early/);
+  await expect.poll(() => editor().innerText()).toMatch(/early.*.bird$/m);
 });
 
 test.each(['other files', 'nothing'])(

@@ -7,7 +7,7 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { caretIsStill } from '../../../ui/caret.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
-import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
+import type { HeldKeys } from '../../../ui/early-keys.ts';
 import { readStored, writeStored } from '../../../ui/storage.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -24,6 +24,7 @@ import {
   splitDocument,
   workIn,
 } from './documents.ts';
+import { holdKeysForText, typeInto } from './early-moves.ts';
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { commentAsTags, indentByTags } from './script-tags.ts';
@@ -424,7 +425,7 @@ export function openToType(pane: Pane, open: () => Promise<OpenDocument | undefi
 }
 
 async function openHoldingKeys(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
-  const release = holdKeys('Editor');
+  const release = holdKeysForText();
   let held: HeldKeys | undefined;
   const document = await open()
     .then(readyForKeys)
@@ -453,7 +454,7 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
     if (!target.closest('.panes, .empty-state') || target.closest('button') || other.contains(target)) return;
     event.preventDefault();
     event.stopPropagation();
-    release ??= holdKeys('Editor');
+    release ??= holdKeysForText();
   };
   addEventListener('mousedown', press, { capture: true });
   let held: HeldKeys | undefined;
@@ -464,11 +465,6 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
   if (held && document) typeHeld(document, pane, held);
   else if (held?.isInUse) focusEditor(pane);
   return document !== undefined;
-}
-
-/** One sign after the other, as from the keyboard: each line is indented by those before it. */
-function typeInto(editor: CodeEditor, text: string): void {
-  for (const sign of text) editor.trigger('keyboard', 'type', { text: sign });
 }
 
 /** What was typed for a file goes into it, also where another one has come to the front since. */
@@ -511,7 +507,7 @@ export const showText = (): void => viewInPlace()?.showText();
  */
 export function focusEditor(pane = focusedPane()): void {
   if (!made.peek() && !viewInPlace()) {
-    const release = holdKeys('Editor');
+    const release = holdKeysForText();
     return whenEditorsExist((both) => {
       const { text, isInUse } = release();
       if (isInUse) both[pane].focus();
