@@ -318,12 +318,15 @@ test('what one types into a file or terminal that still loads arrives there, aft
   await press('End');
   await type(' birdx');
   await press('Backspace');
+  await press('Control+g');
+  await type('2\nsecond');
   await press('Control+j');
   await app.page.locator('#terminalSessionStage').click();
   await type('echo from the terminal > early.txt\n');
   load();
   await expect.poll(() => read('early.txt')).toBe('from the terminal\n');
   await expect.poll(() => editor().innerText()).toMatch(/early.*.bird$/m);
+  expect(await editor().innerText()).toMatch(/^second/m);
 });
 
 test.each(['other files', 'nothing'])(
