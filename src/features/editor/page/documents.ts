@@ -191,7 +191,8 @@ function addDocument(
   // a file that a link leads out of the folder keeps the path by which the folder knows it
   const key = isWithin(folder.peek(), realPath) ? realPath : requested;
   const document = new OpenDocument(key, found?.text ?? '', displayName || basename(key), edited.tell);
-  document.realPath = realPath;
+  // A draft stays with the file that it was typed into, wherever its path leads by now.
+  document.realPath = draft && !draft.path ? requested : realPath;
   document.mark = found?.mark ?? (draft?.encoding ? '\uFEFF' : '');
   if (found) document.markSaved(document.snapshot(), found);
   if (draft) takeUp(document, draft, file);

@@ -358,22 +358,29 @@ test('another folder does not get it for an empty file of the same name, nor whi
   expect(page.documents.value.map(({ name, isDirty }) => [name, isDirty])).toEqual([['a.txt', false]]);
 });
 
-test.each(['', 'mine\n'])(
-  'a text goes nowhere else where a pull has put a link in its place, to "%s"',
-  async (there) => {
-    mkdirSync(at('w/shell'));
-    writeFileSync(at('w/shell/.zshenv'), 'TEAM=you\nrun-this\n');
-    if (there) writeFileSync(at('.zshenv'), there);
-    const document = await type('w/shell/.zshenv', 'TEAM=ada\nrun-this\n');
-    rmSync(at('w/shell'), { recursive: true });
-    symlinkSync('..', at('w/shell'));
-    expect(await page.saveDocument(document)).toBe(false);
-    expect(document.problem).toContain(`It would go to ${at('.zshenv')}`);
-    expect(existsSync(at('.zshenv')) ? read('.zshenv') : '').toBe(there);
-    // Whoever has opened a file through a link writes there.
-    writeFileSync(at('.zshenv'), 'mine\n');
-    page.drop(document);
-    expect(await page.saveDocument(await type('w/shell/.zshenv', 'more\n'))).toBe(true);
-    expect(read('.zshenv')).toBe('more\n');
-  },
-);
+test.each([
+  ['', 'at once'],
+  ['mine\n', 'at once'],
+  ['mine\n', 'the next day'],
+])('a text goes nowhere else where a pull has put a link in its place, to "%s", %s', async (there, when) => {
+  mkdirSync(at('w/shell'));
+  writeFileSync(at('w/shell/.zshenv'), 'TEAM=you\nrun-this\n');
+  if (there) writeFileSync(at('.zshenv'), there);
+  let document = await type('w/shell/.zshenv', 'TEAM=ada\nrun-this\n');
+  rmSync(at('w/shell'), { recursive: true });
+  symlinkSync('..', at('w/shell'));
+  if (when === 'the next day') {
+    await startAnew('w');
+    document = await tabOf('w/shell/.zshenv');
+    page.chooseText(document, 'mine');
+  }
+  expect(await page.saveDocument(document)).toBe(false);
+  expect(document.problem).toContain(`It would go to ${at('.zshenv')}`);
+  expect(existsSync(at('.zshenv')) ? read('.zshenv') : '').toBe(there);
+  if (when === 'the next day') return;
+  // Whoever has opened a file through a link writes there.
+  writeFileSync(at('.zshenv'), 'mine\n');
+  page.drop(document);
+  expect(await page.saveDocument(await type('w/shell/.zshenv', 'more\n'))).toBe(true);
+  expect(read('.zshenv')).toBe('more\n');
+});
