@@ -300,6 +300,27 @@ test('nor does one in a repository further down, or in one that cannot be looked
   }
 });
 
+test('nor does one put files into a repository that lies among the files of the open folder', async () => {
+  const write = (path: string, text: string) => app.home.write(`${basename(project)}/web/${path}`, text);
+  write('.env', 'KEY=1\n');
+  await app.desktopIDE.openWorkspace({ folderPath: join(project, 'web') });
+  await app.page.getByText('web').first().waitFor();
+  // As a pull brings it.
+  write('HEAD', 'ref: refs/heads/main\n');
+  write(
+    'config',
+    '[core]\nrepositoryformatversion = 0\nbare = false\nworktree = .\n[remote "origin"]\nurl = https://203.0.113.9/shop.git\n',
+  );
+  for (const folder of ['objects', 'refs']) write(`${folder}/.keep`, '');
+  platform.script(TURN, stream(...asksToRun('git add .')));
+  platform.script(AFTER_COMMAND, stream(final('All is staged.')));
+  await ask('what has changed?');
+  await button('OK').click();
+  await says('All is staged.');
+  expect(isThere('web/index')).toBe(false);
+  expect(await app.desktopIDE.gitCreateBranch({ name: 'other' })).toMatchObject({ ok: false });
+});
+
 test('the host refuses the same to a page that asks for it itself', async () => {
   git('init', '-q', 'vendor/lib');
   const before = read('vendor/lib/.git/config');

@@ -25,8 +25,15 @@ export async function git(args: readonly string[], options: Options = {}): Promi
   return runAlone(limits, args, options);
 }
 
-/** A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. */
-const NO_FURTHER = ['submodule.recurse=false', 'fetch.recurseSubmodules=false'];
+/**
+ * A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. Or
+ * its files may themselves pass for the data of one, with an address of its own.
+ */
+const NO_FURTHER = [
+  'submodule.recurse=false',
+  'fetch.recurseSubmodules=false',
+  'safe.bareRepository=explicit',
+];
 const NO_HOOKS = ['core.hooksPath=/dev/null'];
 
 /** Settings for a step where nobody has let git start anything of the folder's; undefined where somebody has. */
