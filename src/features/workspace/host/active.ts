@@ -5,6 +5,7 @@
 import { basename, resolve } from 'node:path';
 import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
+import { isSamePath } from '../paths.ts';
 import { isFolder } from './recent.ts';
 
 export interface WorkspaceChange {
@@ -31,7 +32,7 @@ export const activeWorkspace = (): string => folder;
  */
 export function activePlace(): string {
   const now = isFolder(folder) ? normalizeGuardPath(folder) : place;
-  if (now === place) return place;
+  if (!folder || isSamePath(now, place)) return now;
   throw leadsElsewhere(folder, now);
 }
 
