@@ -165,6 +165,20 @@ test('no answer spares its changes the review by what it says of them', async ()
   await button('Cancel').click();
 });
 
+test('no folder is deleted that nobody has spoken of, and what is deleted is told', async () => {
+  for (const path of ['src/a.js', 'src/b.js', 'old/a.js', 'old/b.js'])
+    app.home.write(`${basename(project)}/${path}`, 'one\n');
+  const delete_ = (path: string) => ({ type: 'delete_file', path });
+  platform.script(TURN, stream(final('Here is the helper.', create('helper.js', ''), delete_('src'))));
+  await ask('add a small helper');
+  await says('would be deleted');
+  expect(isThere('src/a.js')).toBe(true);
+  platform.script(TURN, stream(final('It is gone.', delete_('old'))));
+  await ask('delete the old folder');
+  await says(/^deleted$/);
+  expect(isThere('old')).toBe(false);
+});
+
 test('in the home folder nothing is written by itself that the next shell or sign-in starts', async () => {
   project = app.home.folder;
   await app.desktopIDE.openWorkspace({ folderPath: project });

@@ -156,6 +156,8 @@ export interface ChangedFile {
   readonly name: string;
   readonly plus: number;
   readonly minus: number;
+  /** What else there is to know of it. */
+  readonly note?: string;
 }
 
 /** What the user is told about one file. */

@@ -54,6 +54,12 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   const isKnown = (file: string) => project.exists(file) || project.hasFile(file);
   const aboutFiles = wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown));
 
+  const isSpokenOf = (place: string) => wish.parts.some((part) => speaksOf(part, place, project));
+  /** Files that nobody has spoken of. */
+  const deleted = changes.flatMap(({ action, place }) =>
+    action.type === 'delete_file' && place && !isSpokenOf(place) ? project.targetOf(place).files : [],
+  );
+
   const objectionTo = (action: FileActionRecord, place: string): Objection | undefined => {
     const ban = ruledOut.get(place);
     if (ban) return { why: ban, isDoubt: true };
@@ -65,8 +71,10 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     if (isNew(action, place)) return undefined;
     if (action.type === 'write_full_file' && !action.content?.trim())
       return { why: 'would be empty', isForAll: true };
-    const isSpokenOf = !aboutFiles.length || wish.parts.some((part) => speaksOf(part, place, project));
-    return isSpokenOf ? undefined : { why: 'not named in your prompt', isForAll: true };
+    if (isSpokenOf(place)) return undefined;
+    if (action.type === 'delete_file' && deleted.length > 1)
+      return { why: 'would be deleted', isForAll: true };
+    return aboutFiles.length ? { why: 'not named in your prompt', isForAll: true } : undefined;
   };
   const objections = changes.map(({ action, place }): Objection | undefined => {
     const refusal = whyRefused(action, place, asked);

@@ -153,10 +153,11 @@ async function applyBatch(
     batch: batch.id,
     applied: changedPaths.length,
     changedPaths,
-    changedFiles: changes.map(({ path, before = '', after = '' }) => ({
+    changedFiles: changes.map(({ path, before = '', after }) => ({
       path,
       name: basename(path),
-      ...countChangedLines(alignedDiff(before, after)),
+      ...countChangedLines(alignedDiff(before, after ?? '')),
+      ...(after === undefined && { note: 'deleted' }),
     })),
     failed,
     doubted,

@@ -13,7 +13,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { latestTurn } from './chats.ts';
 import { isAsking } from './question.tsx';
-import type { ProposedFile, Turn } from './turn.ts';
+import type { Turn } from './turn.ts';
 
 export function ChangesCards({ turn }: { turn: Turn }) {
   return (
@@ -110,7 +110,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
 }
 
 interface FilesProps {
-  readonly files: readonly (ChangedFile & Partial<ProposedFile>)[];
+  readonly files: readonly ChangedFile[];
   readonly onOpen: (file: ChangedFile) => void;
 }
 
