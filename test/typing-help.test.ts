@@ -190,6 +190,15 @@ test('the arrows move through sentences whatever their words begin with, and Ctr
   }
 });
 
+test('signs in a sentence stand as they were typed', async () => {
+  await start({ 'a.md': '' });
+  await open('a.md');
+  await click();
+  const text = 'More settled (p<0.05), see [Table 1](#t1).';
+  await app.page.keyboard.type(text, { delay: 20 });
+  await expect.poll(() => line()).toBe(text);
+});
+
 test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {
   await start({ 'a.css': '', 'a.html': '' });
   const { keyboard } = app.page;

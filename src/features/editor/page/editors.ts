@@ -363,7 +363,11 @@ function follow(
     editor.updateOptions({ suggest: { selectionMode: WITH_SERVICES.has(language) ? 'always' : 'never' } });
     // Who writes sentences moves in them: a list that comes by itself would take the arrows.
     const isProse = /^(markdown|latex|plaintext)$/.test(language);
-    editor.updateOptions({ quickSuggestions: isProse ? false : OPTIONS.quickSuggestions! });
+    editor.updateOptions({
+      quickSuggestions: isProse ? false : OPTIONS.quickSuggestions!,
+      // Of "(p<0.05)" the signs that close by themselves would stay behind.
+      autoClosingBrackets: isProse ? 'never' : 'languageDefined',
+    });
   });
   editor.onDidChangeModelContent(({ changes }) => {
     const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) =>
