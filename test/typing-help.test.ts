@@ -172,9 +172,9 @@ test('a sentence between tags or in a template ends with Enter, whatever letters
 });
 
 test('the arrows move through sentences whatever their words begin with, and Ctrl+Space still offers some', async () => {
-  await start({ 'a.md': 'survival\n', 'b.tex': 'survival\n' });
+  await start({ 'a.md': 'survival\n', 'b.tex': 'survival\n', 'c.py': '"""survival\n' });
   const { keyboard } = app.page;
-  for (const name of ['a.md', 'b.tex']) {
+  for (const name of ['a.md', 'b.tex', 'c.py']) {
     await open(name);
     await click();
     await keyboard.type('one\nsurviv', { delay: 50 });
@@ -182,7 +182,7 @@ test('the arrows move through sentences whatever their words begin with, and Ctr
     await app.page.waitForTimeout(500);
     await keyboard.press('ArrowUp');
     await keyboard.type('!');
-    await expect.poll(lines).toEqual(['survival', 'one!', 'surviv']);
+    await expect.poll(async () => (await lines()).slice(1)).toEqual(['one!', 'surviv']);
     await keyboard.press('Control+End');
     await keyboard.press('Control+Space');
     await list().first().waitFor();

@@ -102,7 +102,6 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   lineNumbersMinChars: 3,
   scrollBeyondLastColumn: 6,
   inlineSuggest: { enabled: true },
-  quickSuggestions: { other: true, comments: false, strings: true },
   suggestOnTriggerCharacters: true,
   tabCompletion: 'on',
   // 'on' would also take the Enter behind a word that stands there already
@@ -360,11 +359,12 @@ function follow(
     if (model && model.getLanguageId() !== language) monaco.editor.setModelLanguage(model, language);
     if (model) indentAs(language, model);
     // Elsewhere only common words are offered: Enter ends the line until one of them has been chosen.
-    editor.updateOptions({ suggest: { selectionMode: WITH_SERVICES.has(language) ? 'always' : 'never' } });
-    // Who writes sentences moves in them: a list that comes by itself would take the arrows.
+    const hasServices = WITH_SERVICES.has(language);
     const isProse = /^(markdown|latex|plaintext)$/.test(language);
     editor.updateOptions({
-      quickSuggestions: isProse ? false : OPTIONS.quickSuggestions!,
+      suggest: { selectionMode: hasServices ? 'always' : 'never' },
+      // Who writes sentences moves in them: a list that comes by itself would take the arrows.
+      quickSuggestions: { other: !isProse, comments: false, strings: hasServices },
       // Of "(p<0.05)" the signs that close by themselves would stay behind.
       autoClosingBrackets: isProse ? 'never' : 'languageDefined',
     });
