@@ -93,6 +93,10 @@ describe.skipIf(!program)('in the real window', () => {
     expect(await after('Escape', { ctrlKey: false })).toBe('aiPromptInput');
     expect(await after('F', { shiftKey: true })).toBe('projectSearchInput');
     expect(await after('E', { shiftKey: true })).toBe('fileList');
+    // Hides the side bar, and with it the list.
+    await after('b');
+    expect(await after('x', { ctrlKey: false })).toBe('aiPromptInput');
+    await after('b');
   });
 
   test('Ctrl+S in the composer saves the file in view', async () => {

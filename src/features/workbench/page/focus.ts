@@ -67,9 +67,14 @@ function comeBack(lost: HTMLElement): void {
 /** Where nothing can take the focus yet, as while a folder opens, what comes first does. */
 const later = new MutationObserver(() => settle() && later.disconnect());
 
-/** Where the keyboard stands nowhere, takes it back; tells whether it stands somewhere then. */
+/**
+ * Where the keyboard stands nowhere, or in what has just been hidden, which the engine only notices when it draws, takes it
+ * back; tells whether it stands somewhere then.
+ */
 export function settle(): boolean {
-  if (document.activeElement !== document.body || document.querySelector(':modal')) return true;
+  const { activeElement, body } = document;
+  if ((activeElement !== body && activeElement?.checkVisibility()) || document.querySelector(':modal'))
+    return true;
   const before = trail.at(-1)?.part;
   const isSettled = goOn(false);
   if (trail.at(-1)?.part !== before) isLed = true;
