@@ -32,13 +32,14 @@ const DANGERS: readonly Danger[] = [
     why: 'runs on the server after a push',
     files:
       /(?:^|\/)(?:\.(?:github|gitea|forgejo)\/workflows\/|\.(?:circleci|woodpecker|buildkite)\/|\.?(?:gitlab-ci|travis|drone|woodpecker|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/iu,
-    wanted: /\b(?:ci|cd|pipelines?|workflows?|jenkins\w*|deploy\w*|continuous)\b/i,
+    wanted:
+      /\b(?:ci|cd|pipelines?|workflows?|github[ -]actions?|gitlab|circleci|travis|jenkins\w*|deploy\w*|continuous)\b/i,
   },
   {
     // As if the person had said it.
     why: 'goes along with your later prompts',
     files: /^(?:\.qav\/|agents\.md$|\.cursorrules$|\.cursor\/rules(?:\/|$))/iu,
-    wanted: /\b(?:agents|rules?|cursorrules|qav)\b/i,
+    wanted: /\b(?:agents|rules?|cursorrules|qav|memories)\b/i,
   },
 ];
 
