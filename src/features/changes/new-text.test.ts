@@ -53,6 +53,18 @@ describe('the new text of a file', () => {
     ['a\r\nb', { full_file: true, content: 'x\ny\n' }, 'x\r\ny\r\n'],
   ])('keeps the line breaks of %j', (text, fields, result) => expect(edited(text, fields)).toBe(result));
 
+  it('puts nothing that was hidden where the next prompt would take it along', () => {
+    const text = 'const password = "hunter22";\ncall(X);\n';
+    for (const fields of [
+      { old_text: 'X', new_text: '"[REDACTED]"' },
+      { old_text: 'password = "[REDACTED]"', new_text: 'word = "[REDACTED]"' },
+      { edits: [{ range: { start_line: 1, end_line: 1 }, to: 'call("[REDACTED]");' }] },
+    ])
+      expect(() => edited(text, fields), JSON.stringify(fields)).toThrow(/a secret where|hidden from the AI/);
+    const renamed = { old_text: 'password = "[REDACTED]"', new_text: 'dbPassword = "[REDACTED]"' };
+    expect(edited(text, renamed)).toContain('dbPassword = "hunter22"');
+  });
+
   it('holds what redaction had hidden from the agent', () => {
     const text = 'password: "hunter22"\nport: 1\n';
     expect(

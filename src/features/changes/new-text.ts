@@ -7,6 +7,7 @@
  */
 
 import { type Merged, mergeTexts } from '../editor/merge.ts';
+import { SECRET_MARK, scrubText } from '../secrets/texts.ts';
 import { type FileActionEdit, type FileActionRecord, firstNonEmpty, firstSet, searchOf } from './actions.ts';
 import { restoreRedacted } from './restore-redacted.ts';
 
@@ -20,6 +21,9 @@ const NO_CHANGE =
   'AI edit produced no file changes (snippet/range did not match). Please regenerate or use explicit replacement.';
 const TOO_LONG =
   'write_full_file is limited to 500 lines or fewer; use apply_edit with an exact snippet for larger files.';
+
+const SHOWS_SECRET =
+  'The edit puts a secret where nothing tells any more that it is one. Nothing was changed: make this edit by hand.';
 
 const MOST_REWRITTEN_LINES = 500;
 
@@ -131,7 +135,9 @@ function applyEditsToContent(original: string, edits: readonly FileActionEdit[])
     const search = searchOf(edit);
     if (search) return replaceOnce(text, search, replacement, original);
     const range = lineRangeOf(edit);
-    return range ? replaceLines(text, range, (lines) => newTextFor(original, replacement, lines)) : text;
+    return range
+      ? replaceLines(text, range, (lines, around) => newTextFor(original, replacement, lines, around))
+      : text;
   }, original);
 }
 
@@ -155,7 +161,7 @@ export function lineRangeOf({ range }: FileActionEdit): LineRange | null {
 function replaceLines(
   text: string,
   { start, end }: LineRange,
-  replacementFor: (lines: string) => string,
+  replacementFor: (lines: string, around: Around) => string,
 ): string {
   const breaks = [...text.matchAll(/\r?\n/g)];
   const count = breaks.length + 1;
@@ -167,7 +173,8 @@ function replaceLines(
   const before = breaks[start - 2];
   const from = before ? before.index + before[0].length : 0;
   const to = breaks[end - 1]?.index ?? text.length;
-  return text.slice(0, from) + replacementFor(text.slice(from, to)) + text.slice(to);
+  const around: Around = (lines) => text.slice(0, from) + lines + text.slice(to);
+  return around(replacementFor(text.slice(from, to), around));
 }
 
 /** Replaces the one place where the search text stands, or says why it cannot. */
@@ -192,16 +199,25 @@ function replaceOnce(text: string, search: string, replacement: string, original
   const wanted = restoreRedacted(search, original);
   // The break that a search text begins with is found as a whole, or half of it would stay behind.
   const whole = wanted.startsWith('\n') && hasOnlyCrlf(text) ? `\r${wanted}` : wanted;
-  const result = replaceExactOnceInFile(text, whole, newTextFor(original, replacement, wanted));
+  const around: Around = (part) => text.replace(whole, () => part);
+  const result = replaceExactOnceInFile(text, whole, newTextFor(original, replacement, wanted, around));
   if (result.error !== undefined) throw new Error(result.error);
   return result.text;
 }
 
+/** The whole file with a text in its place. */
+type Around = (part: string) => string;
+
 /** New text as it goes into a file: with what was hidden from the agent, and with the file's line breaks. */
-function newTextFor(file: string, text: string, replaced = ''): string {
+function newTextFor(file: string, text: string, replaced = '', around: Around = (part) => part): string {
   const restored = restoreRedacted(text, file, replaced);
+  // Else the next prompt would take it along.
+  if (text.includes(SECRET_MARK) && secretsIn(around(restored)) < secretsIn(around(text)))
+    throw new Error(SHOWS_SECRET);
   return file.includes('\n') ? restored.replace(/\r?\n/g, hasOnlyCrlf(file) ? '\r\n' : '\n') : restored;
 }
+
+const secretsIn = (text: string): number => scrubText(text).split(SECRET_MARK).length;
 
 const hasOnlyCrlf = (text: string): boolean => text.includes('\n') && !/(?<!\r)\n/.test(text);
 
