@@ -309,6 +309,23 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+shift+v');
   });
 
+  test('a page in the preview prints once it is pressed, and not over what one types', async () => {
+    // It stands still as long as the engine asks.
+    const script = `const button = document.querySelector('button');
+      button.onclick = () => { print(); button.textContent = 'Print again'; };
+      setTimeout(button.onclick);`;
+    app.home.write('shop/print.html', `<button>Print</button><script>${script}</script>`);
+    await open('print.html');
+    press('ctrl+shift+v');
+    const button = app.page.frameLocator('.preview iframe').getByRole('button', { name: 'Print again' });
+    await button.waitFor();
+    const pressed = button.click();
+    await expect.poll(pages).toContain('print');
+    press('Escape');
+    await pressed;
+    press('ctrl+shift+v');
+  });
+
   test('a window of an ordinary browser that a key has opened closes again', async () => {
     await app.page.evaluate(() => {
       const frame = document.createElement('iframe');

@@ -1,11 +1,12 @@
 /**
- * Windows that pages in a frame open. One with a size of its own is as bare as the workbench's, without an address, and could pass
- * for it.
+ * What pages in a frame open. A window with a size of its own is as bare as the workbench's, without an address, and could pass
+ * for it. The engine's question how to print a page takes the keyboard from whoever types beside it, and saves a file under what
+ * they type.
  */
 import type { Pipe } from './pipe.ts';
 
-/** Without a size a window opens as in any browser. */
-const OPEN_WITH_ADDRESS = `(() => {
+/** Without a size a window opens as in any browser. A page prints while the keyboard is there. */
+const OPEN_BESIDE = `(() => {
   const { apply } = Reflect;
   const withAddress = (open) =>
     new Proxy(open, {
@@ -14,6 +15,8 @@ const OPEN_WITH_ADDRESS = `(() => {
     });
   window.open = withAddress(window.open);
   Document.prototype.open = withAddress(Document.prototype.open);
+  const { print } = window;
+  window.print = () => void (document.hasFocus() && print());
 })()`;
 
 /** Gives back what begins it for the session of a page, before that page runs. */
@@ -34,6 +37,6 @@ export function keepAddresses(pipe: Pipe): (session: string) => Promise<unknown>
 
   return (session) => {
     sessions.add(session);
-    return pipe.send('Page.addScriptToEvaluateOnNewDocument', { source: OPEN_WITH_ADDRESS }, session);
+    return pipe.send('Page.addScriptToEvaluateOnNewDocument', { source: OPEN_BESIDE }, session);
   };
 }
