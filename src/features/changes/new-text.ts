@@ -7,9 +7,8 @@
  */
 
 import { type Merged, mergeTexts } from '../editor/merge.ts';
-import { SECRET_MARK, scrubText } from '../secrets/texts.ts';
 import { type FileActionEdit, type FileActionRecord, firstNonEmpty, firstSet, searchOf } from './actions.ts';
-import { restoreRedacted } from './restore-redacted.ts';
+import { type Around, restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
 const NO_SEARCH_TEXT =
@@ -21,9 +20,6 @@ const NO_CHANGE =
   'AI edit produced no file changes (snippet/range did not match). Please regenerate or use explicit replacement.';
 const TOO_LONG =
   'write_full_file is limited to 500 lines or fewer; use apply_edit with an exact snippet for larger files.';
-
-const SHOWS_SECRET =
-  'The edit puts a secret where nothing tells any more that it is one. Nothing was changed: make this edit by hand.';
 
 const MOST_REWRITTEN_LINES = 500;
 
@@ -205,19 +201,11 @@ function replaceOnce(text: string, search: string, replacement: string, original
   return result.text;
 }
 
-/** The whole file with a text in its place. */
-type Around = (part: string) => string;
-
 /** New text as it goes into a file: with what was hidden from the agent, and with the file's line breaks. */
 function newTextFor(file: string, text: string, replaced = '', around: Around = (part) => part): string {
-  const restored = restoreRedacted(text, file, replaced);
-  // Else the next prompt would take it along.
-  if (text.includes(SECRET_MARK) && secretsIn(around(restored)) < secretsIn(around(text)))
-    throw new Error(SHOWS_SECRET);
+  const restored = restoreRedacted(text, file, replaced, around);
   return file.includes('\n') ? restored.replace(/\r?\n/g, hasOnlyCrlf(file) ? '\r\n' : '\n') : restored;
 }
-
-const secretsIn = (text: string): number => scrubText(text).split(SECRET_MARK).length;
 
 const hasOnlyCrlf = (text: string): boolean => text.includes('\n') && !/(?<!\r)\n/.test(text);
 

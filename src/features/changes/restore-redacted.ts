@@ -10,13 +10,17 @@ const MARK = /\[REDACTED(?:_API_KEY|_EMAIL)?\]/g;
 /** What a mark may have stood for. Where it would be hidden, a mark comes from redaction and is no text of the agent's. */
 const SAMPLE = 'hK7gQ2xW9rK4tZ8b';
 
+/** All that a text becomes part of, with it in its place. */
+export type Around = (part: string) => string;
+
 /**
  * Puts the file's own text back into a search text or a new text. A line with marks is known by the line of the file that
  * looks the same, wherever it stands now; of several by the lines around it. In a line that the agent has changed, a mark
  * is known by the name before it. `replaced` is the part of the file that a new text takes the place of: that comes first.
- * Fails when nothing fits, or several texts that differ.
+ * Fails when nothing fits, or several texts that differ; and for a new text, which says what is `around` it, when nothing
+ * there would hide what was hidden.
  */
-export function restoreRedacted(text: string, file: string, replaced = ''): string {
+export function restoreRedacted(text: string, file: string, replaced = '', around?: Around): string {
   if (!MARKS.some((mark) => text.includes(mark))) return text;
   const scrubbed = scrubText(file);
   const isOurs = marksMadeBy(file, scrubbed, text);
@@ -28,7 +32,7 @@ export function restoreRedacted(text: string, file: string, replaced = ''): stri
     ...(replaced ? [readHidden(replaced, scrubText(replaced), true)] : []),
     readHidden(file, scrubbed),
   ];
-  return lines
+  const restored = lines
     .map((line, at) => {
       const mark = MARKS.find((candidate) => line.includes(candidate) && isOurs(candidate, at));
       if (!mark) return line;
@@ -45,7 +49,14 @@ export function restoreRedacted(text: string, file: string, replaced = ''): stri
       throw new Error(failure(mark, matches));
     })
     .join('\n');
+  // Else the next prompt would take it along.
+  if (around && secretsIn(around(restored)) < secretsIn(around(text))) throw new Error(SHOWS_SECRET);
+  return restored;
 }
+
+const secretsIn = (text: string): number => scrubText(text).split(SECRET_MARK).length;
+const SHOWS_SECRET =
+  'The edit puts a secret where nothing tells any more that it is one. Nothing was changed: make this edit by hand.';
 
 /**
  * Tells whether a mark in a line stands for something hidden. One that the file itself holds is text like any other, as

@@ -134,14 +134,16 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     }
     const range = placeNow()!;
     const line = model.getLineContent(range.startLineNumber);
+    const lineBefore = line.slice(0, range.startColumn - 1);
     const { insertSpaces, indentSize, tabSize } = model.getOptions();
     const isAtEnd = isInsert && !line.slice(range.startColumn - 1).trim();
     const newLine = isAtEnd ? newLineAfter(line, insertSpaces ? ' '.repeat(indentSize) : '\t') : '';
-    const lineStart = newLine ? newLine.slice(1) : line.slice(0, range.startColumn - 1);
+    const lineStart = newLine ? newLine.slice(1) : lineBefore;
     let text: string;
     try {
       const lines = linesAround(range);
-      const restored = restoreRedacted(replacement, lines, isInsert ? '' : lines);
+      const inLine = (part: string) => lineBefore + part;
+      const restored = restoreRedacted(replacement, lines, isInsert ? '' : lines, inLine);
       text = fitReplacement(restored, selected, lineStart);
     } catch (error) {
       return ask.fail('Failed — try again', (error as Error).message);
