@@ -317,6 +317,7 @@ test('in the place where one was the day before', async () => {
   await app.page.locator('.xterm-rows').getByText('goes').waitFor();
   await app.page.keyboard.press('Control+`');
   await app.page.keyboard.type('b');
+  await app.page.keyboard.press('Shift+ArrowLeft');
   await app.page.close({ runBeforeUnload: true });
   await app.page.getByRole('dialog').getByRole('button', { name: 'End' }).click();
   expect(await app.host.ended).toBe(0);
@@ -326,6 +327,6 @@ test('in the place where one was the day before', async () => {
   const text = next.page.locator('#editorArea .view-lines');
   await text.getByText('twob').waitFor();
   await next.page.locator('.monaco-editor.focused').waitFor();
-  await next.page.keyboard.type('efore');
-  await text.getByText('twobefore').waitFor();
+  await next.page.keyboard.type('1');
+  await text.getByText('two1b').waitFor();
 });

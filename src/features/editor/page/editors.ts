@@ -317,6 +317,15 @@ function leave({ path }: OpenDocument, place: Place): Place {
   return place;
 }
 
+/** The first key of the next day would replace what somebody had selected to copy it. */
+const withoutSelection = (place: Place): Place =>
+  place && {
+    ...place,
+    cursorState: place.cursorState
+      .slice(0, 1)
+      .map(({ position }) => ({ inSelectionMode: false, selectionStart: position, position })),
+  };
+
 /** The window closes: whoever opens its files again goes on where they were. */
 export function keepPlaces(): void {
   for (const [pane, shown] of [
@@ -327,8 +336,8 @@ export function keepPlaces(): void {
     const place = made.peek()?.[pane].saveViewState();
     if (document && place) leave(document, place);
   }
-  const files = [...left].filter(([path]) => !isUntitledPath(path));
-  writeStored(PLACES, Object.fromEntries(files.slice(-50)));
+  const files = [...left].filter(([path]) => !isUntitledPath(path)).slice(-50);
+  writeStored(PLACES, Object.fromEntries(files.map(([path, place]) => [path, withoutSelection(place)])));
 }
 
 /** Keeps an editor on the document of its pane; each file keeps its cursor and scroll position there, also while closed. */
