@@ -130,6 +130,17 @@ test('the file that showed comes first, however long the others take', async () 
   await expect.poll(() => page.documents.value.map(({ name }) => name)).toEqual(['b.txt', 'c.txt']);
 });
 
+test('a file that a command has moved keeps its tab, and what is typed there', async () => {
+  const { installFollowDisk } = await import('./follow-disk.ts');
+  installFollowDisk();
+  const document = await type('w/a.txt', 'one\ntyped\n');
+  renameSync(at('w/a.txt'), at('w/sub/moved.txt'));
+  await expect.poll(() => document.path).toBe(at('w/sub/moved.txt'));
+  expect(await page.saveDocument(document)).toBe(true);
+  expect(read('w/sub/moved.txt')).toBe('one\ntyped\n');
+  expect(existsSync(at('w/a.txt'))).toBe(false);
+});
+
 test('each window finds its own texts again when one comes back to a folder', async () => {
   const other = await host.openWindow(load);
   await other.adoptFolder(at('w'));

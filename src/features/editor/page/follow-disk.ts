@@ -4,11 +4,16 @@
  */
 import { effect } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { dirname } from '../../workspace/paths.ts';
 import {
   activeDocument,
+  documentAt,
+  documents,
   type OpenDocument,
+  readFromDisk,
   reloadOpenEditorsAfterAiDiskChange,
+  repointOpenTabsAfterRename,
   splitDocument,
 } from './documents.ts';
 
@@ -20,7 +25,35 @@ export function installFollowDisk(): void {
   };
   effect(() => look());
   addEventListener('focus', () => look(), { capture: true });
-  desktopIDE.onFilesChanged(({ folders }) => look(({ path }) => folders.includes(dirname(path))));
+  desktopIDE.onFilesChanged(({ folders }) => {
+    look(({ path }) => folders.includes(dirname(path)));
+    void followMoved(folders).catch(() => {});
+  });
+}
+
+/** More are not looked through for one that has gone. */
+const MOST_FILES = 500;
+
+/** A file that a command has moved keeps its tab: it stands where something has changed as well, as old as it was, with its text. */
+async function followMoved(folders: readonly string[]): Promise<void> {
+  const isChanged = (path: string) => folders.includes(dirname(path));
+  const timeOf = async (path: string) => {
+    const time = await desktopIDE.getFileTime(path);
+    return time.ok ? time.mtimeMs : undefined;
+  };
+  for (const document of documents.peek().filter((each) => !each.isUntitled && isChanged(each.path))) {
+    const { path, base, mtimeMs } = document;
+    if ((await timeOf(path)) !== 0) continue;
+    await refreshTree();
+    const near = workspaceFiles.peek().filter(({ fullPath }) => isChanged(fullPath));
+    for (const { fullPath } of near.slice(0, MOST_FILES)) {
+      if (documentAt(fullPath) || (await timeOf(fullPath)) !== mtimeMs) continue;
+      const found = await readFromDisk(fullPath);
+      if (!('hash' in found) || found.hash !== base || document.path !== path) continue;
+      repointOpenTabsAfterRename(path, fullPath);
+      break;
+    }
+  }
 }
 
 /** What is being looked at, and whether it has changed meanwhile. */
