@@ -2,7 +2,7 @@ import { describe, expect, it, test } from 'vitest';
 import { getFileIconKind } from '../../ui/file-icons.ts';
 import type { FolderEntry } from '../workspace/channels.ts';
 import { basename, dirname } from '../workspace/paths.ts';
-import { stemLength, validateEntryNameValue } from './names.ts';
+import { newNameOf, stemLength, validateEntryNameValue } from './names.ts';
 import { foldersAbove, inOrder, type Listings, visibleRows } from './rows.ts';
 
 test.each(
@@ -52,6 +52,16 @@ test('to rename a file, what stands before its extension is selected', () => {
     name.slice(0, stemLength(name)),
   );
   expect(stems).toEqual(['notes', 'a.test', '.env', '.env', 'README']);
+});
+
+test.each([
+  ['where.py', 'prefix.py.py', 'prefix.py'],
+  ['where.py', 'prefix.py', 'prefix.py'],
+  ['a.test.ts', 'b.test.ts', 'b.test.ts'],
+  ['old.py.py', 'new.py.py', 'new.py.py'],
+  ['README', 'READMEREADME', 'READMEREADME'],
+])('%s that becomes %s is called %s', (oldName, typed, name) => {
+  expect(newNameOf(typed, oldName)).toBe(name);
 });
 
 /** Everything below `/w`: "src/ src/a.ts b.ts"; a name that ends in a slash is a folder. */

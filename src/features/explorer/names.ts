@@ -28,3 +28,10 @@ export function validateEntryNameValue(value: string, { kind, mode }: NewName): 
 
 /** Length of a file's name without its extension: "notes" of "notes.txt", all of ".env". */
 export const stemLength = (name: string): number => name.replace(/(?<=.)\.[^.]*$/, '').length;
+
+/** The name that a file was given. Who types all of it before the ending that was left means no second one. */
+export function newNameOf(typed: string, oldName: string): string {
+  const ending = oldName.slice(stemLength(oldName));
+  const isTwice = ending !== '' && typed.endsWith(ending + ending) && !oldName.endsWith(ending + ending);
+  return isTwice ? typed.slice(0, -ending.length) : typed;
+}

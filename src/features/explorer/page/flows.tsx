@@ -13,7 +13,7 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
-import { type NewName, stemLength, validateEntryNameValue } from '../names.ts';
+import { type NewName, newNameOf, stemLength, validateEntryNameValue } from '../names.ts';
 import { followRename, isListed, listAround, reveal } from './tree.ts';
 
 type Kind = NewName['kind'];
@@ -87,6 +87,8 @@ async function askEntryName(kind: Kind, parent: string, oldName?: string): Promi
   const isRename = oldName !== undefined;
   const rules = { kind, mode: isRename ? 'rename' : 'create' } as const;
   const taken = `${isRename ? 'Destination' : 'Entry'} already exists`;
+  const nameOf = (value: string) =>
+    isRename && kind === 'file' ? newNameOf(value.trim(), oldName) : value.trim();
   const isTaken = (name: string) => name !== oldName && isListed(`${parent}/${name}`);
   const answer = await askText({
     id: 'entryName',
@@ -98,9 +100,9 @@ async function askEntryName(kind: Kind, parent: string, oldName?: string): Promi
     placeholder: kind === 'folder' ? 'new-folder' : isRename ? 'name.txt' : 'name.txt or .qav/rules.md',
     hint: isRename ? RENAME_HINT : createHint(basename(parent)),
     confirmLabel: isRename ? 'Rename' : 'Create',
-    check: (value) => validateEntryNameValue(value, rules) || (isTaken(value.trim()) ? taken : ''),
+    check: (value) => validateEntryNameValue(value, rules) || (isTaken(nameOf(value)) ? taken : ''),
   });
-  return answer?.trim() ?? '';
+  return nameOf(answer ?? '');
 }
 
 const RENAME_HINT = (
