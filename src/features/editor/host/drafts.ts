@@ -24,6 +24,8 @@ export interface DraftsHost {
 }
 
 interface Opened {
+  /** As pages name it. */
+  readonly root: string;
   /** With its links followed. */
   readonly folder: string;
   readonly file: DraftsFile;
@@ -38,7 +40,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
 
   onWorkspaceChange(({ to }) => {
     const path = fileIn(userData.workspaceFolder(to));
-    const now = { folder: destinationOf(to), file: openDraftsFile(path) };
+    const now = { root: to, folder: destinationOf(to), file: openDraftsFile(path) };
     opened = new Map([[path, now], ...[...opened].filter(([other]) => other !== path)]);
     for (const other of filesBeside(to).values()) {
       moveDrafts(other, now.file, (key) => isWithin(now.folder, key));
@@ -82,13 +84,14 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     return names.find(isSame) ?? '';
   }
 
-  /** Where the draft of a path lies; `key` is where its links lead. */
+  /** Where the draft of a path lies; `key` is where its links lead, unless a folder on the way leads out. */
   function placeOf(path: string): { key: string; file: DraftsFile | undefined; isLinkedOut: boolean } {
     if (isUntitledPath(path)) return { key: path, file: untitled, isLinkedOut: false };
     const [key, written] = [destinationOf(path), entryPath(path)];
-    const found = [...opened.values()].find(
-      ({ folder }) => isWithin(folder, key) || isWithin(folder, written),
-    );
+    const isIn = ({ folder }: Opened) => isWithin(folder, key) || isWithin(folder, written);
+    const own = [...opened.values()].find(({ root }) => isWithin(root, path));
+    if (own && !isIn(own)) return { key: path, file: own.file, isLinkedOut: false };
+    const found = [...opened.values()].find(isIn);
     return { key, file: found?.file, isLinkedOut: found !== undefined && !isWithin(found.folder, key) };
   }
 
@@ -98,7 +101,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     const [written, known] = [entryPath(path), folder && destinationOf(folder)];
     const root = isWithin(known, written) ? known : dirname(written);
     const file = fileIn(userData.workspaceFolder(root));
-    opened.set(file, { folder: root, file: openDraftsFile(file) });
+    opened.set(file, { root, folder: root, file: openDraftsFile(file) });
   }
 
   /** The page behind each name under which drafts are held. */

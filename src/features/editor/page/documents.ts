@@ -162,7 +162,11 @@ export async function openDraft(
   opened: string,
 ): Promise<OpenDocument | undefined> {
   const file = await readFromDisk(path);
-  return isShown(opened) ? (documentAt(path) ?? addDocument(path, file, draft)) : undefined;
+  if (!isShown(opened)) return undefined;
+  const there = documentAt(path);
+  // The tab came back with what a link leads to by now.
+  if (there && !there.isDirty && there.read() !== draft.value) return addUntitled(draft.value, there.name);
+  return there ?? addDocument(path, file, draft);
 }
 
 interface NoFile {
@@ -192,7 +196,7 @@ function addDocument(
   const key = isWithin(folder.peek(), realPath) ? realPath : requested;
   const document = new OpenDocument(key, found?.text ?? '', displayName || basename(key), edited.tell);
   // A draft stays with the file that it was typed into, wherever its path leads by now.
-  document.realPath = draft && !draft.path ? requested : realPath;
+  document.realPath = !draft || draft.path || draft.base === found?.hash ? realPath : requested;
   document.mark = found?.mark ?? (draft?.encoding ? '\uFEFF' : '');
   if (found) document.markSaved(document.snapshot(), found);
   if (draft) takeUp(document, draft, file);

@@ -369,6 +369,37 @@ test('another folder does not get it for an empty file of the same name, nor whi
   expect(page.documents.value.map(({ name, isDirty }) => [name, isDirty])).toEqual([['a.txt', false]]);
 });
 
+test('what is typed into a file of a linked folder comes back, also where the link has led elsewhere since', async () => {
+  symlinkSync('../other', at('w/ext'));
+  await type('w/ext/c.txt', 'typed');
+  await startAnew('w');
+  const document = await tabOf('w/ext/c.txt');
+  expect(document.read()).toBe('typed');
+  expect(await page.saveDocument(document)).toBe(true);
+  rmSync(at('w/ext'));
+  symlinkSync('sub', at('w/ext'));
+  writeFileSync(at('w/sub/c.txt'), 'another');
+  document.replace('typed on');
+  await page.syncDrafts();
+  await page.mayClose();
+  await startAnew('w');
+  await expect.poll(() => page.documents.value.map((each) => each.read())).toContain('typed on');
+});
+
+test('what is typed while another folder has taken the place of the open one comes back with it', async () => {
+  const document = await type('w/a.txt', 'typed');
+  renameSync(at('w'), at('before'));
+  symlinkSync('other', at('w'));
+  document.replace('typed on');
+  expect(await page.saveDocument(document)).toBe(false);
+  await openFolder('other');
+  await expect.poll(() => page.documents.value).toEqual([]);
+  rmSync(at('w'));
+  renameSync(at('before'), at('w'));
+  await openFolder('w');
+  expect((await tabOf('w/a.txt')).read()).toBe('typed on');
+});
+
 test.each([
   ['', 'at once'],
   ['mine\n', 'at once'],
@@ -391,7 +422,8 @@ test.each([
   if (when === 'the next day') return;
   // Whoever has opened a file through a link writes there.
   writeFileSync(at('.zshenv'), 'mine\n');
-  page.drop(document);
+  asked.mockResolvedValueOnce('discard');
+  await page.closeDocument(document);
   expect(await page.saveDocument(await type('w/shell/.zshenv', 'more\n'))).toBe(true);
   expect(read('.zshenv')).toBe('more\n');
 });
