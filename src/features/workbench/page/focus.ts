@@ -103,7 +103,13 @@ function goOn(isAsked: boolean): boolean {
 
 /** What F6 leads through: what shows, and the strips from which one chooses that. */
 const STOPS = '.activity-bar, .workbench-place, .pane-place, .side-panel, .panel-bar, .assistant';
-const CHOSEN = '[aria-pressed="true"], [aria-selected="true"]';
+/** Where a part has none of the homes. */
+const CONTROLS = [
+  '[aria-pressed="true"], [aria-selected="true"]',
+  'input, select',
+  'button',
+  '[tabindex="0"]',
+];
 
 /** Takes the keyboard from one part to the next, where it was there last. */
 export function goAround(step: 1 | -1): void {
@@ -113,10 +119,7 @@ export function goAround(step: 1 | -1): void {
   const next = from < 0 ? stops : [...stops.slice(from + 1), ...stops.slice(0, from)];
   for (const stop of step > 0 ? next : next.reverse()) {
     const last = trail.findLast(({ element }) => stop.contains(element) && canHaveFocus(element));
-    const first =
-      stop.tabIndex < 0
-        ? firstIn(stop, TEXT, HOMES, CHOSEN, 'input, select, button, summary, [tabindex="0"]')
-        : stop;
+    const first = stop.tabIndex < 0 ? firstIn(stop, TEXT, HOMES, ...CONTROLS) : stop;
     const to = last?.element ?? first;
     to?.focus();
     if (to) return;
