@@ -157,6 +157,15 @@ test('a yes does not count for a folder that comes to stand in the place of the 
   cpSync(root, `${root}-2`, { recursive: true });
   rmSync(root, { recursive: true });
   renameSync(`${root}-2`, root);
+  const again = (await ide.gitStageAll()) as Refused;
+  expect(again).toMatchObject(refused(root));
+
+  // Nor for another repository in the same folder.
+  await ide.gitAllowPrograms(again.asks!);
+  expect(await ide.gitStageAll()).toEqual({ ok: true });
+  cpSync(join(root, '.git'), `${root}-git`, { recursive: true });
+  rmSync(join(root, '.git'), { recursive: true });
+  renameSync(`${root}-git`, join(root, '.git'));
   expect(await ide.gitStageAll()).toMatchObject(refused(root));
 });
 

@@ -26,7 +26,8 @@ interface Answer {
 let fileOf = (_place: Place): string => '';
 
 export function registerConsent(bridge: Bridge, userData: UserData): void {
-  fileOf = (place) => join(userData.trustFolder(mainFolderOf(place)), 'git-consent.json');
+  fileOf = (place) =>
+    join(userData.trustFolder(mainFolderOf(place), sharedFolder(place.gitFolder)), 'git-consent.json');
   bridge.handle(gitChannels.gitAllowPrograms, async ({ folder, id }) => {
     const place = await placeOf(folder);
     if (!place || idOf(await programsOf(place)) !== id) {

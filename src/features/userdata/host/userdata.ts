@@ -11,8 +11,11 @@ export interface UserData {
   writeJson(name: string, value: unknown): void;
   /** The private folder of a workspace; nothing creates it before the first file goes in. */
   workspaceFolder(workspace: string): string;
-  /** In there, for what the person lets start: another folder that has come to stand at its path begins anew. */
-  trustFolder(workspace: string): string;
+  /**
+   * In there, for what the person lets start: another folder that has come to stand at its path begins anew. So does another
+   * `inside` it, where the yes is for that.
+   */
+  trustFolder(workspace: string, inside?: string): string;
 }
 
 export function openUserData(folder: string): UserData {
@@ -22,7 +25,8 @@ export function openUserData(folder: string): UserData {
     readJson: (name, fallback) => readJsonFile(join(folder, name), fallback),
     writeJson: (name, value) => writeJsonFile(join(folder, name), value),
     workspaceFolder,
-    trustFolder: (workspace) => join(workspaceFolder(workspace), `since-${madeAt(workspace)}`),
+    trustFolder: (workspace, inside = workspace) =>
+      join(workspaceFolder(workspace), `since-${madeAt(inside)}`),
   };
 }
 
