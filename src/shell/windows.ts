@@ -1,4 +1,5 @@
 /** The workbench's windows in a browser engine, driven over its pipe. */
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import type { PageWindow } from '../bridge/host/bridge.ts';
 import { type PageServer, SPLASH_HOST, WORKBENCH_HOST } from '../bridge/host/server.ts';
@@ -9,6 +10,8 @@ import { openMailSite } from './mail.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 
 const SIZE = { width: 1400, height: 900 };
+/** How long pages may take to close with the application, in ms. */
+const PATIENCE = 1_000;
 const SMALLEST = { width: 1024, height: 700 };
 
 export interface WindowsOptions extends BrowserOptions {
@@ -286,7 +289,12 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     async end() {
       const browser = await started.catch(() => undefined);
       hasStarted = false;
-      for (const window of open.values()) window.mayGo = true;
+      // The engine's end tells no page, and each keeps something on its way out.
+      for (const window of open.values()) {
+        window.mayGo = true;
+        void browser?.pipe.send('Page.close', undefined, window.session).catch(() => {});
+      }
+      if (open.size) await Promise.race([browser?.ended, sleep(PATIENCE)]);
       await browser?.end();
     },
   };

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Answer, html, json } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { LEAVE } from '../../shell/questions.ts';
 
 const PLAN = 'sorvik/composer-agent/plan';
 
@@ -124,6 +125,17 @@ test('a person can stop waiting for a plan', async () => {
   await button('Composer Agent').waitFor();
   expect(await button('Stop Composer Agent').count()).toBe(0);
   await expect.poll(() => platform.requests(PLAN)[0]!.cancelled).toBe(true);
+});
+
+test('a window closes on a plan that is being made only when the person says so', async () => {
+  await plan('split the shop', { steps: [{ end: 'silent' }] });
+  for (const [answer, isClosed] of Object.entries({ Cancel: false, 'Close Window': true })) {
+    const mayLeave = app.bridge.ask(app.bridge.newest()!, LEAVE, undefined);
+    await says('Composer Agent would stop.');
+    await app.page.getByRole('button', { name: answer, exact: true }).last().click();
+    expect(await mayLeave).toBe(isClosed);
+  }
+  await button('Stop Composer Agent').click();
 });
 
 test('what the person leaves out stays in the plan, until they discard it', async () => {

@@ -1,5 +1,6 @@
 /** The page's side of its own window: title, closing, and what only a page can do for the host. */
 import { desktopIDE, onQuestion } from '../../bridge/page/bridge.ts';
+import { confirm } from '../../features/dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../features/messages/messages.ts';
 import { report } from '../../features/status/page/status.ts';
 import { addCommands } from '../../features/workbench/page/commands.ts';
@@ -14,10 +15,13 @@ const isOwnWindow = location.hostname === 'workbench.localhost';
 
 export interface Holder {
   /** Something would be lost if the window simply went. */
-  isUnsaved(): boolean;
+  isUnsaved?(): boolean;
   /** Saves or asks; false keeps the window open. */
-  leave(): boolean | Promise<boolean>;
-  /** What another folder would mean for it, a sentence each; `isHere` where it is opened from this window. */
+  leave?(): boolean | Promise<boolean>;
+  /**
+   * What another folder would mean for it, a sentence each; `isHere` where it is opened from this window. Without a
+   * `leave` of its own, the person is asked the same before the window closes.
+   */
   withoutFolder?(isHere: boolean): readonly string[];
 }
 
@@ -36,7 +40,12 @@ export const goingOn = (isHere: boolean): readonly string[] =>
 async function mayLeave(): Promise<boolean> {
   // Who has a say may still be on the way.
   await wholePage().catch(() => {});
-  for (const holder of holders) if (!(await holder.leave())) return false;
+  const message = [...holders].flatMap((holder) =>
+    holder.leave ? [] : (holder.withoutFolder?.(true) ?? []),
+  );
+  const question = { title: 'Close this window?', confirmLabel: 'Close Window', danger: true, unasked: true };
+  if (message.length && !(await confirm({ ...question, message: message.join('\n') }))) return false;
+  for (const holder of holders) if ((await holder.leave?.()) === false) return false;
   return true;
 }
 
@@ -65,7 +74,7 @@ export function installWindow(): void {
   addEventListener('beforeunload', (event) => {
     const holds = isOwnWindow
       ? holders.size > 0 || !isWhole.peek()
-      : [...holders].some((holder) => holder.isUnsaved());
+      : [...holders].some((holder) => holder.isUnsaved?.());
     if (holds) event.preventDefault();
   });
   onQuestion(LEAVE, mayLeave);

@@ -37,7 +37,7 @@ export function installAgent(): void {
   });
   onTurnDone((run) => void followUp(run).catch(showFailure));
   beforeFolderChange(leaveFolder);
-  holdWindow({ isUnsaved: () => false, leave: () => true, withoutFolder: whatWouldStop });
+  holdWindow({ withoutFolder: whatWouldStop });
   addOverlay({
     id: 'connection-hold',
     label: 'Connection',

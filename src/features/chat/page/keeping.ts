@@ -85,7 +85,7 @@ export function installKeeping(): void {
     await inTurn(send);
     return true;
   };
-  holdWindow({ isUnsaved: () => false, leave });
+  holdWindow({ leave });
   addEventListener('pagehide', () => void send());
 }
 

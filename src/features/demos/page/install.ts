@@ -25,7 +25,7 @@ export function installDemos(): void {
   });
   // It opens a folder itself.
   const withoutFolder = (isHere: boolean) => (demoRunning.peek() && !isHere ? ['The demo would stop.'] : []);
-  holdWindow({ isUnsaved: () => false, leave: () => true, withoutFolder });
+  holdWindow({ withoutFolder });
   onTurnRead(offerPreview);
   knowProjects(findProject);
 }

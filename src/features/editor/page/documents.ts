@@ -310,9 +310,13 @@ interface Left {
 const left = new Map<string, Left>();
 const KEPT = 'kuv_ide_open_files_';
 
-/** The window closes: the next one that opens the folder goes on with its files. */
+/** The window closes: the next one that opens the folder goes on with its files, and with those of others that have closed. */
 export function keepOpenFiles(): void {
-  if (shownFolder) writeForFolder(KEPT, left.get(shownFolder) ?? openFiles(), shownFolder);
+  if (!shownFolder) return;
+  const kept = readForFolder(KEPT, shownFolder) as Left | undefined;
+  const now = left.get(shownFolder) ?? openFiles();
+  const paths = [...new Set([...(kept?.paths ?? []), ...now.paths])];
+  writeForFolder(KEPT, { ...now, paths }, shownFolder);
 }
 
 const openFiles = (): Left => ({

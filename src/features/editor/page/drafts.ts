@@ -22,14 +22,13 @@ import {
   documentsUnder,
   focusedPane,
   isShown,
-  keepOpenFiles,
   openDraft,
   openLeft,
   openTabInPane,
   splitDocument,
   takeDraftsWith,
 } from './documents.ts';
-import { focusEditor, keepPlaces } from './editors.ts';
+import { focusEditor } from './editors.ts';
 import { onDiscarded, onEdited, onMoved, onSaved, onSavedAs } from './events.ts';
 import { saveDocument } from './saving.ts';
 
@@ -253,7 +252,7 @@ let handedOver: Promise<void> = Promise.resolve();
 const takeUpInTurn = oneByOne();
 const TYPED_IN = 'kuv_ide_typed_in_';
 /** Whether a folder is left with the keyboard in a text. */
-const keepTypedIn = (path: string): void => writeForFolder(TYPED_IN, isInEditor(), path);
+export const keepTypedIn = (path = folder.peek()): void => writeForFolder(TYPED_IN, isInEditor(), path);
 
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
@@ -288,7 +287,6 @@ export const hasUnsavedUntitled = (): boolean => documents.peek().some(holdsUnti
  * the host could not take them, any that is unsaved. False keeps the window open.
  */
 export async function mayClose(): Promise<boolean> {
-  keepTypedIn(folder.peek());
   const filed = await syncDrafts();
   for (const document of documents
     .peek()
@@ -298,8 +296,6 @@ export async function mayClose(): Promise<boolean> {
   }
   const untitled = documents.peek().filter((document) => document.isUntitled);
   if (untitled.length) await forget(...untitled.map(untitledPath));
-  keepOpenFiles();
-  keepPlaces();
   hasLeave = true;
   return true;
 }

@@ -7,9 +7,16 @@ import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { addStatusItem } from '../../workbench/page/places.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
-import { activeDocument } from './documents.ts';
-import { draftsProblem, hasUnsavedUntitled, installDrafts, mayClose, sendDrafts } from './drafts.ts';
-import { initMonacoEditor, whenEditorsExist } from './editors.ts';
+import { activeDocument, keepOpenFiles } from './documents.ts';
+import {
+  draftsProblem,
+  hasUnsavedUntitled,
+  installDrafts,
+  keepTypedIn,
+  mayClose,
+  sendDrafts,
+} from './drafts.ts';
+import { initMonacoEditor, keepPlaces, whenEditorsExist } from './editors.ts';
 import { installFollowDisk } from './follow-disk.ts';
 import { watchHands } from './hands.ts';
 import { installMarks } from './marks.ts';
@@ -32,7 +39,12 @@ export function installEditor(): void {
   // On the website page storage keeps untitled texts as well.
   const isUnsaved = () => (hasDesktop ? hasUnsavedUntitled() : draftsProblem.peek() !== '');
   holdWindow({ isUnsaved, leave: mayClose });
-  window.addEventListener('pagehide', () => void sendDrafts());
+  window.addEventListener('pagehide', () => {
+    void sendDrafts();
+    keepTypedIn();
+    keepOpenFiles();
+    keepPlaces();
+  });
 
   // the component is large
   afterFirstPaint(initMonacoEditor);

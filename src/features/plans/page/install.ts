@@ -39,7 +39,7 @@ export function installPlans(): void {
   onShown(hideReview);
   beforeFolderChange(callOffPlan);
   const withoutFolder = () => (step.peek() ? ['Composer Agent would stop.'] : []);
-  holdWindow({ isUnsaved: () => false, leave: () => true, withoutFolder });
+  holdWindow({ withoutFolder });
   followPlan();
   offerCheckpoints();
 }
