@@ -4,6 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { focusEditor } from '../../editor/page/editors.ts';
 import { report } from '../../status/page/status.ts';
+import { uncoverDocumentView } from '../../workbench/page/places.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import type { GitChangedFile, GitFileDiff } from '../channels.ts';
 import { repository } from './state.ts';
@@ -25,7 +26,12 @@ const ask = newest((signal, file: GitChangedFile) => desktopIDE.gitDiffFile(file
 /** The file that is wanted: an answer that comes after the person has gone on shows nothing. */
 let wanted = '';
 
-export async function showDiff(file: GitChangedFile): Promise<void> {
+export function showDiff(file: GitChangedFile): Promise<void> {
+  uncoverDocumentView('git-diff');
+  return look(file);
+}
+
+async function look(file: GitChangedFile): Promise<void> {
   wanted = file.filePath;
   const answer = await ask(file);
   if (!answer || wanted !== file.filePath) return;
@@ -50,6 +56,6 @@ repository.subscribe((now) => {
   const file = shown.peek()?.file;
   if (!file) return;
   const there = now?.files.find(({ filePath }) => filePath === file.filePath);
-  if (there) void showDiff(there);
+  if (there) void look(there);
   else closeDiff();
 });

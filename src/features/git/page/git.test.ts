@@ -41,6 +41,10 @@ test('a person sees what has changed, stages it and commits it', async () => {
   expect(git('show', '--format=%s', 'HEAD:a.txt')).toBe('one\n');
 
   writeFileSync(join(root, 'a.txt'), 'two\n');
+  // Whatever stands in the editor's place gives way.
+  await page.getByRole('button', { name: 'Suggestions and updates' }).click();
+  await page.getByRole('menuitem', { name: 'Open suggestions' }).click();
+  await page.getByRole('region', { name: 'Editor Suggestions' }).waitFor();
   await page.getByRole('option', { name: 'a.txt, Modified, not staged' }).click();
   await page.getByRole('heading', { name: 'Git Diff - a.txt' }).waitFor();
   git('commit', '-qam', 'From a terminal');

@@ -14,6 +14,7 @@ import { noteWritten, startTurn, type Turn } from '../../chat/page/turn.ts';
 import { mode } from '../../composer/page/composer.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { uncoverDocumentView } from '../../workbench/page/places.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { hunksOf, leftOf } from '../checkpoint.ts';
@@ -92,6 +93,7 @@ export async function takePlan(plan: Plan, { isWaiting = false } = {}): Promise<
 
 /** Also brings back a plan that was dismissed, or that another one has followed. */
 async function showReview(plan: Plan): Promise<void> {
+  uncoverDocumentView('composer-review');
   if (current.peek() === plan) return void (shown.value = true);
   await takePlan(plan);
   await keepPlan(plan);

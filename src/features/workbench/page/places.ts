@@ -110,6 +110,15 @@ export interface DocumentView extends OpenPlace {
 }
 export const [documentViews, addDocumentView] = places<DocumentView>();
 
+/** Brings one to the front that the person has asked for: what stands over it makes room. */
+export function uncoverDocumentView(id: string): void {
+  const above = documentViews.peek().slice(
+    0,
+    documentViews.peek().findIndex((view) => view.id === id),
+  );
+  for (const { isOpen, showText } of above) if (isOpen.peek()) showText();
+}
+
 /** A page that takes the window while no folder is open, in the welcome screen's place. */
 export interface FullPage extends OpenPlace {
   /** The title bar makes room for it. */
