@@ -109,12 +109,16 @@ test.each<[what: string, answer: Answer, sentence: string | RegExp]>([
   expect(readdirSync(project).sort()).toEqual(['cart.js', 'notes.md']);
 });
 
-test('what is typed while it is planned stays for the next prompt', async () => {
+test('what is typed while it is planned is the next prompt, and a plan that fails gives its own back', async () => {
   const prompt = app.page.getByLabel('Prompt');
   await plan('split the shop', { ...planned([newFile('a.js')]), delay: 200 });
-  await prompt.fill('split the shop and then');
+  expect(await prompt.inputValue()).toBe('');
+  await prompt.fill('and then');
   await says('1 proposed file change');
-  await expect.poll(() => prompt.inputValue()).toBe('and then');
+  expect(await prompt.inputValue()).toBe('and then');
+  await plan('split it again', { ...json({ success: false }), delay: 200 });
+  await prompt.fill('and then');
+  await expect.poll(() => prompt.inputValue()).toBe('split it again\n\nand then');
 });
 
 test('a person can stop waiting for a plan', async () => {

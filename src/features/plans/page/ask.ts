@@ -9,7 +9,8 @@ import { decideChanges, refusalsIn } from '../../changes/decide.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { GivenTexts } from '../../changes/page/given.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
-import { activeChat, type Chat, promptsIn } from '../../chat/page/chats.ts';
+import { activeChat, promptsIn, removeTurn } from '../../chat/page/chats.ts';
+import type { Turn } from '../../chat/page/turn.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
@@ -20,7 +21,7 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { PlanAnswer, PlanRequest } from '../channels.ts';
 import { hashOf } from './hash.ts';
-import { addPlanTurn, isOnDisk, keepPlan, rememberBundle, sentBundle, takePlan } from './plan.ts';
+import { addPlanTurn, isOnDisk, keepPlan, rememberBundle, sentBundle, takePlan, tellPlan } from './plan.ts';
 
 /** What is being done for a plan, as its button says it; empty while nothing is. */
 export const step = signal<'' | 'Bundling…' | 'Planning…'>('');
@@ -32,7 +33,9 @@ export async function runComposerAgent(): Promise<void> {
   if (running.peek()) return showStatus('Stop the current AI stream before Composer Agent.', READING);
   if (!(await ensureWorkspaceForAiApply())) return;
   const chat = activeChat.peek();
-  const message = promptText.peek().trim() || promptsIn(chat.bubbles.peek())[0] || '';
+  const earlier = promptsIn(chat.bubbles.peek());
+  const written = promptText.peek().trim();
+  const message = written || earlier[0] || '';
   if (!message) {
     openComposer();
     return showStatus('Enter a Composer instruction first.', READING);
@@ -42,9 +45,14 @@ export async function runComposerAgent(): Promise<void> {
 
   asked = new AbortController();
   const { signal } = asked;
+  const turn = addPlanTurn(message, chat);
+  // What is typed from now on is for the next prompt.
+  if (chat.draft.peek().trim() === written) chat.draft.value = '';
   try {
-    await askForPlan(message, chat, signal);
+    await askForPlan(turn, earlier, signal);
   } catch (failure) {
+    removeTurn(turn);
+    chat.draft.value = [written, chat.draft.peek()].filter(Boolean).join('\n\n');
     if (signal.aborted) showStatus('Composer Agent stopped');
     else showFailure(failure, 'Composer Agent failed');
   } finally {
@@ -56,7 +64,8 @@ let asked = new AbortController();
 /** A plan belongs to the folder that it was asked for. */
 export const callOffPlan = (): void => asked.abort();
 
-async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Promise<void> {
+async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortSignal): Promise<void> {
+  const { prompt: message } = turn;
   const given = new GivenTexts();
   const isFree = freeFromNow();
   step.value = 'Bundling…';
@@ -74,7 +83,7 @@ async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Pro
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);
 
   const summary = textOf(reply.summary).trim();
-  const { notes, ...found } = await changesIn(reply, message, chat);
+  const { notes, ...found } = await changesIn(reply, message, earlier);
   const actions = await given.root(found.actions);
   const isDone = actions.length > 0 && (await isOnDisk(actions));
   signal.throwIfAborted();
@@ -91,11 +100,8 @@ async function askForPlan(message: string, chat: Chat, signal: AbortSignal): Pro
   }
   const keptBack = sayHidden(audit);
   if (keptBack) notes.push(keptBack.replace(/\.$/, ''));
-  const made = { message, summary, actions };
-  const plan = { ...made, turn: addPlanTurn(made, { notes, chat }) };
-  // It now stands in the chat. What was typed behind it meanwhile is for the next prompt.
-  const draft = chat.draft.peek().trimStart();
-  if (draft.startsWith(message)) chat.draft.value = draft.slice(message.length).trimStart();
+  tellPlan(turn, summary, notes);
+  const plan = { message, summary, actions, turn };
   // Whoever writes in a file by now goes on there.
   await takePlan(plan, { isWaiting: !isFree() });
   await keepPlan(plan);
@@ -136,10 +142,10 @@ function isRefusal(answer: Answer<PlanAnswer>): boolean {
 }
 
 /** The changes that the person may review, and what is to be said of the others. */
-async function changesIn({ actions }: JsonObject, message: string, chat: Chat) {
+async function changesIn({ actions }: JsonObject, message: string, earlier: readonly string[]) {
   const proposed = normalizeActions(readActions(actions));
   const decisions = decideChanges(proposed, {
-    wish: readWish(message, promptsIn(chat.bubbles.peek())),
+    wish: readWish(message, earlier),
     // Whether files may change now is asked when the plan is applied.
     gate: { mode: 'agent' },
     project: await lookAtProject(proposed),

@@ -9,7 +9,7 @@ import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/
 import { reviewAndApply } from '../../changes/page/review.tsx';
 import type { AiDiffDecision } from '../../changes/page/review-dialog.tsx';
 import { readNow } from '../../changes/page/safe-change.ts';
-import { activeChat, addTurn, type Chat, chats } from '../../chat/page/chats.ts';
+import { activeChat, addTurn, chatOf } from '../../chat/page/chats.ts';
 import { noteWritten, startTurn, type Turn } from '../../chat/page/turn.ts';
 import { mode } from '../../composer/page/composer.ts';
 import { scrubText } from '../../secrets/texts.ts';
@@ -58,16 +58,18 @@ export function followPlan(): void {
   });
 }
 
-/** Shows what was asked for and what the platform says of its plan, in a chat. */
-export function addPlanTurn(
-  { message, summary }: Pick<Plan, 'message' | 'summary'>,
-  { notes = [], chat = activeChat.peek() }: { notes?: readonly string[]; chat?: Chat } = {},
-): Turn {
-  const turn = startTurn({ prompt: message, mode: 'agent', mayChangeFiles: true });
-  turn.raw.value = summary;
-  turn.notes.value = notes;
-  turn.isLive.value = false;
-  return addTurn(message, turn, { chat: chats.peek().includes(chat) ? chat : activeChat.peek() });
+/** Shows in a chat what is asked for. */
+export const addPlanTurn = (message: string, chat = activeChat.peek()): Turn =>
+  addTurn(message, startTurn({ prompt: message, mode: 'agent', mayChangeFiles: true }), { chat });
+
+/** Shows what the platform says of its plan; in the chat on show where the other one was closed meanwhile. */
+export function tellPlan(turn: Turn, summary: string, notes: readonly string[] = []): void {
+  batch(() => {
+    turn.raw.value = summary;
+    turn.notes.value = notes;
+    turn.isLive.value = false;
+  });
+  if (!chatOf(turn)) addTurn(turn.prompt, turn);
 }
 
 /** Gives the plan its card, and shows the review unless it is to wait for the person. */

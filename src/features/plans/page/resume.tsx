@@ -16,7 +16,16 @@ import { openDialog } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { hunksOf, resumeQuestion, summaryIn } from '../checkpoint.ts';
-import { addPlanTurn, dismiss, forgetPlan, notOnDisk, openPlan, rememberBundle, takePlan } from './plan.ts';
+import {
+  addPlanTurn,
+  dismiss,
+  forgetPlan,
+  notOnDisk,
+  openPlan,
+  rememberBundle,
+  takePlan,
+  tellPlan,
+} from './plan.ts';
 
 export function offerCheckpoints(): void {
   effect(() => {
@@ -47,7 +56,8 @@ async function offerCheckpoint(opened: string): Promise<void> {
   const { composerCacheId: id, bundleHash: hash } = doc;
   rememberBundle(id && hash ? { id, hash } : null);
   const summary = summaryIn(doc);
-  const turn = earlier ?? addPlanTurn({ message, summary });
+  const turn = earlier ?? addPlanTurn(message);
+  if (!earlier) tellPlan(turn, summary);
   const written = countFiles(planned) - countFiles(actions);
   if (written) {
     addNotes(turn, `${counted(written, 'file')} written before it was interrupted`);
