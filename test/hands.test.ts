@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { json, type StreamEvent, stream } from '../dev/platform/answers.ts';
+import { asksToRun, json, type StreamEvent, stream } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
 
@@ -136,6 +136,26 @@ test('a plan that is ready takes no file away from who writes in it', async () =
   await button('Dismiss').click();
 });
 
+test('who answers the agent or undoes its work goes on where they write', async () => {
+  platform.script(TURN, stream(...asksToRun('node --version', create('answered.txt', 'answered\n'))));
+  await openFile('other.txt');
+  await prompt().fill('answer me');
+  await press('Enter');
+  await button('OK').waitFor();
+  await editor().click();
+  await press('Control+End');
+  await type('an answer ');
+  await button('OK').click();
+  await type('in between');
+  await expect.poll(() => read('answered.txt')).toBe('answered\n');
+  const card = app.page.locator('.changes-card', { hasText: 'answered.txt' });
+  await card.getByRole('button', { name: 'Undo' }).click();
+  await type(' and on');
+  await expect.poll(() => read('answered.txt')).toBe('');
+  await press('Control+s');
+  await expect.poll(() => read('other.txt')).toContain('an answer in between and on');
+});
+
 test('what one types right after the name of a new file goes into that file, from its first letter', async () => {
   await openFile('other.txt');
   await button('New File').click();
@@ -190,9 +210,11 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
 test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and back after a word', async () => {
   await openFile('other.txt');
   await editor().click();
-  await ask('change list.txt', 0, create('other.txt', 'changed\n'), create('one.txt', '1\n'));
+  await ask('change list.txt', 60_000);
+  await prompt().fill('and then');
+  await prompt().press('Enter');
   await editor().click();
-  await button('Dismiss').click();
+  await button('Remove queued prompt').click();
   await app.page.locator('#aiPromptInput:focus').waitFor();
   await press('Control+l');
   await type('a question');
@@ -200,6 +222,11 @@ test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and
   await press('Control+l');
   await type('typed ');
   await expect.poll(() => editor().innerText()).toMatch(/typed/);
+  // Nor does a space send what stands in the composer half written.
+  await button('Stop agent').click();
+  await type('and stopped');
+  await expect.poll(() => editor().innerText()).toMatch(/typed.and.stopped/);
+  expect(await prompt().inputValue()).toBe('a question');
   await press('Control+s');
   await prompt().fill('');
 });
