@@ -447,6 +447,13 @@ describe('terminals', () => {
     await page.keyboard.press('Control+`');
     await shows('first');
     expect(await rows().count()).toBe(2);
+    // What somebody types for the next folder who is not in a terminal reaches none of the last one.
+    await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
+    await page.locator('.monaco-editor.focused').waitFor();
+    await open(join(app.home.folder, 'garden'));
+    await tree('b.txt');
+    await page.locator('#terminalPanel').waitFor({ state: 'hidden' });
+    await page.locator('#fileList:focus').waitFor();
   });
 
   test('end no program without a question that names it', async () => {

@@ -8,7 +8,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { isSomebodyTyping } from '../../../ui/typing.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
-import { isInEditor } from '../../workbench/page/focus.ts';
+import { isIn } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { dirname, movedPath } from '../../workspace/paths.ts';
@@ -252,7 +252,8 @@ let handedOver: Promise<void> = Promise.resolve();
 const takeUpInTurn = oneByOne();
 const TYPED_IN = 'kuv_ide_typed_in_';
 /** Whether a folder is left with the keyboard in a text. */
-export const keepTypedIn = (path = folder.peek()): void => writeForFolder(TYPED_IN, isInEditor(), path);
+export const keepTypedIn = (path = folder.peek()): void =>
+  writeForFolder(TYPED_IN, isIn('.monaco-editor'), path);
 
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {

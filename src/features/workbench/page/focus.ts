@@ -46,8 +46,8 @@ function remember({ target }: Event): void {
   trail = [...without(part), { part, element }];
 }
 
-/** Whether one types in an editor, or goes back there from a dialog. */
-export const isInEditor = (): boolean => trail.at(-1)?.element.closest('.monaco-editor') != null;
+/** Whether one types in a place, given by its selector, or goes back there from a dialog. */
+export const isIn = (place: string): boolean => trail.at(-1)?.element.closest(place) != null;
 
 const without = (part: Element | null) => trail.filter((place) => place.part !== part);
 

@@ -2,7 +2,7 @@
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { settings } from '../../preferences/page/settings.ts';
-import { folder } from '../../workspace/page/folder.ts';
+import { beforeFolderChange } from '../../workspace/page/folder.ts';
 import {
   getTerminalPanelMaxHeightPx,
   readRatio,
@@ -12,7 +12,7 @@ import {
   TERMINAL_PANEL_RATIO_DEFAULT,
 } from '../sizes.ts';
 import { createExtent, type Extent } from './extent.ts';
-import { goBackFrom, settle } from './focus.ts';
+import { goBackFrom, isIn, settle } from './focus.ts';
 import { windowSize } from './layout.ts';
 import { panelTabs } from './places.ts';
 
@@ -22,9 +22,13 @@ const TERMINAL_PANEL_MAX_RATIO_KEY = 'kuv.ide.terminalPanelMaxRatio';
 const tab = signal('terminal');
 const open = signal(false);
 
-// With it a shell would start in the next folder, and the person's prompt may start what that one's git names.
-folder.subscribe((now) => {
-  if (!now) open.value = false;
+/**
+ * What one types for the next folder would go to a shell of the last one: only who is there already stays. Nor does another
+ * start there unasked: the person's prompt may start what that folder's git names.
+ */
+beforeFolderChange(({ from, to }) => {
+  const isLeft = tab.peek() === 'terminal' && !isIn('.bottom-panel');
+  if (from && (!to || isLeft)) open.value = false;
 });
 
 /** Id of the tab that the bottom panel shows; empty while the panel is hidden. */
