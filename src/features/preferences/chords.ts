@@ -58,13 +58,18 @@ export interface KeyPress {
 export function isShortcutPressed(event: KeyPress, chord: string): boolean {
   const parts = normalizeShortcut(chord).split('+').filter(Boolean);
   const key = parts.pop() ?? '';
+  const isShifted = event.shiftKey && !(key === SHORTCUT_BACKTICK_KEY && isShiftedBacktick(event));
   return (
     (event.ctrlKey || event.metaKey) === parts.includes('ctrl') &&
-    event.shiftKey === parts.includes('shift') &&
+    isShifted === parts.includes('shift') &&
     event.altKey === parts.includes('alt') &&
     shortcutKeyTokenMatchesEvent(event, key)
   );
 }
+
+/** From Switzerland to Norway the backtick is typed with Shift, and waits for the letter below it. */
+const isShiftedBacktick = ({ key, code, shiftKey }: KeyPress): boolean =>
+  key === 'Dead' && code === 'Equal' && shiftKey;
 
 /** The chord that a press stands for; empty for keys that write or move, and while only modifiers are held. */
 export function chordOf(event: KeyPress): string {
@@ -81,7 +86,8 @@ export function chordOf(event: KeyPress): string {
 function shortcutKeyTokenMatchesEvent(event: KeyPress, token: string): boolean {
   const key = event.key.toLowerCase();
   // With Shift many keyboards report the character above the backtick.
-  if (token === SHORTCUT_BACKTICK_KEY) return key === '`' || key === '~' || event.code === 'Backquote';
+  if (token === SHORTCUT_BACKTICK_KEY)
+    return key === '`' || key === '~' || event.code === 'Backquote' || isShiftedBacktick(event);
   if (token.length < 2) return token !== '' && key === token;
   return key === token || event.code.toLowerCase() === token;
 }
