@@ -12,7 +12,7 @@ import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Thread } from '../../processes/host/thread.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
+import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { isFolder } from '../../workspace/host/recent.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
@@ -150,6 +150,8 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       const workspace = activeWorkspace();
       const nothing = { hits: [], symbolMap: '' };
       if (!workspace || !query || !isSignedIn()) return nothing;
+      // Files beyond the index are read now.
+      activePlace();
       const home = homeOf(workspace);
       const { chunkCount } = await work('count', home);
       if (chunkCount === 0) {

@@ -5,6 +5,7 @@ import { openHost } from '../../../../test/in-process.ts';
 
 test('a link that a pull puts in the place of the open folder leads nobody elsewhere', async () => {
   const host = await openHost({
+    env: { KUV_IDE_USER_UUID: 'ada' },
     files: { 'shop/web/a.txt': 'one', 'diary.txt': 'Dear diary', 'other/diary.txt': 'Notes' },
   });
   const { desktopIDE: ide } = await host.openWindow(async () => ({}));
@@ -14,6 +15,7 @@ test('a link that a pull puts in the place of the open folder leads nobody elsew
     Promise.all([
       ide.readForAgent({ path: at('shop/web/diary.txt'), most: 99 }),
       ide.getProjectIndex(),
+      ide.ragSearch({ query: 'diary' }),
       ide.listFolder(folderPath),
       ide.searchInFiles({ search: 1, folderPath, query: 'diary' }),
       ide.changeByAgent({ batch: '', path: at('shop/web/new.txt'), base: '', content: 'sly' }),
