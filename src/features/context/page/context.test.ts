@@ -101,7 +101,10 @@ test('the agent sees open files with their unsaved text, each once, and never a 
   const a = await documents.openFileByPath(at('a.js'));
   a!.replace('new');
   await documents.openFileByPath(at('.env'));
+  // What another window had typed there.
+  documents.openTabInPane(documents.addUntitled('the blue door', '.env'));
   const context = await build('Fix @a.js, @b.js and @.env');
+  expect(JSON.stringify(context)).not.toContain('blue door');
   expect(context).toMatchObject({
     files: [
       { path: 'a.js', content: 'new' },

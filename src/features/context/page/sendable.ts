@@ -10,6 +10,8 @@ import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
 
 const nameOf = (path: string): string => relativePath(folder.peek(), path);
+/** An untitled text may have been typed into a file, and still goes by its name. */
+const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name : nameOf(path));
 
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
@@ -40,18 +42,15 @@ export async function sendable(
   audit?: RedactionAudit,
 ): Promise<OpenDocument[]> {
   const reasons = await Promise.all(documents.map(whyNotSent));
-  for (const [at, why] of reasons.entries()) if (why) noteKeptBack(audit, nameOf(documents[at]!.path), why);
+  for (const [at, why] of reasons.entries()) if (why) noteKeptBack(audit, nameFor(documents[at]!), why);
   const open = documents.filter((_, at) => !reasons[at]);
   if (audit) for (const document of open) audit.sent.set(document.path, document.read());
   return open;
 }
 
-export async function whyNotSent({
-  isUntitled,
-  path,
-  realPath,
-}: OpenDocument): Promise<KeptBack | undefined> {
-  const byName = isUntitled ? undefined : whyBlocked(nameOf(path));
+export async function whyNotSent(document: OpenDocument): Promise<KeptBack | undefined> {
+  const { isUntitled, path, realPath } = document;
+  const byName = whyBlocked(nameFor(document));
   if (isUntitled || byName) return byName;
   const isLink = realPath !== '' && !isSamePath(path, realPath);
   // The person has saved it elsewhere themselves.
