@@ -190,6 +190,19 @@ test('the arrows move through sentences whatever their words begin with, and Ctr
   }
 });
 
+test('the line that code belongs to stays above it; in a text none covers another', async () => {
+  const more = '    more\n'.repeat(200);
+  await start({ 'a.py': `def f():\n${more}`, 'a.md': `- item\n${more}` });
+  const above = () => app.page.locator('#editorArea .sticky-line-content').allTextContents();
+  await open('a.py');
+  await click();
+  await expect.poll(above).toEqual(['def\u00a0f():']);
+  await open('a.md');
+  await click();
+  await app.page.locator('#editorArea .line-numbers', { hasText: '200' }).waitFor();
+  await expect.poll(above).toEqual([]);
+});
+
 test('signs in a sentence stand as they were typed', async () => {
   await start({ 'a.md': '' });
   await open('a.md');

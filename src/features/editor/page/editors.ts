@@ -374,6 +374,8 @@ function follow(
       suggest: { selectionMode: hasServices ? 'always' : 'never' },
       // Who writes sentences moves in them: a list that comes by itself would take the arrows.
       quickSuggestions: { other: !isProse, comments: false, strings: hasServices },
+      // In a list the line above would stand over the text as if it belonged there.
+      stickyScroll: { enabled: !isProse },
       // Of "(p<0.05)" the signs that close by themselves would stay behind.
       autoClosingBrackets: isProse ? 'never' : 'languageDefined',
     });
