@@ -16,6 +16,7 @@ const started = join(logs, 'started.txt');
 let platform = '';
 const asked: string[] = [];
 let answerEager = () => {};
+let endExport = () => {};
 const note = ({ url, headers }: IncomingMessage) =>
   asked.push(url?.startsWith('/sly') ? `${url} as ${headers.cookie || 'nobody'}` : url!);
 const server = createServer((request, response) => {
@@ -23,6 +24,12 @@ const server = createServer((request, response) => {
   note(request);
   if (url === '/nothing') return response.writeHead(204).end();
   if (url === '/eager') return void (answerEager = () => response.end());
+  if (url === '/export') {
+    response.setHeader('content-disposition', 'attachment; filename=export.csv');
+    response.writeHead(200, { 'content-type': 'text/csv', 'x-frame-options': 'DENY' }).write('a,b\n');
+    endExport = () => response.end();
+    return;
+  }
   if (url === '/locked') return response.writeHead(401, { 'www-authenticate': 'Basic' }).end();
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
   response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada; SameSite=Lax; HttpOnly' });
@@ -236,6 +243,20 @@ test('an application keeps its session there, and leads to no page of the platfo
     .poll(() => page.locator('.preview-nothing').textContent())
     .toContain('not the IDE service host');
   expect(await address.inputValue()).toBe('');
+});
+
+test('a file from there is saved while its server still writes it', async () => {
+  const { page, home } = app;
+  const address = page.getByRole('textbox', { name: 'Address' });
+  await address.fill(`localhost:${(server.address() as AddressInfo).port}`);
+  await address.press('Enter');
+  const heading = page.frameLocator('iframe').getByRole('heading');
+  await heading.click({ delay: 100 });
+  await heading.evaluate(() => void (location.href = '/export'));
+  const files = () => readdirSync(join(home.folder, 'Downloads')).join();
+  await expect.poll(files).toContain('.crdownload');
+  endExport();
+  await expect.poll(files).toMatch(/export\.csv(?!\.)/);
 });
 
 test('a page there opens the workbench neither in its own place nor in a window', async () => {

@@ -39,11 +39,8 @@ export function holdFiles(pipe: Pipe, tellUnsaved: (frameId: string, name: strin
   };
 }
 
-/** A file may be what the person has asked for. */
+/** What runs no scripts saves nothing. */
 function isPage({ responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent): boolean {
-  const header = (wanted: string) =>
-    responseHeaders.find(({ name }) => name.toLowerCase() === wanted)?.value ?? '';
-  const isFile = /^\s*attachment/i.test(header('content-disposition'));
-  const mayRun = /^(?:$|text\/(?:html|xml)|application\/(?:xhtml\+)?xml|image\/svg)/i;
-  return !isFile && mayRun.test(header('content-type'));
+  const type = responseHeaders.find(({ name }) => /^content-type$/i.test(name))?.value ?? '';
+  return /^(?:$|text\/(?:html|xml)|application\/(?:xhtml\+)?xml|image\/svg)/i.test(type);
 }

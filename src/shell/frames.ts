@@ -116,7 +116,7 @@ export function watchFrames(pipe: Pipe): Frames {
     }
     await signIns.answer(paused);
     const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400;
-    if (!frame || isRedirect) return goOn();
+    if (!frame || isRedirect || isFile(paused)) return goOn();
     if (asksForPassword(paused)) fail('PasswordMissing');
     await files.begin(paused);
     return forbidsFraming(paused) ? letIn(pipe, paused, session) : goOn();
@@ -186,6 +186,12 @@ export function watchFrames(pipe: Pipe): Frames {
     },
   };
 }
+
+/** One to save: the frame goes on showing its page. */
+const isFile = ({ responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent) =>
+  responseHeaders.some(
+    ({ name, value }) => /^content-disposition$/i.test(name) && /^\s*attachment/i.test(value),
+  );
 
 /** In the way for which browsers have a question of their own, which is switched off. */
 const asksForPassword = ({ responseStatusCode, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent) =>
