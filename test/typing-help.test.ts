@@ -295,6 +295,9 @@ test('the tags of a script are indented as one types them, and commented out as 
   await keyboard.press('Control+Home');
   await keyboard.press('Control+/');
   await expect.poll(saved).toContain('// const list = (names) => (');
+  await keyboard.press('End');
+  await keyboard.type(' <b>\nnext', { delay: 20 });
+  await expect.poll(saved).toContain('next');
 });
 
 test('Enter ends a line also while a list is on its way to the screen', async () => {

@@ -3,8 +3,9 @@ import type * as Monaco from 'monaco-editor/editor.js';
 
 type Model = Monaco.editor.ITextModel;
 
-/** Ends a line that leaves an element open. After a letter "<" begins a type. */
-const OPENS = /(?:^|[\s({?:&|=>])<(?:([\w.:-]+)\b(?!.*<\/\1\s*>).*)?(?<![=/])>\s*$|^\s*>\s*$/;
+/** Ends a line that leaves an element open. After a letter "<" begins a type, and a comment only speaks of tags. */
+const OPENS =
+  /^(?!\s*(?:\/\/|\/?\*)).*(?<![^\s({?:&|=>])<(?:([\w.:-]+)\b(?!.*<\/\1\s*>).*)?(?<![=/])>\s*$|^\s*>\s*$/;
 /** A tag whose attributes go on in the next line. */
 const GOES_ON = /^\s*(?:return\s+)?<[A-Za-z][\w.:-]*(?:\s[^>]*[^>{([])?$/;
 const CLOSES = /^\s*(?:<\/|\/?>)$/;
@@ -12,6 +13,13 @@ const CLOSES = /^\s*(?:<\/|\/?>)$/;
 const hasTags = (model: Model | null): model is Model =>
   /^(java|type)script$/.test(model?.getLanguageId() ?? '');
 const indentOf = (model: Model, line: number): string => /^\s*/.exec(model.getLineContent(line))![0];
+
+/** No line that somebody writes; to look through one of a bundle would hold up the key. */
+const LONG_LINE = 1000;
+const isLike = (model: Model, line: number, ...ends: readonly RegExp[]): boolean =>
+  line > 0 &&
+  model.getLineLength(line) < LONG_LINE &&
+  ends.some((end) => end.test(model.getLineContent(line)));
 
 /** The nearest line above that is indented by at most so many signs; 0 where there is none. */
 function lineAbove(model: Model, line: number, most: number): number {
@@ -26,8 +34,7 @@ function lineAbove(model: Model, line: number, most: number): number {
 export function indentByTags(editor: Monaco.editor.ICodeEditor, typed: string): void {
   const model = editor.getModel();
   if (!hasTags(model) || !/[\n/>]$/.test(typed)) return;
-  const isOpen = (line: number) =>
-    line > 0 && [OPENS, GOES_ON].some((end) => end.test(model.getLineContent(line)));
+  const isOpen = (line: number) => isLike(model, line, OPENS, GOES_ON);
   const edits = editor.getSelections()!.flatMap(({ positionLineNumber: line, positionColumn: column }) => {
     const own = indentOf(model, line);
     let indent = own;
@@ -54,7 +61,7 @@ export function commentAsTags(
   if (!hasTags(model)) return;
   const line = editor.getSelection()!.startLineNumber;
   const around = lineAbove(model, line, indentOf(model, line).length - 1);
-  if (!around || !OPENS.test(model.getLineContent(around))) return;
+  if (!isLike(model, around, OPENS)) return;
   return languages.setLanguageConfiguration(model.getLanguageId(), {
     comments: { blockComment: ['{/*', '*/}'] },
   });
