@@ -77,6 +77,31 @@ test('so does the key that saves, however soon it comes', async () => {
   expect(text('c/index.js')).not.toContain('unsaved');
 });
 
+test('the box that asks for a line is there before the next key, also where the file comes first', async () => {
+  app.home.write('shop/far.txt', `one\ntwo\n${'long '.repeat(1_000_000)}`);
+  await press('Control+p');
+  await type('far');
+  await expect.poll(rows).toHaveLength(1);
+  // A key comes before all that has waited for its time, as a message does.
+  await app.page.evaluate(() => {
+    let isHeld = false;
+    const next = new MessageChannel();
+    next.port1.onmessage = () => {
+      const isThere = document.activeElement?.closest('.quick-input-widget') !== null;
+      document.body.dataset.next = isThere ? 'box' : 'text';
+    };
+    new MutationObserver(() => {
+      const wasHeld = isHeld;
+      isHeld = document.querySelector('.early-keys') !== null;
+      if (wasHeld && !isHeld) next.port2.postMessage('');
+    }).observe(document.body, { childList: true });
+  });
+  await press('Enter', 'Control+g');
+  await expect.poll(() => app.page.evaluate(() => document.body.dataset.next)).toBe('box');
+  await press('2', 'Enter', 'x');
+  await expect.poll(shown).toMatch(/xtwo/);
+});
+
 test('a file that comes while one looks for it is found', async () => {
   await press('Control+p');
   await type('late');

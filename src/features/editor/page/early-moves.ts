@@ -49,11 +49,12 @@ export function typeInto(editor: Monaco.editor.ICodeEditor, text: string): void 
       editor.setPosition({ lineNumber: Number(line), column: 1 });
       editor.revealLineInCenter(Number(line));
     } else if (line !== undefined) {
-      // The number goes on in the box, which opens once the editor has the keyboard.
-      setTimeout(() => {
+      // The number goes on in the box, which opens once the editor has the keyboard, and before the next key.
+      const open = () => {
         editor.trigger('keyboard', GO_TO_LINE, null);
         document.execCommand('insertText', false, line);
-      });
+      };
+      queueMicrotask(() => queueMicrotask(open));
     } else if (commands.length) for (const command of commands) editor.trigger('keyboard', command, null);
     else editor.trigger('keyboard', 'type', { text: sign });
   }
