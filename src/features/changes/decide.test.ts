@@ -76,6 +76,7 @@ test('a file of secrets is ticked only for whoever speaks of it alone, and sees 
   expect(isTicked('set PORT to 80 in .env', '.env')).toBe(true);
   expect(isTicked('read the port from .env', 'server.js', '.env')).toBe(false);
   expect(isTicked('why is the port in .env wrong?', '.env')).toBe(false);
+  expect(isTicked('fix this issue:\nThe port in .env is wrong', '.env')).toBe(false);
 });
 
 test('what the system acts on is offered, and ticked only for whoever names it alone', () => {

@@ -117,7 +117,7 @@ function whyRefused(action: FileActionRecord, place: string | null, { gate, proj
 function isNamedAlone(places: readonly string[], { wish, project }: Asked): boolean {
   const [named = '', ...others] = wish.parts.flatMap((part) => part.files);
   const touched = places.flatMap((place) => [place, ...project.targetOf(place).files]);
-  const isAlone = !wish.isQuestion && !others.length && new Set(places).size === 1;
+  const isAlone = !wish.isQuestion && !wish.isMixed && !others.length && new Set(places).size === 1;
   return isAlone && touched.every((file) => basename(named) === basename(file));
 }
 
