@@ -390,6 +390,21 @@ test('Markdown is read without changing it, and its links lead on', async () => 
   await expect.poll(isInView).toBe(true);
 });
 
+test('a page of the folder leaves nothing behind that would answer in its place', async () => {
+  const { page, home } = app;
+  home.write('w/worker.js', '');
+  home.write(
+    'w/stay.html',
+    "<script>navigator.serviceWorker.register('worker.js').then(() => 'stays', () => 'goes').then((end) => document.body.append(end))</script>",
+  );
+  await page.getByRole('treeitem', { name: 'stay.html' }).click();
+  await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+  const frame = page.frameLocator('iframe');
+  await expect.poll(() => frame.locator('body').textContent()).toMatch(/(?:stays|goes)$/);
+  expect(await frame.locator('body').textContent()).toMatch(/goes$/);
+  await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+});
+
 test('nobody hears of a link before it is pressed', async () => {
   await app.close();
   const said = readFileSync(log, 'utf8');

@@ -206,6 +206,7 @@ test('the folder is a website for its window alone', async () => {
     '/no',
   ])
     expect(await load(path), path).toMatch(/^404 /);
+  expect(await load('/dist/assets/a.js', { 'service-worker': 'script' })).toMatch(/^404 /);
   expect(await load('/a%20b/', {}, `localhost:${server.port}`)).toMatch(/^404 /);
   expect(await load('/', {}, `guess.localhost:${server.port}`)).toMatch(/^421 /);
 

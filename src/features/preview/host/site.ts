@@ -33,6 +33,8 @@ export function openSite(root: string): Site {
       const [address = ''] = (request.url ?? '').split('?');
       const name = decode(address);
       if (name === undefined || OF_PROGRAMS.test(name)) return refuse(response);
+      // It would go on answering in the place of the files, long after whoever has written it was undone.
+      if (request.headers['service-worker']) return refuse(response);
       if (isOpenedByWorkbench(request)) {
         const [, first = ''] = name.split('/');
         base = SITE_FOLDERS.includes(first) ? join(root, first) : root;
