@@ -235,6 +235,15 @@ describe('an undo', () => {
     expect(read('b')).toBe('b');
   });
 
+  it('takes its own lines alone out of a file that was changed since, also of one that is not open', async () => {
+    write('sub/a.txt', 'one\ntwo\nthree\n');
+    await apply(edit('sub/a.txt', 'two', 'new\ntwo'));
+    for (const document of page.documents.peek()) page.drop(document);
+    write('sub/a.txt', 'one\nnew\n2\nthree\n');
+    await page.undoLastApply();
+    expect(read('sub/a.txt')).toBe('one\n2\nthree\n');
+  });
+
   it('goes on working after further batches, another folder and a killed host', async () => {
     write('a.txt', 'mine');
     write('b.txt', 'b');

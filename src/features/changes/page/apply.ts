@@ -22,7 +22,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename } from '../../workspace/paths.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
   actionTarget,
@@ -41,6 +41,7 @@ import {
   type FileChange,
   type FileNow,
   readNow,
+  saveUnsaved,
 } from './safe-change.ts';
 
 /** Batches and undos follow one another, so each finds the files as the one before left them. */
@@ -214,11 +215,18 @@ async function finishBatch(changes: readonly FileChange[], isFree: Free): Promis
 const written = new Map<string, readonly FileChange[]>();
 const MOST_KNOWN = 20;
 
-/** Takes the agent's lines out of an open file, and leaves what was written since. False where that has changed them. */
+/** Takes the agent's lines out of a file, and leaves what was written since. False where that has changed them. */
 async function takeOut(batch: string, path: string): Promise<boolean> {
   const { before, after } = written.get(batch)?.find((change) => change.path === path) ?? {};
+  if (before === undefined || after === undefined) return false;
   const document = documentAt(path);
-  if (!document || before === undefined || after === undefined) return false;
+  if (!document) {
+    await saveUnsaved(path);
+    const { content, hash } = await readNow(path);
+    if (content === undefined) return false;
+    const { text, takesOut } = mergeTexts(after, content, before);
+    return !takesOut && (await desktopIDE.saveFile({ filePath: path, content: text, base: hash })).ok;
+  }
   await reloadOpenEditorsAfterAiDiskChange([path]);
   const { text, takesOut } = mergeTexts(fileText(after).text, document.read(), fileText(before).text);
   if (takesOut || document.rival || document.hasLostFile) return false;
@@ -252,7 +260,8 @@ async function undoBatch(batch: string | undefined): Promise<UndoResult> {
   if (!answer.ok) throw new Error(answer.message);
   await reloadOpenEditorsAfterAiDiskChange(answer.restored);
   const [restored, kept] = [[...answer.restored], [] as string[]];
-  for (const path of answer.kept) ((await takeOut(batch, path)) ? restored : kept).push(path);
+  for (const path of answer.kept)
+    ((await takeOut(batch, path).catch(() => false)) ? restored : kept).push(path);
   const { refused } = answer;
   const result = { restored, kept, refused };
   for (const run of undoneListeners) run(batch, result);
@@ -263,7 +272,8 @@ async function undoBatch(batch: string | undefined): Promise<UndoResult> {
 function undoMessage({ restored, kept, refused }: UndoResult): string {
   const done = `Undid last AI apply (${counted(restored.length, 'file')})`;
   const notes = [
-    kept.length && `changed since and kept: ${kept.map(basename).join(', ')}`,
+    kept.length &&
+      `changed since and kept: ${kept.map((path) => relativePath(folder.peek(), path)).join(', ')}`,
     refused.length &&
       `not restored: ${refused.map(({ path }) => basename(path)).join(', ')}. ${refused[0]!.message}`,
   ].filter(Boolean);

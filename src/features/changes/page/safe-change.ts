@@ -107,7 +107,7 @@ export async function deleteEntry(
 }
 
 /** Saves what is typed in the file, here or in another window. What others have written under it stays. */
-async function saveUnsaved(path: string): Promise<void> {
+export async function saveUnsaved(path: string): Promise<void> {
   const document = documentAt(path);
   let draft = document ? undefined : await unsavedElsewhere(path);
   if (draft) {
