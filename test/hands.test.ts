@@ -222,11 +222,14 @@ test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and
   await press('Control+l');
   await type('typed ');
   await expect.poll(() => editor().innerText()).toMatch(/typed/);
-  // Nor does a space send what stands in the composer half written.
+  // What is pressed in passing changes nothing of that.
+  await press('Control+l');
+  await type('?');
   await button('Stop agent').click();
+  await press('Control+l');
   await type('and stopped');
   await expect.poll(() => editor().innerText()).toMatch(/typed.and.stopped/);
-  expect(await prompt().inputValue()).toBe('a question');
+  expect(await prompt().inputValue()).toBe('a question?');
   await press('Control+s');
   await prompt().fill('');
 });

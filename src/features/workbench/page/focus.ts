@@ -30,10 +30,10 @@ export function followFocus(): void {
     if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
   });
   later.observe(document.body, { childList: true, subtree: true });
-  const press = ({ target }: Event) => {
-    isLed = (target as Element).closest('button, [role="tab"]') !== null;
-  };
-  document.addEventListener('pointerdown', press, { capture: true });
+  document.addEventListener('mousedown', ({ target, defaultPrevented }) => {
+    // What is pressed in passing leads nowhere.
+    if (!defaultPrevented) isLed = (target as Element).closest('button, [role="tab"]') !== null;
+  });
   document.addEventListener('keydown', type, { capture: true });
 }
 
