@@ -140,3 +140,20 @@ test('debugs the file in the editor as it stands there; what it no longer has di
   await adoptFolder('');
   expect(await toldToAgent(), 'of another project').not.toContain('1 yes');
 });
+
+test('what starts again is the program, whatever file of it the debugger has shown meanwhile', async () => {
+  const { debug, documents, folder } = await open({
+    'main.py': 'import part\n',
+    'part.py': 'x = 1\n',
+    'c.py': '',
+  });
+  const target = () => debug.profile.now.value.targetPath;
+  await documents.openFileByPath(join(folder, 'main.py'));
+  await debug.startDebugging();
+  await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(1);
+  await documents.openFileByPath(join(folder, 'part.py'));
+  await debug.stopDebugging();
+  expect(target()).toBe(join(folder, 'main.py'));
+  await documents.openFileByPath(join(folder, 'c.py'));
+  expect(target()).toBe(join(folder, 'c.py'));
+});

@@ -21,10 +21,13 @@ import { allBreakpoints } from './breakpoints.ts';
 
 // ---- the form
 
+export const isActive = signal(false);
 export const profile = openProgramForm({
   prefix: 'kuv_ide_debug_profiles_',
   kind: 'debug profile',
   noTarget: 'Debug target path is required',
+  // The debugger shows where the program stands. What starts again is the program.
+  isLed: () => isActive.peek(),
 });
 
 export function takeCurrentFile(): boolean {
@@ -37,7 +40,6 @@ export function takeCurrentFile(): boolean {
 
 const IDLE: Badge = { tone: 'muted', label: 'Idle' };
 const badge = signal(IDLE);
-export const isActive = signal(false);
 /** Where the program stands; undefined while it runs. */
 export const stop = signal<Stop | undefined>(undefined);
 /** What runs; choosing something else in the form does not change it. */

@@ -30,9 +30,17 @@ interface ProgramFormOptions {
   readonly noTarget: string;
   /** Pages are followed too. */
   readonly takesPages?: boolean;
+  /** Something else than the person brings files into view. */
+  readonly isLed?: () => boolean;
 }
 
-export function openProgramForm({ prefix, kind, noTarget, takesPages }: ProgramFormOptions): ProgramForm {
+export function openProgramForm({
+  prefix,
+  kind,
+  noTarget,
+  takesPages,
+  isLed,
+}: ProgramFormOptions): ProgramForm {
   const form = openSavedForm<Program>({
     prefix,
     kind,
@@ -71,7 +79,7 @@ export function openProgramForm({ prefix, kind, noTarget, takesPages }: ProgramF
     // Not with each key.
     if (now && !(now.targetPath === last?.targetPath && now.runtime === last.runtime)) inView.value = now;
   });
-  inView.subscribe(follow);
+  inView.subscribe((target) => isLed?.() || follow(target));
 
   return {
     ...form,
