@@ -237,10 +237,13 @@ describe('an undo', () => {
 
   it('takes its own lines alone out of a file that was changed since, also of one that is not open', async () => {
     write('sub/a.txt', 'one\ntwo\nthree\n');
-    await apply(edit('sub/a.txt', 'two', 'new\ntwo'));
+    const { batch } = await apply(edit('sub/a.txt', 'two', 'new\ntwo'));
     for (const document of page.documents.peek()) page.drop(document);
+    // another branch has none of them, and nothing is undone there
+    write('sub/a.txt', 'one\ntwo\nthree\nfour\n');
+    expect(await page.undoLastApply()).toMatchObject({ restored: [], kept: [at('sub/a.txt')] });
     write('sub/a.txt', 'one\nnew\n2\nthree\n');
-    await page.undoLastApply();
+    await page.undoApply(batch);
     expect(read('sub/a.txt')).toBe('one\n2\nthree\n');
   });
 

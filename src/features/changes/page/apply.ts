@@ -215,7 +215,10 @@ async function finishBatch(changes: readonly FileChange[], isFree: Free): Promis
 const written = new Map<string, readonly FileChange[]>();
 const MOST_KNOWN = 20;
 
-/** Takes the agent's lines out of a file, and leaves what was written since. False where that has changed them. */
+/**
+ * Takes the agent's lines out of a file, and leaves what was written since. False where that has changed them, or where they
+ * are not there, as on another branch.
+ */
 async function takeOut(batch: string, path: string): Promise<boolean> {
   const { before, after } = written.get(batch)?.find((change) => change.path === path) ?? {};
   if (before === undefined || after === undefined) return false;
@@ -225,11 +228,13 @@ async function takeOut(batch: string, path: string): Promise<boolean> {
     const { content, hash } = await readNow(path);
     if (content === undefined) return false;
     const { text, takesOut } = mergeTexts(after, content, before);
-    return !takesOut && (await desktopIDE.saveFile({ filePath: path, content: text, base: hash })).ok;
+    if (takesOut || text === content) return false;
+    return (await desktopIDE.saveFile({ filePath: path, content: text, base: hash })).ok;
   }
   await reloadOpenEditorsAfterAiDiskChange([path]);
   const { text, takesOut } = mergeTexts(fileText(after).text, document.read(), fileText(before).text);
-  if (takesOut || document.rival || document.hasLostFile) return false;
+  const isThere = text !== document.read();
+  if (takesOut || !isThere || document.rival || document.hasLostFile) return false;
   document.replace(text);
   return saveDocument(document);
 }
