@@ -393,16 +393,17 @@ test('Markdown is read without changing it, and its links lead on', async () => 
 test('a page of the folder leaves nothing behind that would answer in its place', async () => {
   const { page, home } = app;
   home.write('w/worker.js', '');
-  home.write(
+  const file = home.write(
     'w/stay.html',
     "<script>navigator.serviceWorker.register('worker.js').then(() => 'stays', () => 'goes').then((end) => document.body.append(end))</script>",
   );
-  await page.getByRole('treeitem', { name: 'stay.html' }).click();
-  await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
-  const frame = page.frameLocator('iframe');
-  await expect.poll(() => frame.locator('body').textContent()).toMatch(/(?:stays|goes)$/);
-  expect(await frame.locator('body').textContent()).toMatch(/goes$/);
-  await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+  const address = page.getByRole('textbox', { name: 'Address' });
+  if (!(await address.isVisible())) await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+  await address.fill(pathToFileURL(file).href);
+  await address.press('Enter');
+  const text = () => page.frameLocator('iframe').locator('body').textContent();
+  await expect.poll(text).toMatch(/^(?:stays|goes)$/);
+  expect(await text()).toBe('goes');
 });
 
 test('nobody hears of a link before it is pressed', async () => {
