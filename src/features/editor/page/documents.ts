@@ -165,7 +165,7 @@ export async function openDraft(
   if (!isShown(opened)) return undefined;
   const there = documentAt(path);
   // The tab came back with what a link leads to by now.
-  if (there && !there.isDirty && there.read() !== draft.value) return addUntitled(draft.value, there.name);
+  if (there && there.read() !== draft.value) return addUntitled(draft.value, there.name);
   return there ?? addDocument(path, file, draft);
 }
 
