@@ -41,8 +41,8 @@ export function watchPageFailures({ showStatus, showFailure, report }: FailureTa
 
   window.addEventListener('unhandledrejection', (event) => {
     const { reason } = event;
-    // The editor calls off its own work when somebody types on.
-    if (reason?.name === 'Canceled') return event.preventDefault();
+    // The editor calls off its own work when somebody types on, and may have begun some for a file that has closed since.
+    if (reason?.name === 'Canceled' || reason?.message === 'Model not found') return event.preventDefault();
     const message = (typeof reason === 'string' ? reason : reason?.message) || 'Unhandled promise rejection';
     tell('Renderer async error', message);
     send({ message, stack: stackOf(reason), context: { type: 'unhandledrejection' } });
