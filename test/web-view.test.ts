@@ -47,6 +47,12 @@ test('a frame shows pages that forbid framing, and tells where it is and why it 
   await says({ kind: 'titled', title: 'Page /next' });
   // What the very first page has set counts, too.
   expect(await frame.locator('p').textContent()).toBe('from=/');
+  const setOne = () => {
+    // biome-ignore lint/suspicious/noDocumentCookie: as pages do
+    document.cookie = 'own=1; path=/; SameSite=Lax';
+    return document.cookie;
+  };
+  expect(await frame.locator('p').evaluate(setOne)).toContain('own=1');
 
   await new Promise((resolve) => server.close(resolve).closeAllConnections());
   await app.page.evaluate((address) => {

@@ -13,6 +13,15 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
 /** With these a page has something done, or reads what a server lets it. */
 const SENT = ['Document', 'Fetch', 'XHR', 'Ping', 'EventSource'] as const;
 
+/** Scripts of a page set cookies, too, and the engine keeps none of those with that word either. */
+const SET_WITHOUT = `(() => {
+  const cookie = Object.getOwnPropertyDescriptor(Document.prototype, 'cookie');
+  const set = function (text) {
+    cookie.set.call(this, String(text).replace(/;\\s*SameSite\\s*=\\s*(Lax|Strict)/gi, ''));
+  };
+  Object.defineProperty(Document.prototype, 'cookie', { ...cookie, set });
+})()`;
+
 /** A frame on its way from a page of another site. */
 interface Way {
   readonly session: string;
@@ -83,11 +92,12 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
   };
 
   return {
-    /** Hears what servers set for the pages of a session. */
+    /** Keeps what is set for the pages of a session, by their servers and by themselves. */
     listen: (session: string) =>
       Promise.all([
         judging,
         pipe.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }, session),
+        pipe.send('Page.addScriptToEvaluateOnNewDocument', { source: SET_WITHOUT }, session),
       ]),
     /** A page within the page opens no sockets to the site: the engine hands over none to judge. */
     keepOut(session: string): Promise<unknown> {
