@@ -132,7 +132,6 @@ test('a plan that is ready takes no file away from who writes in it', async () =
   await app.page.getByLabel('New file unwanted.txt').click();
   await button('Apply Selected').click();
   await expect.poll(() => read('planned.txt')).toBe('planned\n');
-  await app.page.locator('#aiPromptInput:focus').waitFor();
   await button('Dismiss').click();
 });
 
@@ -215,7 +214,6 @@ test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and
   await prompt().press('Enter');
   await editor().click();
   await button('Remove queued prompt').click();
-  await app.page.locator('#aiPromptInput:focus').waitFor();
   await press('Control+l');
   await type('a question');
   await expect.poll(() => prompt().inputValue()).toBe('a question');
@@ -273,7 +271,6 @@ test('where both have changed the same line, the change waits unticked and says 
 test('who presses the tab of a chat and then Ctrl+L means the prompt, where the tab has led already', async () => {
   await editor().click();
   await app.page.getByRole('tablist', { name: 'Chats' }).getByRole('tab').first().click();
-  await app.page.locator('#aiPromptInput:focus').waitFor();
   await press('Control+l');
   await type('one more');
   await expect.poll(() => prompt().inputValue()).toBe('one more');

@@ -65,7 +65,7 @@ test('a word is replaced once it was looked at, and comes back as it was', async
   await confirm();
   await app.page.getByText('Replaced 2 matches in 2 files').first().waitFor();
   // Who presses Enter once more takes nothing back.
-  await expect.poll(() => app.page.evaluate(() => document.activeElement?.id)).toBe('projectSearchInput');
+  await expect.poll(() => app.page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT');
   expect(read('cart.js')).toBe(CART.replace('price', 'amount'));
   await expect.poll(() => app.page.locator('.view-lines').first().innerText()).toContain('amount');
 

@@ -10,7 +10,9 @@ const TEXT = `${FIELD}, .monaco-editor, .xterm`;
 /** Where one writes at length; a list of names that shows meanwhile goes with a press beside it. */
 const WRITING = '.native-edit-context, textarea:not([aria-controls])';
 /** What has a use for a press. */
-const PRESSED = `${TEXT}, a, button, select, summary, label, [tabindex], [draggable="true"]`;
+const PRESSED = `${TEXT}, a, select, label, [tabindex], [draggable="true"]`;
+/** Pressed in passing: with the keyboard there, a letter would go nowhere and a space press it again. */
+const BUTTON = 'button:not([role="tab"], [draggable="true"]), summary';
 /** A link that would take the workbench's place. */
 const LEAVING = 'a[href]:not([download], [href^="#"])';
 const isIn = (event: Event, places: string) =>
@@ -35,9 +37,10 @@ export function stopBrowserHabits(): void {
   on(
     'mousedown',
     (event) =>
-      !document.activeElement?.matches(WRITING) ||
-      isIn(event, PRESSED) ||
-      getComputedStyle(event.target as Element).userSelect !== 'none',
+      !isIn(event, BUTTON) &&
+      (!document.activeElement?.matches(WRITING) ||
+        isIn(event, PRESSED) ||
+        getComputedStyle(event.target as Element).userSelect !== 'none'),
   );
   // On Linux it pastes what was selected last, in whatever program, into what has the focus: a tab may be closed beside it.
   on('mouseup', (event) => event.button !== 1 || isIn(event, TEXT));

@@ -33,9 +33,6 @@ export function IconButton({ icon: Icon, label, tip = label, chord, size = 16, .
   );
 }
 
-/** Pressed in passing, a button leaves the keyboard where one types: there a space would press it again. */
-export const inPassing = { onMouseDown: (event: MouseEvent) => event.preventDefault() };
-
 export type Tone = 'muted' | 'accent' | 'info' | 'ok' | 'warn' | 'danger';
 
 /** One line that says in what state something is. */

@@ -1,5 +1,3 @@
-import { inPassing } from './controls.tsx';
-
 /** What was used last, on one line that scrolls sideways; a press uses it again. */
 interface HistoryChipsProps {
   readonly label: string;
@@ -10,7 +8,7 @@ interface HistoryChipsProps {
 }
 
 export const HistoryChips = ({ label, values, nameOf = (value) => value, onChoose }: HistoryChipsProps) => (
-  <div class="history-chips" role="group" aria-label={label} {...inPassing}>
+  <div class="history-chips" role="group" aria-label={label}>
     {values.map((value) => (
       <button
         key={value}

@@ -20,7 +20,9 @@ import { hidePanel, showPanel } from '../../src/features/workbench/page/panel.ts
 import { addPanelTab, addSidebarSection, addSidePanel } from '../../src/features/workbench/page/places.ts';
 import { Workbench } from '../../src/features/workbench/page/workbench.tsx';
 import { adoptFolder } from '../../src/features/workspace/page/folder.ts';
+import { stopBrowserHabits } from '../../src/ui/browser-habits.ts';
 
+stopBrowserHabits();
 installDevLogKey();
 installLayout();
 installKeys();

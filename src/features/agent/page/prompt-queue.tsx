@@ -3,7 +3,7 @@ import './agent.css';
 import { GripVertical, Image as ImageIcon, Undo2, X } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
-import { IconButton, inPassing } from '../../../ui/controls.tsx';
+import { IconButton } from '../../../ui/controls.tsx';
 import { focusPrompt } from '../../composer/page/composer.ts';
 import { titleOf } from '../../prompt/subject.ts';
 import { hold } from './attempts.ts';
@@ -27,7 +27,7 @@ export function PromptQueue() {
   };
   return (
     <section id="aiPromptQueuePanel" class="prompt-queue" aria-labelledby="aiPromptQueueTitle">
-      <header {...inPassing}>
+      <header>
         <h3 id="aiPromptQueueTitle">Queued prompts ({prompts.length})</h3>
         {!isRunning.value && !hold.value && (
           <button type="button" class="quiet" onClick={sendNext}>

@@ -3,7 +3,6 @@ import './changes-card.css';
 import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
-import { inPassing } from '../../../ui/controls.tsx';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
 import { canUndo, undoApply } from '../../changes/page/apply.ts';
@@ -43,7 +42,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
   };
   return (
     <section class="changes-card" data-state={standing.length ? 'applied' : 'undone'} aria-label={what}>
-      <header {...inPassing}>
+      <header>
         <FileCheck2 size={16} strokeWidth={1.75} aria-hidden="true" />
         <h3>{what}</h3>
         {standing.some(({ id }) => canUndo(id)) && (
@@ -81,7 +80,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
   };
   return (
     <section class="changes-card" data-state={proposal.state} aria-label={what}>
-      <header {...inPassing}>
+      <header>
         <FileDiff size={16} strokeWidth={1.75} aria-hidden="true" />
         <h3>{what}</h3>
         {!isOpen && (
@@ -92,7 +91,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
       </header>
       <Files files={files} onOpen={review} />
       {isOpen && (
-        <footer {...inPassing}>
+        <footer>
           <button type="button" class="quiet" onClick={dismiss}>
             Dismiss
           </button>

@@ -7,7 +7,6 @@ import { computed, signal } from '@preact/signals';
 import { CircleHelp, type LucideIcon } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { markWindow } from '../../../shell/page/window.ts';
-import { inPassing } from '../../../ui/controls.tsx';
 import { WholeText } from '../../../ui/whole-text.tsx';
 import { Answers } from '../../dialogs/page/dialogs.tsx';
 import {
@@ -99,10 +98,10 @@ export function AgentQuestion() {
       </div>
       <Answers>
         <p>{detail}</p>
-        <button type="button" {...inPassing} onClick={() => close(false)}>
+        <button type="button" onClick={() => close(false)}>
           Cancel
         </button>
-        <button type="button" class="primary" {...inPassing} onClick={() => close(true)}>
+        <button type="button" class="primary" onClick={() => close(true)}>
           OK
         </button>
       </Answers>

@@ -4,7 +4,7 @@ import { ArrowUp, ChevronDown, Globe, Image as ImageIcon, Square, X } from 'luci
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
-import { IconButton, inPassing } from '../../../ui/controls.tsx';
+import { IconButton } from '../../../ui/controls.tsx';
 import { isSecondEscape } from '../../../ui/escape.ts';
 import { controlsOf } from '../../../ui/list-view.tsx';
 import { Places } from '../../workbench/page/part.tsx';
@@ -238,7 +238,6 @@ function SendButton() {
       aria-label={label}
       data-tip={label}
       disabled={isLocked}
-      {...inPassing}
       onClick={() => (isStop ? stopRun('AI stream stopped') : sendPrompt())}
     >
       {isStop ? (

@@ -56,8 +56,6 @@ export function ModePicker() {
         aria-expanded={isOpen.value}
         aria-label={`Composer mode: ${label}`}
         data-tip="Composer mode — click to choose Agent, Plan, Debug, or Ask"
-        // the prompt keeps the caret
-        onMouseDown={(event) => event.preventDefault()}
         onClick={(event) => {
           if (!event.altKey) return;
           event.preventDefault();

@@ -3,7 +3,6 @@ import './editor.css';
 import { SquareSplitHorizontal } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
-import { inPassing } from '../../../ui/controls.tsx';
 import { chordText, runCommand } from '../../workbench/page/commands.ts';
 import { EmptyState } from '../../workbench/page/empty-state.tsx';
 import { Part, Places } from '../../workbench/page/part.tsx';
@@ -21,7 +20,7 @@ export function Panes({ children }: { children?: ComponentChildren }) {
     <>
       <header class="editor-bar">
         <Tabs />
-        <div class="editor-actions" {...inPassing}>
+        <div class="editor-actions">
           <SplitButton />
           <Places of={editorActions.value} isSmall />
           {children}

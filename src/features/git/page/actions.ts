@@ -39,9 +39,9 @@ interface Step<A> {
   readonly conflict?: string;
 }
 
-/** Among which steps somebody has pressed something. */
-const wherePressed = (): string =>
-  document.activeElement?.closest<HTMLElement>('[data-steps]')?.dataset.steps ?? 'commit';
+/** Among which steps somebody has pressed something last. */
+let wherePressed = 'commit';
+export const pressAmong = (steps: string): void => void (wherePressed = steps);
 
 /** Steps that are under way or wait for their turn, by their words. */
 const pressed = new Set<string>();
@@ -55,7 +55,7 @@ let last = Promise.resolve(true);
 export async function act<A extends Answer>(
   step: Step<A>,
   ask: () => Promise<A>,
-  at = wherePressed(),
+  at = wherePressed,
 ): Promise<A | undefined> {
   const { doing, done, failed } = step;
   const words = [doing, failed, typeof done === 'string' && done].join();

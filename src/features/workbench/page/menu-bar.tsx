@@ -66,14 +66,7 @@ export function MenuBar({ isWelcome }: { isWelcome: boolean }) {
     };
   }, [isWelcome]);
   return (
-    <div
-      class="menu-bar"
-      ref={bar}
-      role="menubar"
-      aria-label="Main menu"
-      // A press leaves the focus, and what is selected there, to the editor.
-      onMouseDown={(event) => event.preventDefault()}
-    >
+    <div class="menu-bar" ref={bar} role="menubar" aria-label="Main menu">
       {menus.map(({ id, label, rows }) => {
         const isOpen = activeIdeMenu.value === id;
         return (

@@ -6,7 +6,7 @@ import './workbench.css';
 import { PanelBottom, PanelLeft, PanelRight, Search, Settings, Sparkles, X } from 'lucide-preact';
 import type { ComponentType } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
-import { Chip, IconButton, inPassing } from '../../../ui/controls.tsx';
+import { Chip, IconButton } from '../../../ui/controls.tsx';
 import { tabStrip } from '../../../ui/tab-strip.ts';
 import { StatusLine } from '../../status/page/status-line.tsx';
 import { folder } from '../../workspace/page/folder.ts';
@@ -136,7 +136,7 @@ function pressAssistant(): void {
 
 function LayoutButtons() {
   return (
-    <div class="layout-buttons" role="group" aria-label="Layout" {...inPassing}>
+    <div class="layout-buttons" role="group" aria-label="Layout">
       {findCommand('toggle-primary-sidebar') && (
         <IconButton
           id="togglePrimarySidebarBtn"
@@ -206,7 +206,6 @@ function Sidebar() {
           data-tip={assistantMark.value || 'AI Assistant'}
           data-tip-place="beside"
           onClick={pressAssistant}
-          {...inPassing}
         >
           <Sparkles size={19} strokeWidth={1.6} aria-hidden="true" />
           {assistantMark.value && !assistantOpen.value && <span class="activity-mark" />}
@@ -220,7 +219,6 @@ function Sidebar() {
             data-tip="Settings"
             data-tip-place="beside"
             onClick={() => runCommand('open-settings')}
-            {...inPassing}
           >
             <Settings size={19} strokeWidth={1.6} aria-hidden="true" />
           </button>
