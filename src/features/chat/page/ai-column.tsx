@@ -15,7 +15,7 @@ import {
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
-import { IconButton, inPassing } from '../../../ui/controls.tsx';
+import { IconButton } from '../../../ui/controls.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { Composer } from '../../composer/page/composer-view.tsx';
 import { currentDocument, documents } from '../../editor/page/documents.ts';
@@ -214,7 +214,7 @@ function QuickPrompts() {
   const file = currentDocument.value?.name;
   const composerAgent = findCommand('composer-agent');
   return (
-    <div class="quick-prompts" {...inPassing}>
+    <div class="quick-prompts">
       {file &&
         QUICK.map(([command, label, id]) => (
           <button

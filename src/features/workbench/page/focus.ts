@@ -30,10 +30,6 @@ export function followFocus(): void {
     if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
   });
   later.observe(document.body, { childList: true, subtree: true });
-  document.addEventListener('mousedown', ({ target, defaultPrevented }) => {
-    // What is pressed in passing leads nowhere.
-    if (!defaultPrevented) isLed = (target as Element).closest('button, [role="tab"]') !== null;
-  });
   document.addEventListener('keydown', type, { capture: true });
 }
 
@@ -44,6 +40,7 @@ function remember({ target }: Event): void {
   const isFrame = !part || element.closest('.activity-bar') !== null;
   if (element.closest(ABOVE) || (isFrame && element.matches('button'))) return;
   trail = [...without(part), { part, element }];
+  isLed = isPointerInUse() && !element.matches(':hover');
 }
 
 /** Whether one types in a place, given by its selector, or goes back there from a dialog. */
@@ -141,7 +138,6 @@ export function goBackFrom(control: string): boolean {
  */
 export function goThereOrBack(control: string, go: () => void): boolean {
   if (!isLed && goBackFrom(control)) return false;
-  isLed = isPointerInUse();
   go();
   return true;
 }
