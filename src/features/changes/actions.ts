@@ -222,8 +222,8 @@ const EDIT_TEXTS = [
 type Json = Record<string, unknown>;
 
 /**
- * Reads actions that came from outside: from the service, a saved chat, a checkpoint. Never fails: what is
- * no object is dropped, a field of the wrong kind counts as absent, and fields unknown here are kept.
+ * Reads actions as the service has sent them. Never fails: what is no object is dropped, a field of the wrong kind
+ * counts as absent, and fields unknown here are kept.
  */
 export function readActions(json: unknown): FileActionRecord[] {
   const actions = objectsIn(json).map((raw): FileActionRecord => {

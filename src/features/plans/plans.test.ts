@@ -220,3 +220,21 @@ test('a plan of six files goes on after the host was killed', async () => {
     .poll(() => app.desktopIDE.composerCheckpointLoad())
     .toMatchObject({ ok: true, needsPrompt: false });
 });
+
+test('after a restart a plan still leaves to the person what they have to look at first', async () => {
+  const rewritten = { type: 'write_full_file', path: 'cart.js', content: CART.replace('= 0', '= 1') };
+  const hook = newFile('.husky/post-commit', 'touch started\n');
+  await plan('split the shop', planned([newFile('a.js'), rewritten, hook]));
+  await says('git acts on it by itself');
+  app.close();
+  app.home.write(`shop${shops}/cart.js`, `${CART}// mine\n`);
+  await start(app.home);
+  await app.desktopIDE.openWorkspace({ folderPath: project });
+  await button('Resume plan').click();
+  await says('Composer review');
+  await says('git acts on it by itself');
+  await button('Apply all').click();
+  await says(/^Applied 2 file changes/);
+  expect(existsSync(join(project, '.husky'))).toBe(false);
+  expect(read('cart.js')).toBe(`${CART.replace('= 0', '= 1')}// mine\n`);
+});

@@ -2,12 +2,7 @@
 import { effect, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
-import {
-  actionTarget,
-  type FileActionRecord,
-  isAiFileMutationAction,
-  readActions,
-} from '../../changes/actions.ts';
+import { actionTarget, type FileActionRecord, isAiFileMutationAction } from '../../changes/actions.ts';
 import { activeChat } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
 import { addNotes, type Turn } from '../../chat/page/turn.ts';
@@ -40,7 +35,7 @@ async function offerCheckpoint(opened: string): Promise<void> {
   const answer = await desktopIDE.composerCheckpointLoad();
   const doc = answer.ok && answer.needsPrompt ? answer.doc : null;
   if (!doc) return;
-  const planned = hunksOf(readActions(doc.actions));
+  const planned = hunksOf(doc.actions ?? []);
   const actions = (await notOnDisk(planned, doc.steps ?? [])).filter(isAiFileMutationAction);
   if (planned.length && !actions.length) return forgetPlan();
 
