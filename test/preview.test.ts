@@ -125,11 +125,10 @@ test('a page there does not take the keyboard from whoever types', async () => {
   await page.waitForTimeout(1_500);
   answerEager();
   await expect.poll(() => asked).toContain('/said?null');
-  expect(await page.frameLocator('iframe').locator('input').inputValue()).toBe('');
-  // That look counts as a press for as long.
-  await page.waitForTimeout(5_500);
   await page.keyboard.press('Control+S');
-  await page.keyboard.press('Control+Shift+V');
+  expect(await page.frameLocator('iframe').locator('input').inputValue()).toBe('');
+  // That look counts as a press: the page may have the keyboard now.
+  await page.getByRole('button', { name: 'Close preview' }).click();
 });
 
 test('a page of the folder follows its files, and leaves the workbench its chords', async () => {
