@@ -5,6 +5,7 @@
  * The rule is held by everyday examples in `texts.txt`. It runs while one types: its time grows with the length alone.
  */
 import { keysIn, type Place, privateKeysIn } from './forms.ts';
+import { isSecretName } from './judge.ts';
 import { loginsIn, namedSecretsIn } from './named.ts';
 
 export const SECRET_MARK = '[REDACTED]';
@@ -56,6 +57,21 @@ export function scrubNamed(name: string, value: string, counts?: Redactions): st
 }
 
 const COLOUR = /\x1b\[[\d;]*[A-Za-z]/g;
+
+/** Other words may come between a question and its answer: a board goes on telling what it does. */
+const LINES_TO_ANSWER = 3;
+
+/** Whether somebody who answers this now tells a secret: "[sudo] password for ann: ". */
+export const asksForSecret = (said: string): boolean =>
+  said
+    .replace(COLOUR, '')
+    .split(/\s*[\r\n]\s*/)
+    .filter(Boolean)
+    .slice(-LINES_TO_ANSWER)
+    .some((line) => {
+      const words = line.replace(/\([^)]*\)|\s(?:for|of)\s.*/g, '').split(/[:?>]/);
+      return isSecretName(words.findLast((part) => part.trim()) ?? '');
+    });
 
 /** What has to be replaced in a text, in its order. Logs have colours, which may part a name from its value. */
 export function redactionsIn(text: string): Redaction[] {

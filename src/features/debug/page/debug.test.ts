@@ -141,6 +141,25 @@ test('debugs the file in the editor as it stands there; what it no longer has di
   expect(await toldToAgent(), 'of another project').not.toContain('1 yes');
 });
 
+test('a password that the program asks for does not show in the console, which prompts take along', async () => {
+  const { debug, documents, folder } = await open({
+    'a.py': 'word = input("Password of the shop: ")\nname = input("Name: ")\nprint(len(word), name)',
+  });
+  await documents.openFileByPath(join(folder, 'a.py'));
+  await debug.startDebugging();
+  await expect.poll(() => debug.stop.value).toBeDefined();
+  await debug.act('cont');
+  const said = () => debug.shown.output.text();
+  await expect.poll(said).toMatch(/^Password of the shop:/m);
+  debug.shown.output.type('old');
+  debug.shown.output.type(' house\r');
+  await expect.poll(said).toMatch(/^Name:/m);
+  debug.shown.output.type('Ada\r');
+  await expect.poll(said).toContain('9 Ada');
+  expect(said()).toContain('Name: Ada');
+  expect(said()).not.toMatch(/old|house/);
+});
+
 test('what starts again is the program, whatever file of it the debugger has shown meanwhile', async () => {
   const { debug, documents, folder } = await open({
     'main.py': 'import part\n',

@@ -10,6 +10,7 @@ import { saveForProgram } from '../../editor/page/saving.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
 import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/page/sessions.ts';
+import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
@@ -51,6 +52,8 @@ export const canPause = computed(
 );
 
 let typed = '';
+/** The program has asked for a password, for example: what the console shows goes along with prompts. */
+let isSecret = false;
 const output = createConsole({ onInput: type, onSize() {} });
 export const shown = addSession({
   name: 'Debug',
@@ -69,6 +72,7 @@ export const shown = addSession({
 /** The program has no terminal that would show what one types. */
 function type(text: string): void {
   if (!isActive.peek()) return;
+  if (!typed) isSecret = asksForSecret(output.lastLines.peek().split('\n').at(-1)!);
   for (const key of text) {
     if (key === '\r') {
       void output.write('\r\n');
@@ -78,7 +82,7 @@ function type(text: string): void {
       if (typed) void output.write('\b \b');
       typed = typed.slice(0, -1);
     } else if (key >= ' ') {
-      void output.write(key);
+      void output.write(isSecret ? '•' : key);
       typed += key;
     }
   }

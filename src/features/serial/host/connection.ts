@@ -140,7 +140,9 @@ export function openSerial(bridge: Bridge) {
     },
     /** `shown` is how the log names it. */
     async write(bytes: Buffer, shown: string, window: PageWindow): Promise<void> {
-      await lineOf(window).write(bytes);
+      const line = lineOf(window);
+      log.answer(bytes.toString().trim());
+      await line.write(bytes);
       log.append(`\n${shown}\n`);
     },
     /** Writes what the window itself has not typed, so it is shown there, and gives back what is said until `ms` later. */

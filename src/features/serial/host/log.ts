@@ -1,14 +1,24 @@
 /** The end of what went over the serial line, in the pieces in which it came: the agent reads it. */
+import { asksForSecret, SECRET_MARK } from '../../secrets/texts.ts';
 import { DEFAULT_BAUD_RATE, type IotLogSnapshot } from '../channels.ts';
 
 const IOT_LOG_BUFFER_MAX_LINES = 200;
 const IOT_LOG_BUFFER_MAX_CHARS = 50_000;
+/** So short an answer stands in many other words. */
+const SHORTEST_SECRET = 4;
 
 export function createLog() {
   let pieces: string[] = [];
   let length = 0;
   /** Of all pieces ever, those that have fallen off included. */
   let count = 0;
+  /** Answers to a device that has asked for a password, for example. It may repeat them. */
+  const secrets: string[] = [];
+  const textOf = (some: readonly string[]) =>
+    secrets.reduce((text, secret) => text.replaceAll(secret, SECRET_MARK), some.join(''));
+  /** What has come since somebody answered last. */
+  let answered = 0;
+  const piecesSince = (mark: number) => pieces.slice(Math.max(0, pieces.length - (count - mark)));
   let about = { connected: false, path: '', baudRate: DEFAULT_BAUD_RATE, updatedAt: 0 };
 
   function append(text: string): void {
@@ -25,6 +35,12 @@ export function createLog() {
 
   return {
     append,
+    /** Told before it goes over the line. */
+    answer(text: string): void {
+      const isSecret = asksForSecret(piecesSince(answered).join(''));
+      if (isSecret && text.length >= SHORTEST_SECRET) secrets.push(text);
+      answered = count;
+    },
     begin(path: string, baudRate: number): void {
       pieces = [];
       length = 0;
@@ -39,10 +55,10 @@ export function createLog() {
     },
     /** The present end; `since` gives what was added after it and is still there. */
     mark: (): number => count,
-    since: (mark: number): string => pieces.slice(Math.max(0, pieces.length - (count - mark))).join(''),
+    since: (mark: number): string => textOf(piecesSince(mark)),
     snapshot: (): Omit<IotLogSnapshot, 'simulated'> => ({
       ...about,
-      text: pieces.join(''),
+      text: textOf(pieces),
       lineCount: pieces.length,
     }),
   };

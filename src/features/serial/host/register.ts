@@ -3,7 +3,6 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
-import { scrubText } from '../../secrets/texts.ts';
 import { type SerialPortInfo, serialChannels, VIRTUAL_DEVICE } from '../channels.ts';
 import { openSerial, type Serial } from './connection.ts';
 import { listPorts, loadPorts } from './ports.ts';
@@ -50,9 +49,8 @@ export function registerSerial({ bridge, config, platform }: SerialHost): Serial
   );
   handle(serialChannels.iotGetLogBuffer, serial.snapshot);
   handle(serialChannels.syncIotContext, async (context) => {
-    const log_tail = scrubText(String(context.log_tail ?? ''));
     try {
-      const reply = await platform.postJson(config.endpoints.iotContext, { ...context, log_tail });
+      const reply = await platform.postJson(config.endpoints.iotContext, context);
       return recordOf(reply);
     } catch (error) {
       // Offline it comes every few seconds: nothing to report.

@@ -2,6 +2,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
 import { looksLikeHardwareDebugPrompt } from '../../context/task-type.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import type { IotSerialMonitorContext } from '../channels.ts';
 import { iotIncludeInAiContext, iotMonitorConnected } from './state.ts';
 
@@ -23,7 +24,8 @@ async function readSharedContext(): Promise<IotSerialMonitorContext | undefined>
     connected: log.connected,
     port: log.path,
     baud_rate: log.baudRate,
-    log_tail: text.slice(-LONGEST_TAIL),
+    // A name that is cut off would tell nobody what stands behind it.
+    log_tail: scrubText(text).slice(-LONGEST_TAIL),
     line_count: log.lineCount,
     updated_at: log.updatedAt,
   };

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { startPlatform } from '../../../../dev/platform/platform.ts';
 import { openHost } from '../../../../test/in-process.ts';
 import { serialChannels, VIRTUAL_DEVICE } from '../channels.ts';
 import { readHex } from '../sending.ts';
@@ -10,8 +11,8 @@ const textOf = ({ blocks }: TextLog) =>
     .map(({ text }) => text)
     .join('');
 
-async function open() {
-  const host = await openHost();
+async function open(env = {}) {
+  const host = await openHost({ env });
   const page = await host.openWindow(async () => ({
     ...(await import('../../status/page/status.ts')),
     monitor: await import('./monitor.ts'),
@@ -46,6 +47,24 @@ test('talks with the virtual device, and keeps what could not be sent', async ()
   await monitor.disconnectIotMonitor();
   expect(state.iotMonitorConnected.value).toBe(false);
   expect(monitor.reconnectHint.value).toBe('');
+});
+
+test('a password that the device asks for goes to the device alone, also where it repeats it', async () => {
+  const platform = await startPlatform();
+  const { monitor } = await open({ KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' });
+  await monitor.connectIotVirtualDevice();
+  for (const text of ['Password for "Plant hall" (8 to 63 signs): ', 'my old house', 'thanks']) {
+    monitor.draft.value = text;
+    await monitor.sendDraft();
+    await expect.poll(() => textOf(monitor.textLog)).toContain(`ECHO: ${text.trim()}`);
+  }
+  const shared = () => JSON.stringify(platform.requests('sorvik/iot-context').map(({ body }) => body));
+  await expect.poll(shared, { timeout: 5_000 }).toContain('[tx] thanks');
+  expect(shared()).toContain('ECHO: thanks');
+  expect(shared()).toContain('Plant hall');
+  expect(shared()).not.toContain('old house');
+  await monitor.disconnectIotMonitor();
+  await platform.close();
 });
 
 test('says what to do about a lost or refused connection, and takes up the last one that worked', async () => {
