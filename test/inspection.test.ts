@@ -34,28 +34,32 @@ const sent = () =>
   };
 
 /** A red dot in front of grey noise, as a phone stores it that was held upright: lying, with a note to turn it. */
-async function dropPhoto(): Promise<void> {
-  await app.page.evaluate(async () => {
-    const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height: 3000 });
-    const context = canvas.getContext('2d')!;
-    const tile = new ImageData(500, 500);
-    for (let at = 0; at < tile.data.length; at += 4) {
-      tile.data.fill(40 + Math.random() * 150, at, at + 3);
-      tile.data[at + 3] = 255;
-    }
-    for (let at = 0; at < 48; at++) context.putImageData(tile, (at % 8) * 500, Math.floor(at / 8) * 500);
-    context.fillStyle = 'red';
-    context.arc(1000, 600, 60, 0, 7);
-    context.fill();
-    const plain = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', 0.95));
-    const note = [0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0MM\0*\0\0\0\x08\0\x01')];
-    const turned = [1, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0];
-    const parts = [plain!.slice(0, 2), new Uint8Array([...note, ...turned]), plain!.slice(2)];
-    const dataTransfer = new DataTransfer();
-    dataTransfer.items.add(new File(parts, 'gauge.jpg', { type: 'image/jpeg' }));
-    const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
-    document.querySelector('.inspection-empty, .inspection-still')!.dispatchEvent(drop);
-  });
+async function dropPhoto({ width = 4000, height = 3000, turn = 6 } = {}): Promise<void> {
+  await app.page.evaluate(
+    async ([width, height, turn]) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width, height });
+      const context = canvas.getContext('2d')!;
+      const tile = new ImageData(500, 500);
+      for (let at = 0; at < tile.data.length; at += 4) {
+        tile.data.fill(40 + Math.random() * 150, at, at + 3);
+        tile.data[at + 3] = 255;
+      }
+      for (let at = 0; at < 48; at++) context.putImageData(tile, (at % 8) * 500, Math.floor(at / 8) * 500);
+      context.fillStyle = 'red';
+      context.arc(1000, 600, 60, 0, 7);
+      context.fill();
+      const plain = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', 0.95));
+      const note = [0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0MM\0*\0\0\0\x08\0\x01')];
+      const turned = [1, 0x12, 0, 3, 0, 0, 0, 1, 0, turn, 0, 0, 0, 0, 0, 0];
+      const place = [0xff, 0xfe, 0, 13, ...new TextEncoder().encode('48.2N 16.4E')];
+      const parts = [plain!.slice(0, 2), new Uint8Array([...note, ...turned, ...place]), plain!.slice(2)];
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(parts, 'gauge.jpg', { type: 'image/jpeg' }));
+      const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+      document.querySelector('.inspection-empty, .inspection-still')!.dispatchEvent(drop);
+    },
+    [width, height, turn] as const,
+  );
   await says('Image ready');
 }
 
@@ -112,6 +116,15 @@ test('the photo of a phone is sent upright and small enough, and its mark stands
   expect(wide.x).toBeGreaterThan(narrow.x + 20);
   await dropPhoto();
   isNear(await middleOf(RED), wide);
+});
+
+test('a small photo, too, is sent without the place that the phone has noted in it', async () => {
+  await dropPhoto({ width: 400, height: 300, turn: 1 });
+  await button('Analyze').click();
+  await says('Done');
+  const bytes = Buffer.from(sent().image_base64, 'base64').toString('latin1');
+  expect(bytes.slice(6, 10)).toBe('JFIF');
+  expect(bytes).not.toContain('48.2N');
 });
 
 test('three stills of the camera are looked at together, and the camera ends with the panel', async () => {
