@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { createHmac } from 'node:crypto';
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -31,6 +32,14 @@ async function publish(project: Project, headers: HeadersInit, fields: object, n
 const orders = (project: Project) => JSON.parse(project.readFile('data/shoplite.json')).orders;
 const PAY = '/api/razorpay/create-order';
 const VERIFY = '/api/razorpay/verify';
+
+test('a commit of all files leaves out the payment keys', async () => {
+  const { folder } = await startProject('ecommerce', { files: { '.env': 'RAZORPAY_KEY_SECRET=mine' } });
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
+  git('init', '--quiet');
+  git('add', '--all');
+  expect(git('ls-files', '.env*')).toBe('.env.example\n');
+});
 
 test('who is not signed in or no seller changes nothing, and leaves no file', async () => {
   const project = await startProject('ecommerce');

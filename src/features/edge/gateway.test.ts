@@ -620,7 +620,7 @@ test('gateways that ask each other keep their answers short', async () => {
   });
 });
 
-test('is packed without what is secret, and says so when something lacks', async () => {
+test('is packed and committed without what is secret, and says so when something lacks', async () => {
   const folder = writePack({
     'edge/config.json': {},
     'edge/cameras.json': {},
@@ -644,6 +644,10 @@ test('is packed without what is secret, and says so when something lacks', async
     expect.arrayContaining(['pack/server.js', 'pack/edge/cameras.example.json', 'pack/data/kpi.json']),
   );
   expect(names.join()).not.toMatch(/edge\/(?!\w+\.example\.json|,)|\.env|node_modules|result\.json|new/);
+  await run('git', ['init', '--quiet', folder]);
+  await run('git', ['add', '--all'], { cwd: folder });
+  const { stdout: staged } = await run('git', ['ls-files', 'edge', '.env', 'node_modules'], { cwd: folder });
+  expect(staged).toBe('edge/cameras.example.json\nedge/config.example.json\nedge/fleet.example.json\n');
   const { releases } = JSON.parse(readFileSync(join(folder, 'releases/manifest.json'), 'utf8'));
   expect(releases).toMatchObject([{ note: 'package zip' }, { note: 'package zip' }]);
   rmSync(join(folder, 'index.html'));

@@ -6,7 +6,7 @@ export const steps: readonly DemoStep[] = [
       'Initialize a full-stack e-commerce project with database schema and seed data for buyers and sellers.',
     reply:
       'Created `package.json`, the database layer (a schema for reference and a JSON store), a seed script with demo buyer and seller accounts, and the README.',
-    files: ['package.json', '.env.example', 'README.md', 'database/', 'data/'],
+    files: ['package.json', '.env.example', '.gitignore', 'README.md', 'database/', 'data/'],
     opens: ['package.json', 'database/db.js'],
   },
   {
