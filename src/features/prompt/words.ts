@@ -18,7 +18,7 @@ en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, w
 en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off (@|limits), @careful, @cannot, @refrain*, @out of, @avoid*, @skip*, @forbidden, @belongs
 en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *, leave (the rest|(everything|all) else|all other*)
 en fault (is|are|does|did|do|wo|ca)(nt| not) (work|load|open|show|run|start|compile|display|appear|update|respond)*, (dont|without) (forget|worry|bother|break)*
-en fault not (found|possible|sure|only|be able), if not, (is|are|has|have) no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
+en fault why (is|does|do) (* ){1,9}not, not (found|possible|sure|only|be able), if not, (is|are|has|have) no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
 en fault ~(is|are|was|were|does|did|has|have|had|could|wo|ca)(nt| not), ~(i|we|they) dont (like|see|need|know|have|get), ~*s dont *, ~not *ing
 en asks  what*, how*, who, whos, which, where, … why, … explain, describe, summari*, review, compare, suggest, discuss, list, analy*, show (me|us)
 en asks  run, execute, start the, npm, npx, yarn, git, is, are, does, did, should (i|we), do (i|we|you), … (understand|to know|talk about|discuss)
@@ -27,8 +27,9 @@ en asks  … (not|dont|never|without) (|* |* * )(anything(?! else)|any (file|cod
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
-de fault (geht|funktioniert|klappt|ladt|offnet|startet|lauft) nicht, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
-de fault ~(*t|kann|sind|sich|wird) (nichts?|kein*), ~nichts? (mehr|richtig|auf|*t), ~ohne *en
+de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
+de fault (geht|gehen|funktionier*|klapp*|ladt|offnet|startet|lauft|stimm*|passt|passen|gefallt|mag) ((?!und|soll|darf)[^ ]+ ){0,6}nicht
+de fault ~(kann|konnen) (* ){1,3}nicht, ~(*t|kann|sind|sich|wird) (nichts?|kein*), ~(?<!(soll|darf) )nichts? (mehr|richtig|auf|*t), ~ohne *en
 de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden|laufen lassen), beschreib*, zeig mir, sag mir, fuhr*, starte, vergleich*
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
 fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
@@ -90,7 +91,7 @@ ar may   هل يمكنك, ممكن, من فضلك
 -- rest  (el|del|al|o|do|il) resto, (lo|los|las) demas, nada mas, mais nada, restante, altro, nientaltro, de rest, (niets|niks) anders, verder, reszt*, nic (wiecej|innego), остальн*, больше ничего, ничего больше
 -- rest  gerisi*, baska*, diger*, baa?ki, (aur kuch|kuch aur), बाकी, 其他, 其它, 其余, 别的, (?<= )他(は|の|を|に), ほか, 残り, 나머지, 다른, الباقي
 -- fault onemli degil, unutma*, (不要|别)忘, 忘れないで, 잊지 ?(마|말)
--- order (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
+-- order (?<=^ +)(fix|repair|solve|beheb*|reparier*|korrigier*), (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
 -- back  (touch*|change|edit|modify|leave|keep) (it|that|them|this|those|these), hands off(?= $), (lass|fass) (es|sie|ihn|das|die) (so|in ruhe|an|wie)*, finger weg(?= $)
