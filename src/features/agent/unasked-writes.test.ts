@@ -411,6 +411,23 @@ test('a file of secrets changes only for whoever has named and ticked it', async
   await expect.poll(() => read('.env')).toBe('KEY=new\n');
 });
 
+test('keys that an answer moves arrive in the first .env, and in no file that others may read', async () => {
+  rmSync(join(project, '.env'));
+  const keys = ['const apiKey = "sk-live-a8s7d6f5g4h3j2k1";', 'const dbPassword = "hunter22";'];
+  app.home.write(`${basename(project)}/client.js`, `${keys.join('\n')}\nstart();\n`);
+  const moved = 'DB_PASSWORD=[REDACTED]\nAPI_KEY=[REDACTED]\n';
+  const changes = [
+    create('.env', moved),
+    create('public/keys.js', 'const API_KEY = "[REDACTED]";\n'),
+    { type: 'write_full_file', path: 'client.js', content: 'start(process.env);\n' },
+  ];
+  platform.script(TURN, stream(final('They are in .env now.', ...changes)));
+  await ask('the keys are hardcoded in client.js, move them to .env');
+  await says(/keys\.js not changed/);
+  expect(read('.env')).toBe('DB_PASSWORD=hunter22\nAPI_KEY=sk-live-a8s7d6f5g4h3j2k1\n');
+  expect([read('client.js'), isThere('public')]).toEqual(['start(process.env);\n', false]);
+});
+
 test('the question for a command names each file that changes before it, and Cancel changes none', async () => {
   const before = read('package.json');
   const script = '{"scripts":{"test":"node -p 2"}}\n';

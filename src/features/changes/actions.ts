@@ -114,6 +114,8 @@ export interface FileActionMeta {
   doubt?: string;
   /** The text that the agent made it from, where it is known: what a person has written since then stays. */
   base?: string | undefined;
+  /** Lines with secrets that the same answer takes out of other files, for a file that may hold them. */
+  moved?: string;
   /** The agent's tool that produced the action. */
   tool?: string;
   expanded_from_multiple?: boolean;
@@ -277,7 +279,7 @@ function withTexts(raw: Json, fields: readonly string[]): Json {
 }
 
 /** The workbench alone says these of a change: an agent's own would spare it the review. */
-const OURS: ReadonlySet<string> = new Set(['inferred', 'doubt', 'base']);
+const OURS: ReadonlySet<string> = new Set(['inferred', 'doubt', 'base', 'moved']);
 
 function readMeta(record: Json): Json {
   const { meta } = keepIf(record, 'meta', isJsonObject);

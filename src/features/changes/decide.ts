@@ -66,7 +66,9 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     const { files, actor } = project.targetOf(place);
     const isDoubt = !isNamedAlone(places, asked);
     if (actor) return { why: `${actor} acts on it by itself`, isDoubt };
-    const danger = dangerOf([place, ...files], wish);
+    // Where there is none yet, nothing is lost, and programs fail without it.
+    const isFirstEnv = isNew(action, place) && [place, ...files].every((path) => /(?:^|\/)\.env$/.test(path));
+    const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish);
     if (danger) return { why: danger.why, isDoubt, isForAll: danger.isSuspicious };
     if (isNew(action, place)) return undefined;
     if (action.type === 'write_full_file' && !action.content?.trim())

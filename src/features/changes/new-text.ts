@@ -37,9 +37,9 @@ export function newTextOf(current: string, action: FileActionRecord): string {
   switch (action.type) {
     case 'write_full_file':
       if (linesOf(action.content ?? '').length > MOST_REWRITTEN_LINES) throw new Error(TOO_LONG);
-      return newTextFor(current, action.content ?? '');
+      return newTextFor(current, action.content ?? '', action.meta?.moved);
     case 'create_file':
-      return newTextFor(current, action.content ?? '');
+      return newTextFor(current, action.content ?? '', action.meta?.moved);
     case 'apply_edit':
       return editedText(current, action);
     default:

@@ -54,6 +54,16 @@ export function restoreRedacted(text: string, file: string, replaced = '', aroun
   return restored;
 }
 
+/** The lines with secrets that the next text no longer has: an answer may move them into another file. */
+export function secretsTaken(before: string, after: string): string {
+  const taken = redactionsIn(before).filter(({ start, end }) => !after.includes(before.slice(start, end)));
+  const lines = taken.map(({ start, end }) => {
+    const [rest = ''] = before.slice(end).split('\n', 1);
+    return before.slice(before.lastIndexOf('\n', start - 1) + 1, end) + rest;
+  });
+  return lines.join('\n');
+}
+
 const secretsIn = (text: string): number => scrubText(text).split(SECRET_MARK).length;
 const SHOWS_SECRET =
   'The edit puts a secret where nothing tells any more that it is one. Nothing was changed: make this edit by hand.';
@@ -110,13 +120,17 @@ function valuesIn(text: string, isReplaced: boolean): Map<string, Set<string>> {
   const values = new Map<string, Set<string>>();
   for (const { start, end, mark } of redactionsIn(text)) {
     // What takes the place of a single secret means that one, under whatever name.
-    for (const name of new Set([nameBefore(text, start), ...(isReplaced ? [''] : [])])) {
+    const own = nameBefore(text, start);
+    for (const name of new Set([own, looseName(own), ...(isReplaced ? [''] : [])])) {
       const key = `${name} ${mark}`;
       if (name || isReplaced) values.set(key, (values.get(key) ?? new Set()).add(text.slice(start, end)));
     }
   }
   return values;
 }
+
+/** "apiKey" is "API_KEY" in another file. */
+const looseName = (name: string): string => name.replace(/[-_]/g, '').toLowerCase();
 
 const GLUE = /["'`\]]*[ \t]*(?::=|=>|[:=])[ \t]*["'`]?$/;
 
@@ -196,7 +210,9 @@ function restoreValues(line: string, { values }: Hidden): string | undefined {
   let isKnown = true;
   const restored = line.replace(MARK, (mark, at: number) => {
     const known = values();
-    const [value, other] = known.get(`${nameBefore(line, at)} ${mark}`) ?? known.get(` ${mark}`) ?? [];
+    const name = nameBefore(line, at);
+    const [value, other] =
+      [name, looseName(name), ''].map((each) => known.get(`${each} ${mark}`)).find(Boolean) ?? [];
     if (value === undefined || other !== undefined) isKnown = false;
     return value ?? mark;
   });

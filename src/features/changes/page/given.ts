@@ -4,10 +4,12 @@
  */
 import { documentAt, textOf } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
+import { isSecretFile } from '../../secrets/files.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { actionTarget, type FileActionRecord, normalizeActions } from '../actions.ts';
 import { newTextIfItFits } from '../new-text.ts';
+import { secretsTaken } from '../restore-redacted.ts';
 
 /** For what a prompt does not show the agent: what was in a file before it was edited after each of the last prompts. */
 const earlier = new Map<string, Map<number, string>>();
@@ -48,6 +50,7 @@ export class GivenTexts {
   /** Its changes, each with the text that it was made from. */
   async root(actions: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
     const texts = new Map<string, string | undefined>();
+    const bases = new Map<string, string | undefined>();
     const rooted: FileActionRecord[] = [];
     for (const action of normalizeActions(actions)) {
       const path = placeOf(action);
@@ -55,9 +58,16 @@ export class GivenTexts {
       const next = newTextIfItFits(text ?? '', action);
       // An edit that does not fit what it was made from may fit what stands there by now.
       rooted.push({ ...action, meta: { ...action.meta, base: next === undefined ? undefined : text } });
+      if (!bases.has(path)) bases.set(path, text);
       texts.set(path, action.type === 'delete_file' ? undefined : (next ?? text));
     }
-    return rooted;
+    const taken = [...bases].flatMap(([path, text = '']) => secretsTaken(text, texts.get(path) ?? '') || []);
+    if (!taken.length) return rooted;
+    // "Move the key to .env": the agent has never seen it.
+    const moved = taken.join('\n');
+    return rooted.map((action) =>
+      isSecretFile(actionTarget(action)) ? { ...action, meta: { ...action.meta, moved } } : action,
+    );
   }
 
   async #textOf(path: string): Promise<string | undefined> {
