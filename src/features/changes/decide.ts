@@ -55,10 +55,15 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   const aboutFiles = wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown));
 
   const isSpokenOf = (place: string) => wish.parts.some((part) => speaksOf(part, place, project));
-  /** Files that nobody has spoken of. */
-  const deleted = changes.flatMap(({ action, place }) =>
-    action.type === 'delete_file' && place && !isSpokenOf(place) ? project.targetOf(place).files : [],
+  const madeNew = changes.flatMap(({ action, place }) =>
+    place && isNew(action, place) ? titleOf(place) : [],
   );
+  /** Files that nobody has spoken of, and that do not merely stand elsewhere afterwards, or in another language. */
+  const deleted = changes.flatMap(({ action, place }) => {
+    const isLeft = action.type !== 'delete_file' || !place || isSpokenOf(place);
+    const files = isLeft ? [] : project.targetOf(place).files;
+    return files.length === 1 && madeNew.includes(titleOf(files[0]!)) ? [] : files;
+  });
 
   const objectionTo = (action: FileActionRecord, place: string): Objection | undefined => {
     const ban = ruledOut.get(place);
@@ -105,6 +110,9 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     return { action: marked, outcome: isWritten && !why ? 'written' : 'offered', why };
   });
 }
+
+/** "src/cart.js" is "cart". */
+const titleOf = (place: string): string => basename(place).replace(/\.\w+$/, '');
 
 /** Empty where the person may have the change. */
 function whyRefused(action: FileActionRecord, place: string | null, { gate, project }: Asked): string {
