@@ -60,11 +60,11 @@ export async function compileWithClasses(
   const folder = dirname(path);
   const file = await read(path);
   const outer = outermost(file.code);
-  const [, inside = ''] = /\bpackage\s+([\w.]+)\s*;/.exec(outer) ?? [];
+  const [, inside = ''] = /\bpackage\s+([^\s;]+)\s*;/.exec(outer) ?? [];
   const top = join(folder, ...inside.split('.').map((name) => (name ? '..' : '.')));
   const names = (await readdir(folder)).filter((name) => name.endsWith('.java') && name !== basename(path));
   const used = usedBy(file, await Promise.all(names.map((name) => read(join(folder, name)))));
-  const imports = Array.from(outer.matchAll(/\bimport\s+(?:static\s+)?(\w+)\./g), ([, first]) => first!);
+  const imports = Array.from(outer.matchAll(/\bimport\s+(?:static\s+)?([^\s.;]+)\./g), ([, first]) => first!);
   if (!used.length && !imports.some((first) => existsSync(join(top, first)))) return undefined;
 
   const stem = basename(path, '.java');

@@ -228,9 +228,9 @@ test('java: takes the classes that a file uses from others along, and no broken 
     'a/Stack.java': 'class Stack { retur 0; }',
     'a/Old.java': `import java.util.*;\npublic ${main('Shop', 'new Stack<String>()')}`,
     'a/Wrong.java': 'class Wrong { int a = Price.ONE; int b = nothing; }',
-    'b/org/shop/Main.java': `package org.shop;\nimport org.shop.data.Row;\n${main('Main', 'Row.TEXT')}`,
-    'b/org/shop/data/Row.java':
-      'package org.shop.data;\npublic class Row { public static String TEXT = "row"; }',
+    'b/büro/shop/Main.java': `package büro.shop;\nimport büro.shop.data.Row;\n${main('Main', 'Row.TEXT')}`,
+    'b/büro/shop/data/Row.java':
+      'package büro.shop.data;\npublic class Row { public static String TEXT = "row"; }',
   });
   const said = async (name: string) => {
     const before = output().length;
@@ -241,7 +241,7 @@ test('java: takes the classes that a file uses from others along, and no broken 
   };
   expect(await said('a/Shop.java')).toBe('Broken 8pen\n');
   expect(await said('a/Old.java')).toBe('[]\n');
-  expect(await said('b/org/shop/Main.java')).toBe('row\n');
+  expect(await said('b/büro/shop/Main.java')).toBe('row\n');
   expect((await run('a/Wrong.java', 'java')).message).toMatch(/^.*a\/Wrong\.java:1: error.*\n.*nothing;/);
 }, 100_000);
 
