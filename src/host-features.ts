@@ -9,6 +9,7 @@ import { registerAccount } from './features/account/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';
 import type { Config } from './features/config/host/config.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
+import { registerOpenTabs } from './features/editor/host/open-tabs.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
 import { createPlatformClient } from './features/platform/host/client.ts';
 import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
@@ -73,6 +74,7 @@ export function openHost({ config, credentials, folder, server, onEnd, onRestart
   registerFiles({ bridge });
   registerWorkspace({ bridge, userData, shell, telemetry });
   const { hasUnsavedElsewhere } = registerDrafts({ bridge, userData });
+  registerOpenTabs({ bridge, userData });
   registerChatTabs({ bridge, userData });
   registerRetrieval({ bridge, config, platform, userData, account });
   registerPreview({ bridge, shell, server, userData, policy: previews, devServerUrl: config.devServerUrl });

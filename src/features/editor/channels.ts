@@ -5,6 +5,13 @@ import type { DraftChange, DraftSnapshot, DraftSync } from './drafts.ts';
 /** The host hears of a text's saves and drafts in their order, however long they are. */
 const lane = 'typed text';
 
+/** The files that a window has open in a folder. */
+export interface OpenTabs {
+  readonly paths: readonly string[];
+  readonly shown?: string | undefined;
+  readonly beside?: string | undefined;
+}
+
 export const editorChannels = {
   monacoDraftsSync: request<DraftSync>('ide:monaco-drafts-sync', 'or empty', { lane }),
   /** Goes on with a long text; not `isKnown` when the host has none that the changes could belong to. */
@@ -31,5 +38,9 @@ export const editorChannels = {
   ),
   /** Lets the other windows save what is typed there into a file: they go on from what it holds then. */
   saveElsewhere: request<{ readonly path: string }>('ide:save-elsewhere', 'as is'),
+  /** To be sent whenever it changes: no page hears of a computer that goes off. */
+  keepOpenTabs: send<{ readonly folderPath: string; readonly tabs: OpenTabs }>('ide:keep-open-tabs', 'as is'),
+  /** What windows had open there that have gone; it is handed over once. */
+  takeOpenTabs: request<{ readonly folderPath: string }, { tabs: OpenTabs }>('ide:take-open-tabs', 'as is'),
   onSaveAsked: push<{ readonly path: string }>('ide:save-asked', 'as is'),
 };

@@ -6,8 +6,8 @@ import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
+import type { OpenTabs } from '../channels.ts';
 import type { DraftSnapshot, EditorDraftEntry } from '../drafts.ts';
 import { fileText } from '../file-text.ts';
 import { type FileOnDisk, OpenDocument } from './document.ts';
@@ -300,26 +300,19 @@ let shownFolder = '';
 /** Files of another folder no longer come as tabs: nobody would look there for what is typed into them. */
 export const isShown = (folderPath: string): boolean => shownFolder === folderPath;
 
-interface Left {
-  readonly paths: readonly string[];
-  readonly shown?: string | undefined;
-  readonly beside?: string | undefined;
-}
-
 /** What was open when this page left a folder, until all of that is there again. */
-const left = new Map<string, Left>();
-const KEPT = 'kuv_ide_open_files_';
+const left = new Map<string, OpenTabs>();
 
-/** The window closes: the next one that opens the folder goes on with its files, and with those of others that have closed. */
-export function keepOpenFiles(): void {
-  if (!shownFolder) return;
-  const kept = readForFolder(KEPT, shownFolder) as Left | undefined;
-  const now = left.get(shownFolder) ?? openFiles();
-  const paths = [...new Set([...(kept?.paths ?? []), ...now.paths])];
-  writeForFolder(KEPT, { ...now, paths }, shownFolder);
+/** Whoever opens the folder next goes on with its files. */
+export function keepOpenTabs(): void {
+  void [active.value, beside.value];
+  const tabs = openFiles();
+  if (shownFolder) {
+    desktopIDE.keepOpenTabs({ folderPath: shownFolder, tabs: left.get(shownFolder) ?? tabs });
+  }
 }
 
-const openFiles = (): Left => ({
+const openFiles = (): OpenTabs => ({
   paths: documentsUnder(shownFolder).map(({ path }) => path),
   shown: active.peek()?.path,
   beside: beside.peek()?.path,
@@ -327,11 +320,10 @@ const openFiles = (): Left => ({
 
 /** Opens again what was open when a page left a folder, in the order of its tabs. What showed comes first: others may be long. */
 export async function openLeft(folderPath: string, onShown: (document: OpenDocument) => void): Promise<void> {
-  const kept = readForFolder(KEPT, folderPath) as Left | undefined;
-  if (kept) writeForFolder(KEPT, null, folderPath);
-  if (kept && !left.has(folderPath)) left.set(folderPath, kept);
+  const { tabs: kept } = await desktopIDE.takeOpenTabs({ folderPath });
+  if (kept?.paths.length && !left.get(folderPath)?.paths.length) left.set(folderPath, kept);
   const files = left.get(folderPath);
-  if (!files) return;
+  if (!files || !isShown(folderPath)) return;
   const bringAll = async (paths: Iterable<string>) => {
     for (const path of paths) {
       await bring(path);

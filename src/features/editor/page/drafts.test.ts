@@ -104,15 +104,14 @@ test('who comes back to a folder finds its tabs, and the one that showed', async
   expect(page.documentAt(at('one/b.txt'))?.read()).toBe('typed');
   expect(page.splitDocument.peek()?.name).toBe('a.txt');
 
-  // The next day, too, with those of a second window; a further one begins without them.
+  // The next day, too, however the application has ended, with those of a second window; a further one begins without them.
   const other = await host.openWindow(load);
   await other.adoptFolder(at('one'));
   host.home.write('one/c.txt', 'c');
   await other.openFileByPath(at('one/c.txt'));
-  for (const window of [other, page]) window.keepOpenFiles();
   await startAnew('one');
-  await expect.poll(names).toEqual(['c.txt', 'b.txt', 'a.txt']);
-  await expect.poll(() => page.activeDocument.peek()?.name).toBe('b.txt');
+  await expect.poll(names).toEqual(['b.txt', 'a.txt', 'c.txt']);
+  await expect.poll(() => page.activeDocument.peek()?.name).toBe('c.txt');
   page = await host.openWindow(load);
   await openFolder('one');
   await page.folderSettled();

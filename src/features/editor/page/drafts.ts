@@ -22,6 +22,7 @@ import {
   documentsUnder,
   focusedPane,
   isShown,
+  keepOpenTabs,
   openDraft,
   openLeft,
   openTabInPane,
@@ -93,6 +94,7 @@ export function installDrafts(): void {
       if (isThere && document.isDirty) void sendAgain(document).catch(() => {});
     }
   });
+  effect(keepOpenTabs);
   handedOver = handOver()
     .then(takeUntitled)
     .catch(() => {});

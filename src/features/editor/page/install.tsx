@@ -7,7 +7,7 @@ import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { addStatusItem } from '../../workbench/page/places.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
-import { activeDocument, keepOpenFiles } from './documents.ts';
+import { activeDocument } from './documents.ts';
 import {
   draftsProblem,
   hasUnsavedUntitled,
@@ -42,7 +42,6 @@ export function installEditor(): void {
   window.addEventListener('pagehide', () => {
     void sendDrafts();
     keepTypedIn();
-    keepOpenFiles();
     keepPlaces();
   });
 

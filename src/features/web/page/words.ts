@@ -162,6 +162,7 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   changeDraft: (change) => ({ isKnown: changeDraft(change) }),
   monacoDraftsLoad: () => ({ snapshot: {} }),
   takeUntitledDrafts: async ({ window }) => ({ drafts: await takeDrafts(window) }),
+  takeOpenTabs: () => ({ tabs: { paths: [] } }),
   getUnsavedTexts: () => ({ drafts: {} }),
   consumeCorvelBridge: () => ({ payload: null }),
   probeSystemHealth: probe,
