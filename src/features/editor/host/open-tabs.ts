@@ -15,8 +15,13 @@ export function registerOpenTabs({ bridge, userData }: { bridge: Bridge; userDat
   const fileOf = (folder: string) => join(userData.workspaceFolder(folder), 'open-tabs.json');
   /** By window, the one that has changed last at the end. */
   const read = (folder: string) => Object.entries(readJsonFile<Record<string, OpenTabs>>(fileOf(folder), {}));
-  const write = (folder: string, all: readonly (readonly [string, OpenTabs])[]) =>
-    writeJsonFile(fileOf(folder), Object.fromEntries(all));
+  const write = (folder: string, all: readonly (readonly [string, OpenTabs])[]) => {
+    try {
+      writeJsonFile(fileOf(folder), Object.fromEntries(all));
+    } catch {
+      // On a full disk it stays as it was.
+    }
+  };
 
   bridge.listen(editorChannels.keepOpenTabs, ({ folderPath, tabs }, from) => {
     const own = names.get(from) ?? randomUUID();
