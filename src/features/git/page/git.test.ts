@@ -92,6 +92,7 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   commit('ours\n');
   expect(() => git('merge', '-q', 'side')).toThrow();
   await desktopIDE.openWorkspace({ folderPath: join(root, 'web') });
+  await page.getByText('Repository ready · main · in all').waitFor();
   await page.getByRole('button', { name: 'Open', exact: true }).click();
   await page.getByRole('heading', { name: 'Open the whole repository?' }).waitFor();
   await page.getByRole('button', { name: 'Open', exact: true }).last().click();

@@ -5,6 +5,7 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { Fold } from '../../../ui/controls.tsx';
 import { folder } from '../../workspace/page/folder.ts';
+import { basename, isSamePath } from '../../workspace/paths.ts';
 import { commit, commitMessage, initialise, stageAll, unstageAll, writeCommitMessage } from './actions.ts';
 import { Branches } from './branches.tsx';
 import { ChangedFiles } from './files.tsx';
@@ -73,8 +74,14 @@ function RepositoryState() {
   const now = repository.value;
   if (!now) return <State tone="muted">Checking repository…</State>;
   if (now.root) {
-    const { branch, merge } = now;
-    const parts = ['Repository ready', branch || 'detached', merge.mergeInProgress && 'merge in progress'];
+    const { branch, merge, root } = now;
+    const parts = [
+      'Repository ready',
+      branch || 'detached',
+      // All of it is staged, not only what lies in the open folder.
+      !isSamePath(root, folder.value) && `in ${basename(root)}`,
+      merge.mergeInProgress && 'merge in progress',
+    ];
     return <State tone={merge.mergeInProgress ? 'warn' : 'ok'}>{parts.filter(Boolean).join(' · ')}</State>;
   }
   if (!now.isMissing) return <p class="git-note">{now.problem}</p>;
