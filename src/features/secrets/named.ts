@@ -54,6 +54,12 @@ const WAYS: readonly Way[] = [
       text.startsWith('--', name.start) || /(?:#define|ENV|ARG|setx)[ \t]+$/.test(before(text, name)),
     isBare: () => true,
   },
+  // In a list, like the arguments of a program: `["--token", "…"]`, also one below the other. A call describes an option.
+  {
+    glue: /\\*["']?(?:,[\s+-]{0,40}(?=\\*["'](?!-))|\r?\n[ \t+-]{0,40}-[ \t]+(?!["']?-))/y,
+    isMeant: (text, name) => text.startsWith('--', name.start) && !/\(["']$/.test(before(text, name)),
+    isBare: (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n'),
+  },
   // SQL, and the settings of servers: `PASSWORD '…'`.
   { glue: /[ \t]+(?=["'])/y, weight: 'mixed' },
   // `.password("…")`, `define('DB_PASSWORD', '…')`.
@@ -174,7 +180,9 @@ const COMMAND = new RegExp(
     optionOf('redis-cli', '-a[ \\t]+'),
     optionOf('docker login', '-p[ \\t]+'),
     optionOf('mosquitto_\\w+', '-P[ \\t]+'),
+    optionOf('nmcli', 'password[ \\t]+'),
     'IDENTIFIED BY[ \\t]+',
+    'requirepass[\\s"\',-]{1,40}',
   ].join('|')})["']?)[^\\s"']{4,}`,
   'g',
 );
