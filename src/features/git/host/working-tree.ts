@@ -12,7 +12,7 @@ import { knowAsOwn } from './consent.ts';
 import { findUnfiltered } from './filters.ts';
 import { begin, exactly, git, isNoRepository, openFolder, read, readAny } from './git.ts';
 
-/** Written for commits where nobody has told git who they are. */
+/** Begins a repository where nobody has told git who they are. Their own commits ask them. */
 const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
 
 const MOST_COMMITS = 30;
@@ -135,12 +135,13 @@ async function initialise() {
   const isNew = !existsSync(join(openFolder(), '.git'));
   await begin(['init']);
   if (isNew) await knowAsOwn(openFolder());
+  const who: string[] = [];
   for (const field of ['email', 'name'] as const) {
     if (!(await readAny(['config', '--get', `user.${field}`]))) {
-      await git(['config', `user.${field}`, NOBODY[field]]);
+      who.push('-c', `user.${field}=${NOBODY[field]}`);
     }
   }
-  await git(['commit', '--allow-empty', '-m', 'Initial commit']).catch(() => {});
+  await git([...who, 'commit', '--allow-empty', '-m', 'Initial commit']).catch(() => {});
   return { message: 'Initialized Git repository' };
 }
 

@@ -18,12 +18,31 @@ beforeAll(async () => {
 });
 afterAll(() => app?.close());
 
+test('somebody who has never committed on this machine is asked for their name', async () => {
+  const { home, page, desktopIDE } = app;
+  const root = join(home.folder, 'new');
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  await desktopIDE.openWorkspace({ folderPath: root });
+  await page.getByRole('button', { name: 'Git' }).click();
+  await page.getByRole('button', { name: 'Init Repo' }).click();
+  await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
+  await page.getByRole('button', { name: 'Stage', exact: true }).first().click();
+  await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();
+  await page.getByLabel('Commit message').fill('Begin');
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  await page.getByLabel('Your name').fill('Ada');
+  await page.getByRole('button', { name: 'Next' }).click();
+  await page.getByLabel('Your e-mail address').fill('ada@example.com');
+  await page.getByRole('button', { name: 'OK', exact: true }).click();
+  await page.getByText('No changed files').waitFor();
+  expect(git('log', '-1', '--format=%an %ae %s')).toBe('Ada ada@example.com Begin\n');
+});
+
 test('a person sees what has changed, stages it and commits it', async () => {
   const { home, page, desktopIDE } = app;
   const root = join(home.folder, 'shop');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
   await desktopIDE.openWorkspace({ folderPath: root });
-  await page.getByRole('button', { name: 'Git' }).click();
   await page.getByRole('button', { name: 'Init Repo' }).click();
   await page.getByText('Git repository initialized').waitFor();
   await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
@@ -50,25 +69,6 @@ test('a person sees what has changed, stages it and commits it', async () => {
   git('commit', '-qam', 'From a terminal');
   await page.getByText('From a terminal').waitFor();
   await eventually(async () => !(await page.getByText('Git Diff - a.txt').count()), 'the end of the diff');
-});
-
-test('somebody who has never committed on this machine is asked for their name', async () => {
-  const { home, page, desktopIDE } = app;
-  const root = join(home.folder, 'new');
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
-  git('init', '-q');
-  await desktopIDE.openWorkspace({ folderPath: root });
-  await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
-  await page.getByRole('button', { name: 'Stage', exact: true }).first().click();
-  await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();
-  await page.getByLabel('Commit message').fill('Begin');
-  await page.getByRole('button', { name: 'Commit', exact: true }).click();
-  await page.getByLabel('Your name').fill('Ada');
-  await page.getByRole('button', { name: 'Next' }).click();
-  await page.getByLabel('Your e-mail address').fill('ada@example.com');
-  await page.getByRole('button', { name: 'OK', exact: true }).click();
-  await page.getByText('No changed files').waitFor();
-  expect(git('log', '--format=%an %ae %s')).toBe('Ada ada@example.com Begin\n');
 });
 
 test('a conflict above the open folder can be edited too, and is not settled while its marks stand there', async () => {
