@@ -31,7 +31,7 @@ const before = (text: string, { start }: Name): string => text.slice(Math.max(0,
 
 const WAYS: readonly Way[] = [
   {
-    glue: /(?:\\*["'`])?\]?[?!]?[ \t]*(?::[=-]|=>|={1,3}|!==?|:)[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
+    glue: /(?:\\*["'`]|\*\*)?\]?[?!]?[ \t]*(?::[=-]|=>|={1,3}|!==?|:)(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
     isBare: isBareValue,
   },
   // With a type: `password: str = "…"`.
@@ -98,12 +98,18 @@ export function namedSecretsIn(text: string): Place[] {
     // A removed line of a diff.
     if (text[start] === '-' && text[start + 1] !== '-') start += 1;
     while (end < text.length && IN_NAME.test(text[end]!)) end += 1;
-    const weight = end - start > LONGEST_NAME ? undefined : weightOf(text.slice(start, end));
+    const weight = end - start > LONGEST_NAME ? undefined : weightIn(text, start, end);
     const place = weight && literalOf(text, { start, end, weight });
     if (place) places.push(place);
     done = words.lastIndex = place ? place.end : end;
   }
   return places;
+}
+
+/** In prose the name may be two words: "API key". A field of a class may be a `private key`. */
+function weightIn(text: string, start: number, end: number): Weight | undefined {
+  const [before = ''] = /\b(?!private)[a-z]+ $/i.exec(text.slice(Math.max(0, start - 12), start)) ?? [];
+  return weightOf(text.slice(start, end)) ?? weightOf(text.slice(start - before.length, end));
 }
 
 function literalOf(text: string, name: Name): Place | undefined {
