@@ -106,6 +106,14 @@ test('a name typed over the suggested one keeps its ending until it gets another
   await path.press('Escape');
   expect(await answer).toMatchObject({ ok: false });
 
+  const other = page.evaluate(() => window.desktopIDE.pickSaveFile({ defaultName: 'Untitled-1.txt' }));
+  await page.getByRole('button', { name: 'Documents' }).click();
+  await page.getByRole('option', { name: 'notes.md' }).waitFor();
+  await page.keyboard.type('list.css');
+  expect(await path.inputValue()).toMatch(/Documents\/list\.css$/);
+  await path.press('Escape');
+  expect(await other).toMatchObject({ ok: false });
+
   const next = page.evaluate(() => window.desktopIDE.pickSaveFile({ defaultName: 'Untitled-1.txt' }));
   await path.waitFor();
   // The folder is looked up while one types on.

@@ -47,6 +47,12 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     [],
   );
 
+  /** The suggested name is there to be replaced, its ending to be kept. */
+  const selectName = () => {
+    const end = text.value.lastIndexOf('.');
+    const start = folder.length;
+    field.current?.setSelectionRange(start, end > start ? end : text.value.length);
+  };
   // A folder that was not typed goes into the field; what could not be taken stays there.
   useLayoutEffect(() => {
     if (lastWish.current === 'typed' || (lastWish.current === 'taken' && problem)) return;
@@ -56,13 +62,9 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     list.go(-1);
     list.scrollTop.value = 0;
     if (!newFolder.value) field.current?.focus();
+    selectName();
   }, [view.value]);
-  useLayoutEffect(() => {
-    // The suggested name is there to be replaced, its ending to be kept.
-    const end = text.value.lastIndexOf('.');
-    const start = folder.length;
-    field.current?.setSelectionRange(start, end > start ? end : text.value.length);
-  }, []);
+  useLayoutEffect(selectName, []);
 
   const isEmpty = list.rows.value.length === 0;
   const chosen = list.current.value;
