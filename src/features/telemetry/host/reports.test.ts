@@ -112,7 +112,11 @@ test('the tracking service gets failures with their context and says which event
   reports.reportError(new Error('The request timed out'), { line: 3 });
   expect(await reports.testService({ message: 'Hello' })).toEqual({ eventId: '7', mode: 'message' });
   expect(told).toEqual([
-    expect.objectContaining({ dsn: 'https://key@tracking.example/1', release: 'quorvia@0.0.0' }),
+    expect.objectContaining({
+      dsn: 'https://key@tracking.example/1',
+      release: 'quorvia@0.0.0',
+      defaultIntegrations: false,
+    }),
     ['line', 3],
     ['error_kind', 'ai_timeout'],
     'The request timed out',

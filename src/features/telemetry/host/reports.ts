@@ -198,6 +198,8 @@ async function startService(
       attachStacktrace: true,
       debug,
       tracesSampleRate: 0,
+      // It would listen by itself, to what was asked for with a key in its address, and to failures as they are.
+      defaultIntegrations: false,
     });
     return service;
   } catch {
