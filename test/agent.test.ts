@@ -109,8 +109,11 @@ test('from a first prompt to an undo', async () => {
   await button('OK').click();
   await says('Running node slow.js');
   const port = Number(new URL(platform.url).port);
+  const places = () => Promise.all([button('Explorer'), prompt()].map((control) => control.boundingBox()));
+  const before = await places();
   await platform.close();
   await says('Tap Retry to resend your last Agent prompt');
+  expect(await places(), 'nothing moves away under the mouse').toEqual(before);
   platform = await startPlatform({ port });
   await button('Retry').click();
   await says('I created last.txt.');

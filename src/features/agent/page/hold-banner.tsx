@@ -1,6 +1,7 @@
-/** Says that a request is kept after it got no answer, and offers to send it again. */
+/** Says above the prompt that a request is kept after it got no answer, and offers to send it again. */
 import './agent.css';
 import { CloudOff } from 'lucide-preact';
+import { Answers } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { hold, letGo, retryHeld } from './attempts.ts';
 
@@ -14,20 +15,24 @@ export function HoldBanner({ onDismiss }: { onDismiss: () => void }) {
   };
   return (
     <div id="ideConnectionHoldBanner" class="hold-banner" role="alert">
-      <CloudOff size={16} strokeWidth={1.75} aria-hidden="true" />
-      <p id="ideConnectionHoldBannerText">{message}</p>
-      <button id="ideConnectionHoldDismissBtn" type="button" class="quiet" onClick={dismiss}>
-        Dismiss
-      </button>
-      <button
-        id="ideConnectionHoldRetryBtn"
-        type="button"
-        class="primary"
-        disabled={!canRetry}
-        onClick={() => retryHeld({ byPerson: true })}
-      >
-        Retry
-      </button>
+      <p id="ideConnectionHoldBannerText">
+        <CloudOff size={16} strokeWidth={1.75} aria-hidden="true" />
+        {message}
+      </p>
+      <Answers>
+        <button id="ideConnectionHoldDismissBtn" type="button" class="quiet" onClick={dismiss}>
+          Dismiss
+        </button>
+        <button
+          id="ideConnectionHoldRetryBtn"
+          type="button"
+          class="primary"
+          disabled={!canRetry}
+          onClick={() => retryHeld({ byPerson: true })}
+        >
+          Retry
+        </button>
+      </Answers>
     </div>
   );
 }

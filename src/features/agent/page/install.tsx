@@ -4,10 +4,12 @@ import { holdWindow } from '../../../shell/page/window.ts';
 import { shortTitle } from '../../chat/page/chats.ts';
 import { keepUnsent } from '../../chat/page/keeping.ts';
 import { onTurnRead } from '../../chat/page/kept-transcript.ts';
+import { isAsking } from '../../chat/page/question.tsx';
 import { onSend, onStop } from '../../composer/page/composer.ts';
 import { refreshSystemHealthUi } from '../../health/page/health-footer.tsx';
 import { showFailure } from '../../status/page/status.ts';
-import { addComposerItem, addOverlay } from '../../workbench/page/places.ts';
+import { markAssistant } from '../../workbench/page/layout.ts';
+import { addComposerItem } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
 import { hold, letGo, watchNetwork } from './attempts.ts';
 import { isPickingFolder, offerWhatIsLeft, reviveTurn } from './changes.ts';
@@ -38,7 +40,7 @@ export function installAgent(): void {
   onTurnDone((run) => void followUp(run).catch(showFailure));
   beforeFolderChange(leaveFolder);
   holdWindow({ withoutFolder: whatWouldStop });
-  addOverlay({
+  addComposerItem({
     id: 'connection-hold',
     label: 'Connection',
     order: 5,
@@ -47,6 +49,10 @@ export function installAgent(): void {
   addComposerItem({ id: 'prompt-queue', label: 'Queued prompts', order: 10, view: PromptQueue });
   addQuickPrompts();
   void watchNetwork();
+  effect(() => {
+    if (isAsking.value) markAssistant('The agent waits for your answer');
+    else markAssistant(hold.value ? 'A prompt waits to be sent again' : '');
+  });
   // What was lost, or is there again, shows in the window's foot as well.
   let isHeld = false;
   effect(() => {

@@ -13,7 +13,6 @@ import {
   persistSuppressedChoiceForDialog,
   readSuppressedDialogChoice,
 } from '../../dialogs/page/remembered.tsx';
-import { markAssistant } from '../../workbench/page/layout.ts';
 
 export interface Question {
   readonly title: string;
@@ -42,10 +41,7 @@ const current = computed(() => waiting.value[0]);
 /** The agent waits for the person. */
 export const isAsking = computed(() => current.value !== undefined);
 
-isAsking.subscribe((asks) => {
-  markAssistant(asks ? 'The agent waits for your answer' : '');
-  markWindow(asks);
-});
+isAsking.subscribe(markWindow);
 
 /** False also when it is called off. */
 export function askPerson(question: Question): Promise<boolean> {
