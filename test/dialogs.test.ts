@@ -82,6 +82,20 @@ test('a file is replaced only when asked for, and only the one that was named', 
   expect(await answer).toEqual({ ok: true, filePath: join(home.documents, 'notes.md') });
 });
 
+test('a place outside the open folder is refused where it was chosen, and another can be named there', async () => {
+  const { page, home } = app;
+  const shop = join(home.folder, 'projects', 'shop');
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), shop);
+  const answer = page.evaluate(() => window.desktopIDE.pickSaveFile({ defaultName: 'new.txt' }));
+  await page.getByRole('button', { name: 'Documents' }).click();
+  await page.getByRole('option', { name: 'notes.md' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('Path outside active workspace: save it in "shop"').waitFor();
+  await page.getByRole('combobox', { name: 'Path' }).fill(join(shop, 'new.txt'));
+  await page.keyboard.press('Enter');
+  expect(await answer).toEqual({ ok: true, filePath: join(shop, 'new.txt') });
+});
+
 test('a name typed over the suggested one keeps its ending until it gets another', async () => {
   const { page } = app;
   // The first key may come together with the dialog.

@@ -134,8 +134,9 @@ export function openShell(options: ShellOptions): Shell {
 
     showOpenDialog: (window, { pick: what, title, startIn, confirmLabel = 'Open', filters = [] }) =>
       pick(window, { pick: what, title, confirmLabel, filters, folder: startIn || lastFolder(), name: '' }),
-    showSaveDialog: (window, { title, startAt = '', filters = [] }) =>
+    showSaveDialog: (window, { title, startAt = '', filters = [], whyNot }) =>
       pick(window, {
+        whyNot,
         pick: 'save',
         title,
         confirmLabel: 'Save',

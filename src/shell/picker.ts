@@ -11,11 +11,12 @@ import type { Entry, PickerView, PickerWish, Place } from './questions.ts';
 export interface PickerRequest extends Pick<PickerView, 'pick' | 'title' | 'confirmLabel' | 'filters'> {
   readonly folder: string;
   readonly name: string;
+  readonly whyNot?: ((path: string) => string | undefined) | undefined;
 }
 
 /** The chosen path, or undefined when the dialog was dismissed. */
 export async function pickPath(
-  request: PickerRequest,
+  { whyNot, ...request }: PickerRequest,
   show: (view: PickerView) => Promise<PickerWish | undefined>,
 ): Promise<string | undefined> {
   const { pick } = request;
@@ -59,16 +60,16 @@ export async function pickPath(
     } else {
       const path = absolute(wish.take, folder);
       const found = statSync(path, { throwIfNoEntry: false });
-      if (
-        pick === 'folder'
-          ? found?.isDirectory()
-          : found && !found.isDirectory() && (pick === 'file' || wish.replace)
-      ) {
-        return path;
+      const isFolderThere = found?.isDirectory() === true;
+      const isThere = found !== undefined && !isFolderThere && (pick === 'file' || wish.replace);
+      const isNew = pick === 'save' && !found && isFolder(dirname(path));
+      if (pick === 'folder' ? isFolderThere : isThere || isNew) {
+        problem = whyNot?.(path);
+        if (!problem) return path;
       }
-      if (pick === 'save' && !found && isFolder(dirname(path))) return path;
       name = basename(path);
-      if (found?.isDirectory()) enter(path);
+      if (problem) continue;
+      if (isFolderThere) enter(path);
       else if (found && pick === 'save') {
         problem = `"${name}" already exists.`;
         exists = true;

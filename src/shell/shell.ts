@@ -76,6 +76,8 @@ export interface SaveDialog {
   /** Folder and suggested name; a bare name goes where the person last chose something. */
   readonly startAt?: string;
   readonly filters?: readonly FileFilter[];
+  /** Why a path cannot be taken: the dialog says so, and waits for another one. */
+  readonly whyNot?: (path: string) => string | undefined;
 }
 
 export interface FileFilter {

@@ -284,6 +284,7 @@ function nameIn(path: string, separator: string): string {
 }
 
 function emptyText(pick: PickerView['pick'], typed: string): string {
+  if (pick === 'save') return '';
   if (typed) return 'Nothing here begins like this.';
   return pick === 'folder' ? 'No folders in here.' : 'No files of this kind in here.';
 }

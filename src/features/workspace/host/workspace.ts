@@ -106,13 +106,22 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
 
   handle(workspaceChannels.pickSaveFile, async (request, window) => {
     const name = request?.defaultName?.trim() || 'untitled.txt';
+    const check = activeWorkspace() && !request?.anywhere ? requireWorkspacePath : undefined;
     const chosen = await shell.showSaveDialog(window, {
       title: 'Save As',
       startAt: activeWorkspace() ? join(activeWorkspace(), name) : name,
+      whyNot(path) {
+        try {
+          check?.(path);
+        } catch (error) {
+          const reason = (error as Error).message.replace(/\.$/, '');
+          return `${reason}: save it in "${basename(activeWorkspace())}", or open the other folder first.`;
+        }
+      },
     });
     if (!chosen) throw new Refusal('Selection cancelled');
     const filePath = resolve(chosen);
-    if (activeWorkspace() && !request?.anywhere) requireWorkspacePath(filePath);
+    check?.(filePath);
     rememberPickedFile(window, filePath);
     return { filePath };
   });
