@@ -23,6 +23,10 @@ const KEY = new RegExp(
     'github_pat_\\w{20,}',
     'glpat-[\\w-]{20,}',
     'npm_[A-Za-z\\d]{36}',
+    'hf_[A-Za-z]{30,}',
+    // Of bots in chats.
+    '\\d{8,10}:AA[\\w-]{33}',
+    '[MNO][\\w-]{23,27}\\.[\\w-]{6}\\.[\\w-]{27,}',
     'xox[a-z]-[\\w-]{10,}',
     '(?:AKIA|ASIA)[A-Z\\d]{16}',
     'KUV_KEY_[\\w-]{8,}',

@@ -12,8 +12,8 @@ const VARIANT =
 
 const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
   [/(?:password|passwd|passphrase|passcode|secret)$|(?:^| )(?:db)?pwd$/, 'any'],
-  [/(?:api|secret|access|private|auth|encryption|signing|master|account) ?key$/, 'any'],
-  [/(?:^| )(?:pass|psk)$/, 'mixed'],
+  [/(?:api|secret|access|private|shared|auth|encryption|signing|master|account) ?key$/, 'any'],
+  [/(?:^| )(?:pass|psk|pw)$/, 'mixed'],
   [/(?:token|salt|session|cookie|(?:^| )auth|session ?id)$/, 'random'],
 ];
 /** `STRIPE_KEY`; a `cacheKey` is no secret. */

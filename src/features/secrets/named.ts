@@ -6,7 +6,7 @@
 import { isRandom, type Place } from './forms.ts';
 import { isOpen, isSecretText, SETTING, type Weight, weightOf } from './judge.ts';
 
-const WORD = /pass(?:word|wd|phrase|code)?|pwd|secret|token|auth|salt|psk|key|session|cookie/gi;
+const WORD = /pass(?:word|wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|key|session|cookie/gi;
 const IN_NAME = /[\w$-]/;
 const LONGEST_NAME = 80;
 
@@ -42,7 +42,7 @@ const WAYS: readonly Way[] = [
   { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\bor\b)[ \t]*(?=["'`])/y },
   // `name="password" value="…"`, also in JSON and YAML.
   {
-    glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){1,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/y,
+    glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/y,
     isBare: () => true,
   },
   { glue: />(?=[^<>\s]+<\/)/y, isMeant: (text, { start }) => text[start - 1] === '<', isBare: () => true },
@@ -57,16 +57,24 @@ const WAYS: readonly Way[] = [
   // In a list, like the arguments of a program: `["--token", "…"]`, also one below the other. A call describes an option.
   {
     glue: /\\*["']?(?:,[\s+-]{0,40}(?=\\*["'](?!-))|\r?\n[ \t+-]{0,40}-[ \t]+(?!["']?-))/y,
-    isMeant: (text, name) => text.startsWith('--', name.start) && !/\(["']$/.test(before(text, name)),
+    isMeant: (text, name) => text.startsWith('--', name.start) && !/\([ \t]*["']$/.test(before(text, name)),
     isBare: (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n'),
   },
   // SQL, and the settings of servers: `PASSWORD '…'`.
   { glue: /[ \t]+(?=["'])/y, weight: 'mixed' },
-  // `.password("…")`, `define('DB_PASSWORD', '…')`.
+  // `define('DB_PASSWORD', '…')`, and the keys and salts beside it, which hold any signs.
+  {
+    glue: /["'][ \t]*,[ \t]*(?=["'])/y,
+    isMeant: (text, name) =>
+      /\bdefine\([ \t]*["']$/.test(before(text, name)) &&
+      (name.weight !== 'random' || /(?:KEY|SALT)$/.test(text.slice(name.start, name.end))),
+    weight: 'any',
+  },
+  // `.password("…")`, `env("DB_PASSWORD", "…")`.
   {
     glue: /\\*["']?[ \t]*[(,][ \t]*(?=["'])/y,
     isMeant: (text, name) =>
-      name.weight === 'any' && (text[name.end] === '(' || /\(\\*["']$/.test(before(text, name))),
+      name.weight === 'any' && (text[name.end] === '(' || /\([ \t]*\\*["']$/.test(before(text, name))),
     weight: 'mixed',
   },
 ];
@@ -192,6 +200,9 @@ const COMMAND = new RegExp(
   ].join('|')})["']?)[^\\s"']{4,}`,
   'g',
 );
+/** So do calls that take it behind the user's name: `new mysqli("localhost", "shop", "…")`, `smtp.login("ann", "…")`. */
+const CALLED =
+  /((?:\b(?:mysqli(?:_connect)?|PDO|FTP|getConnection|connect)\([^,()\n]{1,120},|(?:\.login|username_pw_set|BasicAuth|auth=)\()[ \t]*["'][^"'\n]{1,80}["'],[ \t]*["'])[^"'\n]{4,80}(?=["'])/g;
 /** Boards do, too: `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line. */
 const NETWORK =
   /((?:(?:[Ww]i[Ff]i|wlan)\w{0,20}\.(?:begin|connect|softAP|addAP)\([ \t]*|AT\+CW[JS]AP\w{0,9}=)["'][^"'\n]{1,40}["'],[ \t]*["'])[^"'\n]{4,64}/g;
@@ -204,6 +215,7 @@ export function loginsIn(text: string): Place[] {
     ...behindPart(HOOK, text, (value) => isRandom(value.replaceAll('%', '+'))),
     ...behindPart(OPTION, text, isOpen),
     ...behindPart(COMMAND, text, isOpen),
+    ...behindPart(CALLED, text, isOpen),
     ...behindPart(NETWORK, text, isOpen),
     ...behindPart(TICKET, text, isRandom),
   ];
