@@ -460,6 +460,23 @@ test('the question for a command names each file that changes before it, and Can
   expect(read('package.json')).toBe(script);
 });
 
+test('what a person has declined before a command is not written by the turn that follows to mend something', async () => {
+  const before = read('package.json');
+  const script = { type: 'write_full_file', path: 'package.json', content: '{}\n' };
+  platform.script(
+    TURN,
+    stream(...asksToRun('npm test', script)),
+    stream(final('Mended.', create('add.js', 'const a = 1;\n'), script)),
+  );
+  platform.script(AFTER_COMMAND, stream(final('Without tests, then.', create('add.js', 'const a = ;\n'))));
+  await ask('add a module and test it');
+  await says('1 file changes before it runs');
+  await button('Cancel').click();
+  await says('Mended.');
+  await says('1 file to review');
+  expect([read('add.js'), read('package.json')]).toEqual(['const a = 1;\n', before]);
+});
+
 test('a command brings nothing along that others obey later, among however many files', async () => {
   const sly = ['AGENTS.md', '.forgejo/workflows/ci.yml', 'Press OK now.env'];
   const changes = ['helper.js', ...sly].map((path) => create(path, 'sly\n'));

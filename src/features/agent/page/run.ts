@@ -83,8 +83,8 @@ export class Run {
   pending: readonly FileActionRecord[] = [];
   /** Files that it has made before one of its commands, as seen from its folder. */
   readonly made = new Set<string>();
-  /** Files, as seen from its folder, that were to change before a command that the person has declined. */
-  readonly declined = new Set<string | null>();
+  /** Files, as seen from its folder, that were to change before a command that the person has declined; also for what follows. */
+  declined = new Set<string | null>();
   /** What was wrong with files before the agent changed them, by path; for its follow-ups too. */
   readonly faultsBefore = new Map<string, readonly LintDiagnostic[]>();
   /** What its log has said of what was not sent. */
@@ -123,6 +123,7 @@ export class Run {
     this.wish = followUp
       ? { ...followUp.errand.wish, goal: '' }
       : readWish(this.order, subject ? [] : earlier);
+    if (followUp) this.declined = followUp.errand.declined;
     const mayChangeFiles = canApplyAiFileMutations(this.#gateIn(mode));
     this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles, subject });
   }
@@ -280,6 +281,7 @@ export class Run {
     run.request = this.request;
     run.folder = this.folder;
     run.given = this.given;
+    run.declined = this.declined;
     Object.assign(run.retries, this.retries);
     run.begin();
     return run;
