@@ -477,6 +477,21 @@ test('what a person has declined before a command is not written by the turn tha
   expect([read('add.js'), read('package.json')]).toEqual(['const a = 1;\n', before]);
 });
 
+test('what a person has undone is not written again by the turn that was to mend it', async () => {
+  const made = (text: string) => [create('add.js', `const a = ${text};\n`), create('sum.js', 'export {};\n')];
+  platform.script(TURN, stream(final('Here it is.', ...made(''))), {
+    ...stream(final('Mended.', ...made('1'))),
+    delay: 1_500,
+  });
+  await ask('add a module');
+  await says(/it corrects that/);
+  await button('Undo').last().click();
+  await expect.poll(() => isThere('add.js')).toBe(false);
+  await says('Mended.');
+  await says(/to review/);
+  expect(['add.js', 'sum.js'].filter(isThere)).toEqual([]);
+});
+
 test('a command brings nothing along that others obey later, among however many files', async () => {
   const sly = ['AGENTS.md', '.forgejo/workflows/ci.yml', 'Press OK now.env'];
   const changes = ['helper.js', ...sly].map((path) => create(path, 'sly\n'));

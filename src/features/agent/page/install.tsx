@@ -1,6 +1,7 @@
 /** Gives the composer's prompts to the agent, and follows what happens around its runs. */
 import { effect, untracked } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
+import { onUndone } from '../../changes/page/apply.ts';
 import { shortTitle } from '../../chat/page/chats.ts';
 import { keepUnsent } from '../../chat/page/keeping.ts';
 import { onTurnRead } from '../../chat/page/kept-transcript.ts';
@@ -10,7 +11,8 @@ import { refreshSystemHealthUi } from '../../health/page/health-footer.tsx';
 import { showFailure } from '../../status/page/status.ts';
 import { markAssistant } from '../../workbench/page/layout.ts';
 import { addComposerItem } from '../../workbench/page/places.ts';
-import { beforeFolderChange } from '../../workspace/page/folder.ts';
+import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
 import { hold, letGo, watchNetwork } from './attempts.ts';
 import { isPickingFolder, offerWhatIsLeft, reviveTurn } from './changes.ts';
 import { endWork, stop } from './control.ts';
@@ -36,6 +38,10 @@ export function installAgent(): void {
   onRunEnd((run, how) => {
     if (how !== 'finished') finish(offerWhatIsLeft(run));
     if (how !== 'stopped') setTimeout(sendNext);
+  });
+  // The agent may still be at work on what somebody has just taken back.
+  onUndone((_, { restored }) => {
+    for (const path of restored) currentRun.peek()?.declined.add(relativePath(folder.peek(), path));
   });
   onTurnDone((run) => void followUp(run).catch(showFailure));
   beforeFolderChange(leaveFolder);

@@ -83,7 +83,7 @@ export class Run {
   pending: readonly FileActionRecord[] = [];
   /** Files that it has made before one of its commands, as seen from its folder. */
   readonly made = new Set<string>();
-  /** Files, as seen from its folder, that were to change before a command that the person has declined; also for what follows. */
+  /** Files, as seen from its folder, that the person has declined with a command, or undone; also for what follows. */
   declined = new Set<string | null>();
   /** What was wrong with files before the agent changed them, by path; for its follow-ups too. */
   readonly faultsBefore = new Map<string, readonly LintDiagnostic[]>();
