@@ -1,4 +1,5 @@
 /** The search index through the real host, with the local platform's vectors. */
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -76,6 +77,29 @@ test('what speaks of the same thing is found, in texts that may leave the machin
   expect(symbolMap).toContain('src/money.js | function | roundPrice | 1-3');
   await search('where is password: hunter22');
   expect(embedded().at(-1)).toBe('Search query: where is password: [REDACTED]');
+});
+
+test('what git leaves out stays here, unless the open folder itself lies in such a place', async () => {
+  await start({
+    '.gitignore': 'customers/\n*.local.json\n',
+    'customers/2026/march.csv': 'Ada,Vienna',
+    'src/a.local.json': '{"seat":"Vienna"}',
+    'src/a.js': 'shop();',
+  });
+  const repository = (folder: string) => execFileSync('git', ['init', '--quiet', folder]);
+  repository(folderPath);
+  await desktopIDE.ragRebuild();
+  const { text: bundle } = await desktopIDE.buildComposerBundle();
+  for (const sent of [embedded().join(), bundle]) {
+    expect(sent).toContain('shop();');
+    expect(sent).not.toContain('Vienna');
+  }
+
+  rmSync(join(folderPath, '.git'), { recursive: true });
+  write({ '../.gitignore': '*' });
+  repository(host!.home.folder);
+  await desktopIDE.ragRebuild();
+  expect(embedded().join()).toContain('Vienna');
 });
 
 test('only what has changed is sent again, also after a restart', async () => {

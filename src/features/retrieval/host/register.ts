@@ -13,6 +13,7 @@ import { retrievalChannels } from '../channels.ts';
 import type { jobs } from './jobs.ts';
 import { PROJECT_INDEX_MAX_FILES } from './project-text.ts';
 import { openSearchIndex } from './search-index.ts';
+import { collectShownFiles } from './shown-files.ts';
 
 interface RetrievalHost {
   readonly bridge: Bridge;
@@ -61,8 +62,12 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
       const workspace = activeWorkspace();
       if (!workspace) throw new Refusal('Open a workspace folder first');
       if (!isFolder(workspace)) throw new Refusal('Invalid workspace directory');
-      const { paths } = await collectFilesForSearch(workspace);
-      return work('bundleProject', workspace, paths, config.composerBundleMaxChars);
+      return work(
+        'bundleProject',
+        workspace,
+        await collectShownFiles(workspace),
+        config.composerBundleMaxChars,
+      );
     },
     'The files of this folder could not be read',
   );

@@ -15,9 +15,9 @@ import { scrubText } from '../../secrets/texts.ts';
 import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { isFolder } from '../../workspace/host/recent.ts';
-import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { jobs } from './jobs.ts';
+import { collectShownFiles } from './shown-files.ts';
 import { toUnit, type Vectors } from './vectors.ts';
 
 export interface IndexServices {
@@ -111,7 +111,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     const isBuilding = () => show({ ...before, building: true, needsSignIn: false, lastError: '' });
     if (!before.chunkCount) isBuilding();
     try {
-      const { paths } = await collectFilesForSearch(workspace);
+      const paths = await collectShownFiles(workspace);
       for (;;) {
         const texts = await work('prepare', home, paths);
         if (texts.length) isBuilding();
