@@ -1,5 +1,6 @@
 /** Source control by keyboard, and what only an engine shows: where things stand, and that they stay there. */
 import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
@@ -135,4 +136,34 @@ test('a press on the name of a changed file shows its differences, however long 
   await page.mouse.click(x + width / 2, y + 5);
   await page.getByRole('heading', { name: `Git Diff - ${path}` }).waitFor();
   expect(git('diff', '--cached', '--name-only')).toBe('');
+});
+
+test('"Open" leads into a file in conflict, to git’s marks also where something was typed into it before', async () => {
+  const { page } = app;
+  const { keyboard } = page;
+  git('reset', '-q');
+  const lines = (word: string) => ['one', '2', '3', '4', '5', '6', '7', word, ''].join('\n');
+  const commit = (word: string) => {
+    app.home.write('shop/a.txt', lines(word));
+    git('commit', '-qam', word);
+  };
+  commit('8');
+  git('switch', '-qC', 'theirs');
+  commit('theirs');
+  git('switch', '-q', '-');
+  commit('ours');
+  await page.getByRole('tab', { name: 'a.txt' }).click();
+  await page.locator('#editorArea').getByText('ours').waitFor();
+  await keyboard.press('Control+Home');
+  await keyboard.type('typed ');
+  expect(() => execFileSync('git', ['merge', 'theirs'], { cwd: folderPath, stdio: 'pipe' })).toThrow();
+  await page.getByLabel('Commit message').click();
+  await page.getByRole('button', { name: 'Open', exact: true }).click();
+  await page.getByText('Opened conflict file: a.txt').waitFor();
+  await keyboard.type('here');
+  await keyboard.press('Control+s');
+  await expect
+    .poll(() => readFileSync(join(folderPath, 'a.txt'), 'utf8'))
+    .toContain('\nhere<<<<<<< HEAD\nours');
+  expect(readFileSync(join(folderPath, 'a.txt'), 'utf8')).toMatch(/^typed one\n/);
 });

@@ -1,6 +1,6 @@
 /** Files that a reply names: a click opens them, and while Alt is held they show where they lie. */
 import { signal } from '@preact/signals';
-import { openFileByPath } from '../../editor/page/documents.ts';
+import { openPicked } from '../../editor/page/editors.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
@@ -37,7 +37,7 @@ export function FileLink({ path }: { path: string }) {
       type="button"
       class="file-link"
       data-tip={within}
-      onClick={() => openFileByPath(resolveActionFilePath(path, folder.peek()) || path, name)}
+      onClick={() => openPicked(resolveActionFilePath(path, folder.peek()) || path)}
     >
       {altHeld.value ? within : name}
     </button>

@@ -540,13 +540,12 @@ export function focusEditor(pane = focusedPane()): void {
 }
 
 /** Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. */
-export async function revealLine(path: string, line: number, column = 1): Promise<void> {
-  await openToType('primary', async () => {
+export const revealLine = (path: string, line: number, column = 1): Promise<boolean> =>
+  openToType('primary', async () => {
     const document = await openFileByPath(path);
     if (document && document === activeDocument.peek()) await showPlace({ lineNumber: line, column });
     return document;
   });
-}
 
 /** In the file on show. */
 async function showPlace(place: Monaco.IRange | Monaco.IPosition | undefined): Promise<void> {

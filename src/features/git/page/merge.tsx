@@ -3,7 +3,8 @@ import { signal } from '@preact/signals';
 import { GitPullRequest } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
-import { openFileByPath, readFromDisk, textOf } from '../../editor/page/documents.ts';
+import { readFromDisk, textOf } from '../../editor/page/documents.ts';
+import { openPicked, revealLine } from '../../editor/page/editors.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
@@ -109,12 +110,17 @@ async function openWhole(root: string, path: string): Promise<boolean> {
   return true;
 }
 
+/** Shows the first place in conflict. What has been typed there is saved, which brings git's marks into it. */
 async function open(path: string): Promise<void> {
   const root = repository.peek()!.root!;
   const place = joinWorkspacePath(root, path);
   if (!isWithin(folder.peek(), place) && !(await openWhole(root, path))) return;
-  const document = await openFileByPath(place);
-  showStatus(document ? `Opened conflict file: ${path}` : `Unable to open ${path}`);
+  if (!(await saveTyped([path]))) return;
+  const text = (await textOf(place).catch(() => '')) ?? '';
+  const [before = '', ...rest] = text.split(/^<{7} /m);
+  const line = before.split('\n').length;
+  const isOpen = await (rest.length ? revealLine(place, line) : openPicked(place));
+  showStatus(isOpen ? `Opened conflict file: ${path}` : `Unable to open ${path}`);
 }
 
 /** Brings another branch into this one. */
