@@ -61,12 +61,14 @@ export class GivenTexts {
       if (!bases.has(path)) bases.set(path, text);
       texts.set(path, action.type === 'delete_file' ? undefined : (next ?? text));
     }
-    const taken = [...bases].flatMap(([path, text = '']) => secretsTaken(text, texts.get(path) ?? '') || []);
-    if (!taken.length) return rooted;
     // "Move the key to .env": the agent has never seen it.
-    const moved = taken.join('\n');
+    const isForKeys = (action: FileActionRecord) =>
+      action.content?.includes('[REDACTED') && isSecretFile(actionTarget(action));
+    if (!rooted.some(isForKeys)) return rooted;
+    const taken = [...bases].map(([path, text = '']) => secretsTaken(text, texts.get(path) ?? ''));
+    const moved = taken.filter(Boolean).join('\n');
     return rooted.map((action) =>
-      isSecretFile(actionTarget(action)) ? { ...action, meta: { ...action.meta, moved } } : action,
+      isForKeys(action) ? { ...action, meta: { ...action.meta, moved } } : action,
     );
   }
 
