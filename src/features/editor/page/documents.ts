@@ -339,7 +339,10 @@ export async function openLeft(folderPath: string, onShown: (document: OpenDocum
   if (document) onShown(document);
   if (!(await bringAll(files.paths.filter((path) => !first.has(path))))) return;
   left.delete(folderPath);
-  tabs.value = [...new Set([...files.paths.flatMap((path) => documentAt(path) ?? []), ...tabs.peek()])];
+  const back = files.paths.flatMap((path) => documentAt(path) ?? []);
+  tabs.value = [...new Set([...back, ...tabs.peek()])];
+  // What showed has gone, or was an untitled text, which does not stay with the folder.
+  if (!document && back.length) onShown(back.at(-1)!);
 }
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */

@@ -118,6 +118,16 @@ test('who comes back to a folder finds its tabs, and the one that showed', async
   expect(names()).toEqual([]);
 });
 
+test('who was in an untitled text finds a file on show, not tabs alone', async () => {
+  for (const name of ['a.txt', 'sub/b.txt']) await page.openFileByPath(at(`w/${name}`));
+  const untitled = page.createUntitledFileTab();
+  await openFolder('other');
+  await expect.poll(() => page.documents.value.length).toBe(1);
+  page.drop(untitled);
+  await openFolder('w');
+  await expect.poll(() => page.activeDocument.peek()?.name).toBe('b.txt');
+});
+
 test('the file that showed comes first, however long the others take', async () => {
   for (const name of ['b.txt', 'c.txt']) {
     host.home.write(`w/${name}`, name);
