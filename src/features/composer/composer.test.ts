@@ -123,6 +123,7 @@ it.each<[string, Partial<RagIndexStatus> | undefined, string, RegExp]>([
   ['/a', { workspace: '/b', lastError: 'no' }, 'RAG indexing', /^Preparing/],
   ['/a', { workspace: '/a', lastError: 'offline' }, 'RAG error', /^offline\n/],
   ['/a', { workspace: '/a', needsSignIn: true }, 'RAG waiting', /^Sign in/],
+  ['/a', { workspace: '/a', needsClick: true }, 'RAG off', /^Your own files/],
   ['/a', { workspace: '/a', building: true, builtAt: 1, chunkCount: 9 }, 'RAG indexing', /^Building/],
   [
     '/a',

@@ -15,6 +15,8 @@ export interface RagIndexStatus {
   readonly lastError: string;
   /** Nothing goes to the platform before somebody has signed in. */
   readonly needsSignIn: boolean;
+  /** All sorts of the person's files lie here: they go nowhere before a click on the chip. */
+  readonly needsClick?: boolean;
 }
 
 export interface IndexChip {
@@ -34,6 +36,11 @@ export function indexChip(status: Partial<RagIndexStatus> | undefined, folder: s
     return chip('RAG indexing', 'building', 'Preparing semantic index for the current workspace.');
   }
   if (status?.needsSignIn) return chip('RAG waiting', 'idle', SIGN_IN_TIP);
+  if (status?.needsClick) {
+    const tip =
+      'Your own files lie here, so none is sent to an index by itself.\nClick to build it all the same.';
+    return chip('RAG off', 'idle', tip);
+  }
   if (status?.lastError) {
     const tip = `${status.lastError}\nClick to rebuild the semantic codebase index.`;
     return chip('RAG error', 'error', tip);

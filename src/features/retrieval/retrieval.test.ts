@@ -102,6 +102,22 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   expect(embedded().join()).toContain('Vienna');
 });
 
+test('of all that lies among the documents of a person nothing is sent before they want it', async () => {
+  await start({ '../Documents/diary.md': 'Dear diary' });
+  const opened = async (folder: string) => {
+    await desktopIDE.openWorkspace({ folderPath: folder });
+    await search('what have I written today?');
+    await eventually(async () => (await desktopIDE.ragGetStatus()).needsClick, 'what waits for a click');
+  };
+  await opened(host!.home.folder);
+  await opened(host!.home.documents);
+  expect(embedded()).toEqual([]);
+  await desktopIDE.ragRebuild();
+  expect(embedded().join()).toContain('Dear diary');
+  write({ '../Documents/today.md': 'Rain' });
+  await eventually(() => embedded().join().includes('Rain'), 'the next day');
+});
+
 test('only what has changed is sent again, also after a restart', async () => {
   await start({ 'a.js': 'function one() {}\nfunction two() {}', 'b.js': 'function three() {}' });
   await desktopIDE.ragRebuild();

@@ -17,7 +17,7 @@ import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { isFolder } from '../../workspace/host/recent.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { jobs } from './jobs.ts';
-import { collectShownFiles } from './shown-files.ts';
+import { collectShownFiles, isForEverything } from './shown-files.ts';
 import { toUnit, type Vectors } from './vectors.ts';
 
 export interface IndexServices {
@@ -127,7 +127,12 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   }
 
   /** Whoever did not ask for it reads in the status why it failed. */
-  const rebuildBeside = (): void => void rebuild().catch(() => {});
+  function rebuildBeside(): void {
+    const workspace = activeWorkspace();
+    const isKnown = status.workspace === workspace && status.builtAt > 0;
+    if (isKnown || !workspace || !isForEverything(workspace)) void rebuild().catch(() => {});
+    else show({ ...NOTHING, workspace, needsClick: true });
+  }
 
   const follow = () => {
     clearTimeout(timer);
