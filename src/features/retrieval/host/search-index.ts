@@ -14,10 +14,11 @@ import type { Thread } from '../../processes/host/thread.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
+import { isForEverything } from '../../workspace/host/projects.ts';
 import { isFolder } from '../../workspace/host/recent.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { jobs } from './jobs.ts';
-import { collectShownFiles, isForEverything } from './shown-files.ts';
+import { collectShownFiles } from './shown-files.ts';
 import { toUnit, type Vectors } from './vectors.ts';
 
 export interface IndexServices {

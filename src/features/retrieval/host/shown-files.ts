@@ -1,15 +1,7 @@
 /** Which files of a folder the agent may look through by itself. */
-import { join } from 'node:path';
-import { documentsFolder, homeFolder } from '../../../shell/folders.ts';
 import { read } from '../../git/host/git.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
-import { isWithin, relativePath } from '../../workspace/paths.ts';
-
-/** Whether all sorts of a person's files lie here: it is a folder that the system has for them, or one above. */
-export const isForEverything = (folder: string): boolean =>
-  [documentsFolder(), join(homeFolder(), 'Desktop'), join(homeFolder(), 'Downloads')].some((place) =>
-    isWithin(folder, place),
-  );
+import { relativePath } from '../../workspace/paths.ts';
 
 const IGNORED = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
 

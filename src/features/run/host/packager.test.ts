@@ -120,6 +120,19 @@ int main() { std::string s; std::ifstream("a b/data.txt") >> s; std::cout << WOR
   expect(readdirSync(join(folder, 'qav-package')).join()).not.toContain('bad');
 }, 60_000);
 
+test("a program among all of a person's files takes none of them along", async () => {
+  const files = { 'Documents/index.html': '<h1>Hi</h1>', 'Documents/letters/bank.txt': 'Dear bank' };
+  const { home, openWindow } = await openHost({ files });
+  const { desktopIDE } = await openWindow(async () => ({}));
+  await desktopIDE.openWorkspace({ folderPath: home.documents });
+  const targetPath = join(home.documents, 'index.html');
+  expect(await desktopIDE.packageProject({ runtime: '', targetPath })).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('Put the program into a folder of its own first'),
+  });
+  expect(readdirSync(home.documents).sort()).toEqual(['index.html', 'letters']);
+});
+
 test('links in the place of what every package has bring nothing of the person along', async () => {
   const { pack, folder } = await open({
     'app.py': '',

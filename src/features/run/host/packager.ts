@@ -9,6 +9,7 @@ import { runProgram } from '../../processes/host/program.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { isWithin, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
+import { isForEverything } from '../../workspace/host/projects.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { findRuntime } from '../runtimes.ts';
@@ -58,6 +59,12 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   if (!kind || (kind === 'web' && !site)) {
     throw new Refusal(
       'Package supports Python (.py), C (.c), C++ (.cpp), and simple web (.html). Select one of those targets.',
+    );
+  }
+  const around = site?.folder ?? dirname(target);
+  if (isForEverything(around)) {
+    throw new Refusal(
+      `All that lies in ${around} would be packaged, too. Put the program into a folder of its own first.`,
     );
   }
   const name = sanitizeBaseName(basename(site?.folder ?? target));

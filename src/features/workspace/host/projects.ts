@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { cp, lstat, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { documentsFolder, homeFolder } from '../../../shell/folders.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { sanitizeProjectFolderName } from '../project-name.ts';
@@ -10,6 +11,12 @@ import { destinationOf, isWithin } from './guard.ts';
 import { refusalFor } from './text.ts';
 
 const MOST_OF_ONE_NAME = 99;
+
+/** Whether all sorts of a person's files lie here: it is a folder that the system has for them, or one above. */
+export const isForEverything = (folder: string): boolean =>
+  [documentsFolder(), join(homeFolder(), 'Desktop'), join(homeFolder(), 'Downloads')].some((place) =>
+    isWithin(folder, place),
+  );
 
 export interface Project {
   readonly folderPath: string;
