@@ -7,6 +7,7 @@ import type { PlatformClient } from '../../platform/host/client.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { isForEverything } from '../../workspace/host/projects.ts';
 import { isFolder } from '../../workspace/host/recent.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../workspace/host/text-files.ts';
 import { retrievalChannels } from '../channels.ts';
@@ -62,6 +63,11 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
       const workspace = activeWorkspace();
       if (!workspace) throw new Refusal('Open a workspace folder first');
       if (!isFolder(workspace)) throw new Refusal('Invalid workspace directory');
+      if (isForEverything(workspace)) {
+        throw new Refusal(
+          'A plan takes along all files, and yours lie here. Open the folder of the project alone.',
+        );
+      }
       return work(
         'bundleProject',
         workspace,
