@@ -477,19 +477,29 @@ test('what a person has declined before a command is not written by the turn tha
   expect([read('add.js'), read('package.json')]).toEqual(['const a = 1;\n', before]);
 });
 
-test('what a person has undone is not written again by the turn that was to mend it', async () => {
-  const made = (text: string) => [create('add.js', `const a = ${text};\n`), create('sum.js', 'export {};\n')];
-  platform.script(TURN, stream(final('Here it is.', ...made(''))), {
-    ...stream(final('Mended.', ...made('1'))),
-    delay: 1_500,
-  });
+test.each([
+  ['undone', () => button('Undo').last().click()],
+  ['deleted', async () => rmSync(join(project, 'add.js'))],
+])('what a person has %s is not written again by the turn that was to mend it', async (how, takeAway) => {
+  const before = read('package.json');
+  const made = (text: string) => [
+    create('add.js', `const a = ${text};\n`),
+    {
+      type: 'write_full_file',
+      path: 'package.json',
+      content: `{ "scripts": { "test": "node -p 2${text}" } }\n`,
+    },
+  ];
+  const mended = { ...stream(final('Mended.', ...made('1'))), delay: 1_500 };
+  platform.script(TURN, stream(final('Here it is.', ...made(''))), mended);
   await ask('add a module');
   await says(/it corrects that/);
-  await button('Undo').last().click();
+  await takeAway();
   await expect.poll(() => isThere('add.js')).toBe(false);
   await says('Mended.');
-  await says(/to review/);
-  expect(['add.js', 'sum.js'].filter(isThere)).toEqual([]);
+  await says(/files? to review/);
+  expect(isThere('add.js')).toBe(false);
+  if (how === 'undone') expect(read('package.json')).toBe(before);
 });
 
 test('a command brings nothing along that others obey later, among however many files', async () => {

@@ -36,7 +36,9 @@ import { Run } from './run.ts';
 export async function landChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
   const asked = await askedOf(run, actions);
   const decisions = decisionsOn(actions, run, asked).map((one): Decision => {
-    const isDeclined = run.declined.has(asked.project.placeOf(actionTarget(one.action).trim()));
+    const place = asked.project.placeOf(actionTarget(one.action).trim())!;
+    // What it has made, and is gone again, somebody has deleted.
+    const isDeclined = run.declined.has(place) || (run.made.has(place) && !asked.project.exists(place));
     // Nobody knows yet what stands in the folder that the changes will go to.
     return (isDeclined || !run.folder) && one.outcome === 'written' ? { ...one, outcome: 'offered' } : one;
   });
