@@ -86,6 +86,21 @@ test('a broken line is marked in every language, a click leads there, and mended
   expect(await page.locator('.squiggly-error').count()).toBe(0);
 });
 
+test('a file that names another one with its ending is held to what that one says', async () => {
+  await start({
+    'one.ts': 'export const one = 1;\n',
+    'two.ts': "import { one } from './one.ts';\n\nexport const two: string = one;\n",
+  });
+  const { page } = app;
+  await page.keyboard.press('Control+j');
+  await page.getByRole('tab', { name: 'Problems' }).click();
+  await open('one.ts');
+  await open('two.ts');
+  const places = page.locator('.problem code');
+  await places.first().waitFor();
+  expect(await places.allTextContents()).toEqual(['two.ts:3']);
+});
+
 const line = (pane = '#editorArea') =>
   app.page
     .locator(`${pane} .view-line`)

@@ -90,6 +90,9 @@ for (const service of [javascriptDefaults, typescriptDefaults]) {
     module: ModuleKind.ESNext,
     jsx: JsxEmit.Preserve,
     experimentalDecorators: true,
+    // Many a project runs its files as they are.
+    allowImportingTsExtensions: true,
+    noEmit: true,
   });
 }
 
