@@ -60,6 +60,13 @@ const WAYS: readonly Way[] = [
     isMeant: (text, name) => text.startsWith('--', name.start) && !/\([ \t]*["']$/.test(before(text, name)),
     isBare: (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n'),
   },
+  // A log that tells a new one: "A temporary password is generated for root@localhost: …".
+  {
+    glue: /[ \t](?:for|of|is)\b[^\n:=]{0,48}:[ \t]+/y,
+    isMeant: (_, { weight }) => weight === 'any',
+    weight: 'mixed',
+    isBare: (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n'),
+  },
   // SQL, and the settings of servers: `PASSWORD '…'`.
   { glue: /[ \t]+(?=["'])/y, weight: 'mixed' },
   // `define('DB_PASSWORD', '…')`, and the keys and salts beside it, which hold any signs.
