@@ -113,6 +113,7 @@ test('of all that lies among the documents of a person nothing is sent before th
   await opened(host!.home.documents);
   expect(embedded()).toEqual([]);
   expect(await desktopIDE.buildComposerBundle()).toMatchObject({ ok: false });
+  expect(await desktopIDE.getProjectIndex()).toMatchObject({ text: '' });
   await desktopIDE.ragRebuild();
   expect(embedded().join()).toContain('Dear diary');
   write({ '../Documents/today.md': 'Rain' });

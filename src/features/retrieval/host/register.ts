@@ -51,7 +51,9 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
 
   bridge.handle(retrievalChannels.getProjectIndex, async () => {
     const workspace = activeWorkspace();
-    if (!workspace) return { text: '', pathsCount: 0, builtAt: 0, building: false };
+    // It goes along with prompts, and the names of letters say a lot.
+    if (!workspace || isForEverything(workspace))
+      return { text: '', pathsCount: 0, builtAt: 0, building: false };
     const { paths } = await collectFilesForSearch(workspace);
     const text = await work('listProject', workspace, paths, [...IDE_WORKSPACE_SKIP_DIRS]);
     const pathsCount = Math.min(paths.length, PROJECT_INDEX_MAX_FILES);
