@@ -138,6 +138,28 @@ test('a press on the name of a changed file shows its differences, however long 
   expect(git('diff', '--cached', '--name-only')).toBe('');
 });
 
+test('a press is meant for the file that stood there, not for one that has just come in its place', async () => {
+  const { page } = app;
+  const first = page.getByRole('listbox', { name: 'Changed files' }).getByRole('option').first();
+  const { x, y } = (await first.boundingBox())!;
+  const pressed = page.evaluate(
+    ([x, y]) => {
+      const at = () => document.elementFromPoint(x, y)?.closest('[data-row]')?.textContent ?? '';
+      const before = at();
+      return new Promise<string[]>((resolve) => {
+        const look = () => document.querySelector('.git-files')!.textContent.includes('0.txt');
+        const watch = new MutationObserver(() => look() && resolve([before, at()]));
+        watch.observe(document.body, { childList: true, subtree: true, characterData: true });
+      });
+    },
+    [x + 30, y + 5] as const,
+  );
+  app.home.write('shop/0.txt', '');
+  expect(await pressed).toEqual([expect.stringContaining('.txt'), '']);
+  await first.click();
+  await page.getByRole('heading', { name: 'Git Diff - 0.txt' }).waitFor();
+});
+
 test('"Open" leads into a file in conflict, to git’s marks also where something was typed into it before', async () => {
   const { page } = app;
   const { keyboard } = page;

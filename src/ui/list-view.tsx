@@ -7,6 +7,9 @@ import type { List } from './list.ts';
 /** Rows drawn above and below those in view, so that fast scrolling shows no gap. */
 const SPARE = 12;
 
+/** Nobody sees a row and presses it in less. */
+const TOO_SOON_MS = 300;
+
 const rowId = ({ id }: List<unknown>, index: number) => `${id}-${index}`;
 
 /** For what has the focus: names the list that its keys move in, and the current row. */
@@ -68,6 +71,20 @@ export function ListView<Row>({
       }),
     [list, rows.length],
   );
+
+  // A click that comes together with a row is meant for the one that stood there before.
+  const shown = useRef(rows);
+  useLayoutEffect(() => {
+    const before = shown.current;
+    shown.current = rows;
+    if (before === rows) return;
+    for (const row of element.current!.querySelectorAll<HTMLElement>('[data-row]')) {
+      const place = Number(row.dataset.row);
+      const other = before[place];
+      if (other === undefined || list.keyOf(other) === list.keyOf(rows[place]!)) continue;
+      row.animate?.({ pointerEvents: ['none', 'none'] }, TOO_SOON_MS);
+    }
+  }, [rows]);
 
   const press = (event: TargetedKeyboardEvent<HTMLDivElement>) => {
     attributes.onKeyDown?.(event);
