@@ -6,7 +6,7 @@ const DEFAULT_PROJECT_NAME = 'my-qav-project';
 export function cleanProjectName(name: string): string {
   return name
     .trim()
-    .replace(/[^A-Za-z0-9._-]+/g, '-')
+    .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, '-')
     .replace(/-+/g, '-')
     .replace(/^[._-]+|[._-]+$/g, '');
 }

@@ -350,9 +350,9 @@ describe('opening folders', () => {
   });
 
   it('creates a project under a free name and opens it', async () => {
-    const create = () =>
+    const create = (name = 'My App!') =>
       ask(workspaceChannels.createNewProjectWorkspace, {
-        name: 'My App!',
+        name,
         parentPath: join(home, 'new/projects'),
       });
     expect(await create()).toMatchObject({ folderName: 'My-App' });
@@ -362,6 +362,7 @@ describe('opening folders', () => {
     expect(readFileSync(join(activeWorkspace(), 'README.md'), 'utf8')).toMatch(
       /^# My-App-2\n\nCreated with [\s\S]*web page\n$/,
     );
+    expect(await create('Übung 6: Грамматика')).toMatchObject({ folderName: 'Übung-6-Грамматика' });
   });
 
   it('copies the open folder beside itself, but never into itself', async () => {
