@@ -52,7 +52,8 @@ export function saveDocument(document: OpenDocument): Promise<boolean> {
 export async function saveAndTell(document: OpenDocument): Promise<void> {
   merged.delete(document);
   if (await saveDocument(document)) {
-    showStatus(merged.has(document) ? 'Saved, with what others have changed in the file' : 'Saved');
+    if (merged.has(document)) showStatus('Saved, with what others have changed in the file', 8_000);
+    else showStatus('Saved');
   } else showNotSaved('Save failed', document);
 }
 
