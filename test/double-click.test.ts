@@ -44,6 +44,22 @@ test('what a double click opens stays open', async () => {
   await page.getByText('Breakpoint set on line 2').waitFor();
 });
 
+test('what a double click does is done once', async () => {
+  const { page } = app;
+  const chats = page.getByRole('tablist', { name: 'Chats' }).getByRole('tab');
+  const count = await chats.count();
+  await button('New chat').dblclick();
+  await expect.poll(() => chats.count()).toBe(count + 1);
+
+  await page.keyboard.press('Control+Shift+`');
+  await button('Kill terminal').waitFor();
+  await button('Split terminal').dblclick();
+  const terminals = page.locator('.bottom-panel .xterm');
+  await expect.poll(() => terminals.count()).toBe(2);
+  await button('Kill terminal').dblclick();
+  await expect.poll(() => terminals.count()).toBe(1);
+});
+
 test('what has come under the pointer since the first click does not get the second', async () => {
   const { page } = app;
   await row('b.txt').dblclick();

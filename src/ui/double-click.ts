@@ -1,12 +1,15 @@
 /**
- * Some people double-click everything. The second click is meant for what the first one hit: it does not take back what
- * that has opened, and what has come under the pointer since does not get it.
+ * Some people double-click everything. The second click is meant for what the first one hit: it neither does that again nor
+ * takes it back, and what has come under the pointer since does not get it.
  */
 const CONTROL = 'a, button, summary, [data-row], [role="tab"]';
 /** A click opens it, the next one closes it again. */
 const OPENER = '[aria-expanded], [aria-pressed], summary';
-/** It starts something, which the next click would start again. */
-const STARTER = '[data-starts]';
+/**
+ * These get each click: rows and tabs for what a double one means there, what opens a menu as the second press has closed that,
+ * and others for who wants the same once more.
+ */
+const REPEATED = '[data-row], [role="tab"], [aria-haspopup], [data-repeats]';
 
 /** What the first click has hit, where that was a control, and what it said then. */
 let hit: Element | null = null;
@@ -30,7 +33,8 @@ function hear(event: MouseEvent): void {
     const name = nameOf(now);
     // Who closes tab after tab goes on with the third.
     isSecond = detail % 2 === 0;
-    isStray = isSecond && hit !== null && (hit !== now || hitName !== name || hit.matches(STARTER));
+    const isOther = hit !== now || hitName !== name;
+    isStray = isSecond && hit !== null && (isOther || !hit.matches(`${OPENER}, ${REPEATED}`));
     if (!isSecond) [hit, hitName] = [now, name];
   }
   if (!isStray && !(isSecond && type === 'click' && hit?.matches(OPENER))) return;

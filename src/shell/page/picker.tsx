@@ -158,7 +158,7 @@ export function Picker({ view, wish, cancel }: PickerProps) {
           autofocus
           onInput={(event) => type(event.currentTarget.value)}
         />
-        <IconButton label="Folder above" icon={CornerLeftUp} onClick={() => go(`${folder}..`)} />
+        <IconButton data-repeats label="Folder above" icon={CornerLeftUp} onClick={() => go(`${folder}..`)} />
         <IconButton
           label={showHidden.value ? 'Leave out hidden files' : 'Show hidden files'}
           icon={showHidden.value ? Eye : EyeOff}

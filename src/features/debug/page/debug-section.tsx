@@ -122,6 +122,7 @@ const Step = ({ id, icon: Icon, label, tip, command, action }: StepProps) => (
     id={id}
     class={stop.value ? 'button debug-step' : ''}
     disabled={!isActive.value}
+    data-repeats
     data-tip={`${tip} (${chordText(command)})`}
     onClick={() => act(action)}
   >

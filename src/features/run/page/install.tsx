@@ -58,7 +58,6 @@ const RunButton = () =>
       id="runCurrentFileBtn"
       icon={Play}
       label="Run file"
-      data-starts
       // What is typed until the program has the keyboard is for no text.
       onMouseDown={(event) => event.stopPropagation()}
       chord={chordText('run-current-file')}

@@ -20,7 +20,7 @@ export function RunSection() {
       </Fold>
       <Fold title="Run & output" storageKey={FOLDS} name="run">
         <div class="run-buttons run-pairs">
-          <button type="button" id="runStartBtn" class="primary" data-starts onClick={runForm}>
+          <button type="button" id="runStartBtn" class="primary" onClick={runForm}>
             <Play size={14} aria-hidden="true" />
             Run
           </button>

@@ -28,7 +28,7 @@ export const TasksSection = () => (
     </Fold>
     <Fold title="Run & output" storageKey={FOLDS} name="run">
       <div class="run-buttons">
-        <button type="button" id="taskRunBtn" class="primary" data-starts onClick={runTask}>
+        <button type="button" id="taskRunBtn" class="primary" onClick={runTask}>
           <Play size={14} aria-hidden="true" />
           Run Task
         </button>
