@@ -6,6 +6,7 @@ import { type ReadonlySignal, signal } from '@preact/signals';
 import { basename } from '../../workspace/paths.ts';
 import { isUntitledPath, type TextChange } from '../drafts.ts';
 import { detectLanguage } from '../language.ts';
+import { mergeTexts } from '../merge.ts';
 
 /** What the editor's model gives a document in place of the plain string. */
 export interface TextHolder {
@@ -29,6 +30,14 @@ export interface FileOnDisk {
   readonly mtimeMs: number;
   /** Where it really lies, as far as the host has said. */
   readonly realPath?: string;
+}
+
+/** What others had written came into the text between two of its versions. */
+interface Joined {
+  readonly from: { readonly text: string; readonly version: number };
+  readonly to: { readonly text: string; readonly version: number };
+  /** Undo has taken it out since. */
+  isOut: boolean;
 }
 
 /** Above this many characters, a text as long as the saved one is compared only when typing pauses. */
@@ -62,6 +71,7 @@ export class OpenDocument {
   readonly #hasLostFile = signal(false);
   #holder: TextHolder = new PlainText('');
   #saved = { text: '', version: 0 };
+  #joined: readonly Joined[] = [];
   #changes: readonly TextChange[] | undefined;
   #comparing: ReturnType<typeof setTimeout> | undefined;
 
@@ -135,6 +145,30 @@ export class OpenDocument {
     this.#holder.replace(text);
   }
 
+  /** Puts in place what a text has become together with what others have written. */
+  joinWith(text: string): void {
+    const from = this.snapshot();
+    this.#put(text);
+    const to = { text, version: this.#holder.version };
+    this.#joined = [...this.#joined.filter(({ isOut }) => !isOut), { from, to, isOut: false }];
+  }
+
+  /**
+   * Who undoes what they have typed means nothing that others have written: where that went on the way, it comes back.
+   * Tells whether it did.
+   */
+  joinAgain(): boolean {
+    const gone = this.#joined.filter(({ isOut }) => isOut);
+    if (!gone.length) return false;
+    const mine = this.read();
+    const both = gone.reduce((text, { from, to }) => {
+      const merged = mergeTexts(from.text, text, to.text);
+      return merged.takesOut ? text : merged.text;
+    }, mine);
+    if (both !== mine) this.joinWith(both);
+    return both !== mine;
+  }
+
   /** Takes over what is on disk now, text and baseline. */
   takeFromDisk(file: FileOnDisk): void {
     this.mark = file.mark;
@@ -176,6 +210,11 @@ export class OpenDocument {
   /** Whoever changes the text in the editor's model says so here. */
   edited(changes: readonly TextChange[]): void {
     this.#changes &&= [...this.#changes, ...changes];
+    const { version } = this.#holder;
+    for (const joined of this.#joined) {
+      if (version === joined.from.version) joined.isOut = true;
+      else if (version === joined.to.version) joined.isOut = false;
+    }
     this.#edits.value++;
     this.#judge();
     this.#onEdited(this);

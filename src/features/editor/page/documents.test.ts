@@ -149,6 +149,55 @@ test('a save keeps what another program wrote elsewhere in the file, and asks wh
   expect([m.read(), m.rival?.text]).toEqual(['A\nb\nc typed\nmore\n', 'A\nb\nc typed\ntheirs\n']);
 });
 
+/** Stands in for the editor's model: each text is a step, and undo goes back by one. */
+function showInEditor(document: OpenDocument): { undo(): void } {
+  let made = 0;
+  const steps = [{ text: document.read(), version: made }];
+  const now = () => steps.at(-1)!;
+  document.holdIn({
+    read: () => now().text,
+    get length() {
+      return now().text.length;
+    },
+    get version() {
+      return now().version;
+    },
+    replace(text) {
+      steps.push({ text, version: ++made });
+      document.edited([]);
+    },
+    endStep() {},
+    dispose() {},
+  });
+  return {
+    undo() {
+      steps.pop();
+      document.edited([]);
+    },
+  };
+}
+
+test('who undoes what they have typed takes nothing out that others have written', async () => {
+  world.files.set('/w/m.txt', 'a\nb\nc\nd\n');
+  const m = await open('/w/m.txt');
+  const editor = showInEditor(m);
+  const write = async (text: string, theirs = '') => {
+    m.replace(text);
+    if (theirs) world.files.set('/w/m.txt', theirs);
+    expect(await store.saveDocument(m)).toBe(true);
+    return m.read();
+  };
+  expect(await write('a\nb\nc\nd typed\n', 'A\nb\nc\nd\n')).toBe('A\nb\nc\nd typed\n');
+  expect(await write('A\nb\nc\nd typed more\n', 'A\nB\nc\nd typed\n')).toBe('A\nB\nc\nd typed more\n');
+  for (let step = 0; step < 4; step++) editor.undo();
+  expect(m.read()).toBe('a\nb\nc\nd\n');
+  expect(await store.saveDocument(m)).toBe(true);
+  expect([m.read(), world.files.get('/w/m.txt')]).toEqual(['A\nB\nc\nd\n', 'A\nB\nc\nd\n']);
+  // and once more
+  editor.undo();
+  expect(await write('a\nb\nc\nd again\n')).toBe('A\nB\nc\nd again\n');
+});
+
 test('typing back to the saved text makes a file clean again, also with a byte-order mark and mixed line ends', async () => {
   world.files.set('/w/m.txt', '\uFEFFone\r\ntwo\r\nthree\n');
   const m = await open('/w/m.txt');

@@ -85,6 +85,7 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
     if (answer.ok) document.markSaved(snapshot, answer);
     return answer;
   };
+  if (document.joinAgain()) merged.add(document);
   let answer = await write(document.base);
   if (!answer.ok && answer.changed) {
     const now = await readFromDisk(document.path);
@@ -97,6 +98,7 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
         return true;
       } else if (both === undefined) document.rival = now;
       else {
+        document.joinWith(both);
         document.takeUnder(now, both);
         answer = await write(now.hash);
         merged.add(document);
