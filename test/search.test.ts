@@ -80,3 +80,13 @@ test('a word is replaced once it was looked at, and comes back as it was', async
     .toContain('Left as they are now: shop.js');
   expect(read('shop.js')).toBe('changed since');
 });
+
+test('the mouse alone starts a search as well', async () => {
+  const field = app.page.getByLabel('Search in project');
+  await app.page.keyboard.press('Control+Shift+F');
+  await field.fill('// 200');
+  await press('Enter');
+  await expect.poll(() => results().allTextContents()).toEqual([expect.stringContaining('// 200')]);
+  await app.page.keyboard.type('!');
+  expect(await field.inputValue()).toBe('// 200!');
+});

@@ -94,9 +94,9 @@ function Fields() {
           }}
         />
         {isStillToFind.value && (
-          <span class="key" aria-hidden="true">
+          <button type="button" class="key" tabIndex={-1} onClick={runProjectSearchInWorkspace}>
             Enter
-          </span>
+          </button>
         )}
       </Field>
       <Field icon={Replace}>
