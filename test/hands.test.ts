@@ -433,3 +433,31 @@ test('the line one writes in stays in view when a panel takes its room', async (
   await expect.poll(async () => (await room())[0]).toBeLessThan(height);
   await expect.poll(async () => (await room())[1]).toBeGreaterThanOrEqual(0);
 });
+
+test('lines that others add above leave the text where it is, under the eyes and the mouse', async () => {
+  const lines = Array.from({ length: 200 }, (_, at) => `text${at + 1}`);
+  const write = (...more: string[]) => app.home.write('site/long.txt', [...more, ...lines, ''].join('\n'));
+  write();
+  await openFile('long.txt');
+  const lineNumber = (number: string) =>
+    app.page.locator('#editorArea .line-numbers').getByText(number, { exact: true });
+  const height = async (text: string) =>
+    (await app.page.locator('#editorArea .view-line', { hasText: text }).boundingBox())!.y;
+  await press('Control+End');
+  await lineNumber('201').waitFor();
+  const before = await height('text195');
+  write('a', 'b', 'c');
+  await lineNumber('204').waitFor();
+  expect(await height('text195')).toBe(before);
+  // the cursor is out of view
+  await editor().hover();
+  await app.page.mouse.wheel(0, -1000);
+  await expect.poll(() => lineNumber('204').count()).toBe(0);
+  const shown = app.page.locator('#editorArea .view-line', { hasText: /^text1\d\d$/ }).nth(9);
+  const text = (await shown.textContent())!;
+  const there = await height(text);
+  lines[Number(text.slice(4))] = 'changed';
+  write('a', 'b', 'c', 'd');
+  await editor().getByText('changed').waitFor();
+  expect(await height(text)).toBe(there);
+});

@@ -16,7 +16,7 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   const text = document.read();
   const model = monaco.editor.createModel(text, document.language, addressOf(monaco, document));
   models.set(document, model);
-  document.holdIn(textOf(model));
+  document.holdIn(textOf(monaco, model));
   let isIndented = INDENTED.test(text);
   model.onDidChangeContent(({ changes }) => {
     // The component looks at the first text alone, and what is pasted into a new file goes on in steps of its own.
@@ -75,7 +75,7 @@ function addressOf({ Uri, editor }: typeof Monaco, { path, isUntitled, id }: Ope
   return editor.getModel(address) ? address.with({ authority: `${id}` }) : address;
 }
 
-function textOf(model: Model): TextHolder {
+function textOf(monaco: typeof Monaco, model: Model): TextHolder {
   return {
     read: () => model.getValue(),
     get length() {
@@ -89,11 +89,44 @@ function textOf(model: Model): TextHolder {
       if (text.includes('\n')) model.pushEOL(text.includes('\r\n') ? 1 : 0);
       // a step of its own: the component counts the places of an edit by the line ends that it finds
       model.pushStackElement();
+      const settle = holdHeights(monaco, model);
       model.pushEditOperations(null, differences(model, text), () => null);
+      settle();
       model.pushStackElement();
     },
     endStep: () => model.pushStackElement(),
     dispose: () => model.dispose(),
+  };
+}
+
+/**
+ * Lines may come and go above the one with the cursor, or where that is out of view, above the first one that shows: it stays
+ * at its height, under the eyes and the mouse. Who looks at the head of a file goes on seeing that.
+ */
+function holdHeights({ editor: { getEditors, TrackedRangeStickiness } }: typeof Monaco, model: Model) {
+  const held = getEditors().flatMap((editor) => {
+    const shown = editor.getModel() === model && editor.getScrollTop() > 0 ? editor.getVisibleRanges() : [];
+    const cursor = editor.getPosition()?.lineNumber ?? 0;
+    const isInView = shown.some((part) => part.startLineNumber <= cursor && cursor <= part.endLineNumber);
+    const line = isInView ? cursor : shown[0]?.startLineNumber;
+    if (!line) return [];
+    const heightOf = (line: number) => editor.getTopForLineNumber(line) - editor.getScrollTop();
+    const range = {
+      startLineNumber: line,
+      startColumn: 1,
+      endLineNumber: line,
+      endColumn: model.getLineMaxColumn(line),
+    };
+    const stickiness = TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges;
+    const mark = editor.createDecorationsCollection([{ range, options: { stickiness } }]);
+    return { editor, heightOf, before: heightOf(line), mark };
+  });
+  return () => {
+    for (const { editor, heightOf, before, mark } of held) {
+      const now = mark.getRange(0)?.startLineNumber;
+      mark.clear();
+      if (now) editor.setScrollTop(editor.getScrollTop() + heightOf(now) - before);
+    }
   };
 }
 
