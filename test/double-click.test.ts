@@ -28,6 +28,11 @@ test('what a double click opens stays open', async () => {
     (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
     join(app.home.folder, 'w'),
   );
+  await button('New Folder').dblclick();
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.type('Übung 4');
+  await page.keyboard.press('Enter');
+  await row('Übung 4').waitFor();
   await row('Übung 3').dblclick();
   await row('Lösung final.py').dblclick();
   await page.getByRole('menuitem', { name: 'File', exact: true }).dblclick();

@@ -341,7 +341,10 @@ function Shown({ open }: { open: Open }) {
       onPointerDown={(event) => {
         isPressedBeside.current = event.target === dialog.current;
       }}
-      onClick={(event) => isPressedBeside.current && void leave(event)}
+      // Enter clicks a button, too.
+      onClick={(event) => {
+        if (isPressedBeside.current && event.target === dialog.current) void leave(event);
+      }}
     >
       <div class="dialog-body">{open.draw()}</div>
     </dialog>
