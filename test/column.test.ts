@@ -102,6 +102,28 @@ it('follows the end of a growing reply only while the person is there', async ()
   await expect.poll(left).toBe(0);
 });
 
+it('leaves a button under the pointer that is about to press it, and goes on to the end then', async () => {
+  const { page } = opened;
+  await page.evaluate(() => {
+    column.addTurn('first', 'One.\n\n'.repeat(40));
+    column.begin('second');
+  });
+  const copy = article('One.').getByRole('button', { name: 'Copy' });
+  await settled();
+  await copy.hover();
+  const heights = await copy.evaluate(async (button) => {
+    const height = () => button.getBoundingClientRect().y;
+    const before = height();
+    column.latestTurn.peek()!.raw.value = 'A line.\n\n'.repeat(100);
+    while (document.querySelector('.transcript')!.scrollHeight < 3000)
+      await new Promise(requestAnimationFrame);
+    await new Promise(requestAnimationFrame);
+    return [before, height()];
+  });
+  expect(heights[1]).toBe(heights[0]);
+  await expect.poll(() => copy.evaluate((button) => button.getBoundingClientRect().y)).toBeLessThan(0);
+});
+
 it('copies the reply that the button stands on, without its keys', async () => {
   const { page } = opened;
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);

@@ -100,10 +100,22 @@ const Introduction = () => (
 /** So near the end, in px, a person still counts as being there. */
 const NEAR_END = 96;
 
+/** So long, in ms, the pointer may stand on a button before it is pressed. */
+const AIMING_MS = 1500;
+
 function followEnd(scroller: HTMLElement, content: HTMLElement): () => void {
   let top = 0;
+  let movedAt = Number.NEGATIVE_INFINITY;
+  let later: ReturnType<typeof setTimeout> | undefined;
   const toEnd = () => {
+    clearTimeout(later);
     if (!followsEnd.peek()) return;
+    const left = movedAt + AIMING_MS - performance.now();
+    // What one is about to press stays under the pointer.
+    if (left > 0 && scroller.querySelector(':is(a, button, summary):hover')) {
+      later = setTimeout(toEnd, left);
+      return;
+    }
     scroller.scrollTop = scroller.scrollHeight;
     top = scroller.scrollTop;
   };
@@ -117,11 +129,16 @@ function followEnd(scroller: HTMLElement, content: HTMLElement): () => void {
   const sizes = new ResizeObserver(toEnd);
   sizes.observe(scroller);
   sizes.observe(content);
-  scroller.addEventListener('scroll', onScroll, { passive: true });
+  const listening = new AbortController();
+  const options = { passive: true, signal: listening.signal };
+  scroller.addEventListener('scroll', onScroll, options);
+  scroller.addEventListener('mousemove', () => (movedAt = performance.now()), options);
+  scroller.addEventListener('click', () => (movedAt = Number.NEGATIVE_INFINITY), options);
   const unfollow = followsEnd.subscribe(toEnd);
   return () => {
+    clearTimeout(later);
     sizes.disconnect();
-    scroller.removeEventListener('scroll', onScroll);
+    listening.abort();
     unfollow();
   };
 }
