@@ -23,6 +23,9 @@ export function heedEscapes(): void {
     // Keys in the list of a field belong to that list alone: Escape closes nothing else with it.
     if (target instanceof HTMLOptionElement) event.stopPropagation();
     if (key !== 'Escape') return;
+    // It closes what shows over the page, and does nothing more where one types.
+    const over = document.querySelector('[popover="auto"]:popover-open');
+    if (over && !over.contains(target as Node)) event.stopPropagation();
     isSecond = timeStamp - last < 500;
     last = timeStamp;
   };

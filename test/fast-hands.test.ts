@@ -1,0 +1,150 @@
+/**
+ * What one types lands where one has gone last, however fast the hands are and whatever comes meanwhile. The steps come
+ * from a seed, each word exists once, and in the end it has to stand where it was meant.
+ *
+ *     HANDS_SEED=47 HANDS_STEPS=1000 npx vitest run test/fast-hands.test.ts
+ */
+import { execFileSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { stream } from '../dev/platform/answers.ts';
+import { startPlatform } from '../dev/platform/platform.ts';
+import { findProgram } from '../src/search-path.ts';
+import { startApp } from './app.ts';
+
+const { HANDS_SEED = '1', HANDS_STEPS = '60' } = process.env;
+const program = findProgram('xdotool', process.env);
+const FILES = ['a.txt', 'b.txt', 'c.txt'];
+const FIELDS = { prompt: '#aiPromptInput', search: '#projectSearchInput', message: '#gitCommitMessage' };
+
+/** Numbers from 0 to below 1, the same for a seed each time. */
+function chance(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state / 2_147_483_647;
+  };
+}
+
+test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_600_000 }, async () => {
+  const platform = await startPlatform();
+  const app = await startApp({
+    window: true,
+    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
+    files: Object.fromEntries(FILES.map((name) => [`notes/${name}`, `${name}\n`])),
+  });
+  const { page, home, display } = app;
+  const folderPath = join(home.folder, 'notes');
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await page.getByRole('treeitem', { name: 'a.txt', exact: true }).waitFor();
+  const xdotool = (...args: string[]) => execFileSync(program!, args, { env: { DISPLAY: display } });
+  const press = (...keys: string[]) => void xdotool('key', '--delay', '4', ...keys);
+  const type = (text: string, delay = 8) => void xdotool('type', '--delay', String(delay), text);
+  const next = chance(Number(HANDS_SEED));
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!;
+
+  /** Where the next word belongs: a file, a field or a terminal. */
+  let place = '';
+  const shells: string[] = [];
+  const inShell = () => shells.includes(place);
+  const words: [word: string, place: string][] = [];
+  const done: string[] = [];
+
+  const click = async (selector: string, to: string) => {
+    const box = await page
+      .locator(selector)
+      .first()
+      .boundingBox({ timeout: 1000 })
+      .catch(() => null);
+    if (!box) return;
+    await page.mouse.click(box.x + 60, box.y + 12);
+    press('ctrl+End');
+    place = to;
+  };
+  const steps: Record<string, () => unknown> = {
+    open() {
+      place = pick(FILES);
+      press('ctrl+p');
+      type(place);
+      press('Return');
+    },
+    'go to the prompt'() {
+      if (inShell() || place === 'prompt') return;
+      press('ctrl+l');
+      place = 'prompt';
+    },
+    search() {
+      press('ctrl+shift+f', 'End');
+      place = 'search';
+    },
+    'begin a terminal'() {
+      if (shells.length > 3) return;
+      place = `shell${shells.length}`;
+      shells.push(place);
+      press('ctrl+shift+grave');
+      type(`stty -icanon; cat > ../${place}\n`);
+    },
+    'go to the terminal'() {
+      if (!shells.length || inShell()) return;
+      press('ctrl+grave');
+      place = shells.at(-1)!;
+    },
+    'click into the prompt': () => click(FIELDS.prompt, 'prompt'),
+    'look at the palette': async () => {
+      press(pick(['ctrl+p', 'ctrl+shift+p']));
+      await sleep(next() * 200);
+      press('Escape');
+    },
+    save: () => press('ctrl+s'),
+    async 'press a button'() {
+      await page.locator('.health-button').click();
+      press('Escape');
+    },
+    'get a file': () => writeFileSync(join(folderPath, `${words.length}.log`), ''),
+    async ask() {
+      if (!(await page.locator(FIELDS.prompt).isVisible())) return;
+      const content = 'from the agent\n';
+      const actions = [{ type: 'create_file', path: `agent${words.length}.txt`, content }];
+      const final = { type: 'final', response_text: 'Written.', actions };
+      platform.script('sorvik/ai-chat-stream', stream({ pause: next() * 2000 }, final));
+      await click(FIELDS.prompt, 'prompt');
+      press('ctrl+a');
+      type('Write a note about the weather\n');
+      // What stood there has gone along.
+      for (const word of words) if (word[1] === 'prompt') word[1] = '';
+    },
+  };
+
+  for (let count = 0; count < Number(HANDS_STEPS); count++) {
+    const name = pick(Object.keys(steps));
+    done.push(name);
+    await steps[name]!();
+    if (next() < 0.4) await sleep(next() * 500);
+    if (!place || next() < 0.2) continue;
+    const word = `w${words.length}x`;
+    words.push([word, place]);
+    done.push(`${word} into ${place}`);
+    type(`${word} `, pick([8, 25, 60]));
+  }
+
+  const misplaced = async () => {
+    const texts: Record<string, string> = {};
+    for (const name of FILES) texts[name] = readFileSync(join(folderPath, name), 'utf8');
+    for (const name of shells) texts[name] = readFileSync(join(home.folder, name), 'utf8');
+    for (const [name, field] of Object.entries(FIELDS)) {
+      texts[name] = await page.evaluate((field) => {
+        return document.querySelector<HTMLTextAreaElement>(field)?.value ?? '';
+      }, field);
+    }
+    return words.flatMap(([word, place]) => {
+      const found = Object.keys(texts).filter((name) => texts[name]!.includes(word));
+      return found.join() === place ? [] : `${word} stands in "${found}", not in "${place}"`;
+    });
+  };
+  press('ctrl+alt+s');
+  await expect.poll(misplaced, { message: done.join('\n') }).toEqual([]);
+  await app.close();
+  await platform.close();
+});
