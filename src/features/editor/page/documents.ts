@@ -121,7 +121,7 @@ export async function openFileByPath(
 
 /** Shows a file that nobody has asked for; one that somebody has still takes its place. */
 export const presentUnasked = (document: OpenDocument): OpenDocument =>
-  present(document, 'primary', latest.primary);
+  present(document, 'primary', latestTurn.primary);
 
 /** Opens a file as a tab behind the others, with what was typed into it last. */
 export async function openBehind(
@@ -250,15 +250,16 @@ export function addUntitled(text: string, name = ''): OpenDocument {
 
 /** Counts what is asked to show. */
 let turns = 0;
-const latest: Record<Pane, number> = { primary: 0, secondary: 0 };
+/** With this one a file shows without taking the place of what somebody has asked for and that is still on its way. */
+export const latestTurn: Record<Pane, number> = { primary: 0, secondary: 0 };
 
 /**
  * Without a split pane, everything shows in the primary one. A file that took long to read stays behind what was asked
  * for after it.
  */
 export function openTabInPane(document: OpenDocument, pane: Pane = 'primary', turn = ++turns): void {
-  if (!tabs.peek().includes(document) || turn < latest[pane]) return;
-  latest[pane] = turn;
+  if (!tabs.peek().includes(document) || turn < latestTurn[pane]) return;
+  latestTurn[pane] = turn;
   shown.tell(document);
   if (pane === 'secondary' && split.peek()) {
     beside.value = document;

@@ -18,6 +18,7 @@ import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
   focusedPane,
+  latestTurn,
   openFileByPath,
   openTabInPane,
   type Pane,
@@ -441,16 +442,26 @@ export function openToType(pane: Pane, open: () => Promise<OpenDocument | undefi
 
 async function openHoldingKeys(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
   const release = holdKeysForText();
+  const mayBeCovered = !document.querySelector(':modal');
   let held: HeldKeys | undefined;
-  const document = await open()
+  const opened = await open()
     .then(readyForKeys)
-    .finally(() => {
+    .finally(async () => {
+      // Who has opened a dialog meanwhile comes back to the file, not to where they were before.
+      if (mayBeCovered) await uncovered();
       held = release();
     });
-  if (!document || !held) return false;
-  typeHeld(document, pane, held);
+  if (!opened || !held) return false;
+  typeHeld(opened, pane, held);
   return true;
 }
+
+async function uncovered(): Promise<void> {
+  for (let dialog = topDialog(); dialog; dialog = topDialog()) {
+    await new Promise((resolve) => dialog!.addEventListener('close', resolve, { once: true }));
+  }
+}
+const topDialog = () => [...document.querySelectorAll(':modal')].at(-1);
 
 /** Before the component knows the language of a file, Enter does not indent there, and "{" brings no "}". */
 async function readyForKeys(document: OpenDocument | undefined): Promise<OpenDocument | undefined> {
@@ -488,9 +499,9 @@ function typeHeld(document: OpenDocument, pane: Pane, { text, isInUse }: HeldKey
   if (text && isTextShown) {
     whenEditorsExist((both) => {
       const front = (pane === 'primary' ? activeDocument : splitDocument).peek();
-      openTabInPane(document, pane);
+      openTabInPane(document, pane, latestTurn[pane]);
       typeInto(both[pane], text);
-      if (front) openTabInPane(front, pane);
+      if (front) openTabInPane(front, pane, latestTurn[pane]);
     });
   }
   if (isInUse) focusEditor(pane);

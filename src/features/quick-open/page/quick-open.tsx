@@ -17,15 +17,12 @@ import { recentFiles } from './recent-files.ts';
 
 const text = signal('');
 const files = createList({
-  rows: () =>
-    getQuickOpenCandidates(workspaceFiles.value, {
-      root: folder.value,
-      query: text.value,
-      recent: recentFiles.value,
-    }),
+  rows: () => filesFor(text.value),
   keyOf: ({ fullPath }) => fullPath,
   rowHeight: 28,
 });
+const filesFor = (query: string) =>
+  getQuickOpenCandidates(workspaceFiles.value, { root: folder.value, query, recent: recentFiles.value });
 const isReading = signal(false);
 const empty = computed(() => {
   if (workspaceFiles.value.length) return 'No files match your query';
@@ -56,10 +53,11 @@ interface Choice {
   readonly path: string | Promise<string>;
 }
 
-async function firstFound(): Promise<string> {
+/** By then the field may hold the next name already. */
+async function firstFound(query: string): Promise<string> {
   await refreshTree();
-  const [first] = files.rows.peek();
-  if (!first) showStatus(`No files match "${text.peek()}"`);
+  const [first] = filesFor(query);
+  if (!first) showStatus(`No files match "${query}"`);
   return first?.fullPath ?? '';
 }
 
@@ -87,7 +85,7 @@ function QuickOpen({ choose }: { choose: (path: Choice['path']) => void }) {
         const isEarly = isReading.peek() && text.peek() !== '' && !files.current.peek();
         if (event.key !== 'Enter' || !isEarly) return;
         event.preventDefault();
-        choose(firstFound());
+        choose(firstFound(text.peek()));
       }}
       empty={empty.value}
       above={recentFiles.value.length > 0 && <Recent onChoose={find} />}
