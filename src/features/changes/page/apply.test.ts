@@ -214,6 +214,17 @@ describe('a batch', () => {
 });
 
 describe('an undo', () => {
+  it('is there in each window, whichever has applied the changes', async () => {
+    const other = await host.openWindow(load);
+    other.installUndo();
+    await other.adoptFolder(folder);
+    const { batch } = await apply(create('new.txt', 'new'));
+    await expect.poll(() => other.canUndo(batch)).toBe(true);
+    await other.undoApply(batch);
+    expect(read('new.txt')).toBeUndefined();
+    await expect.poll(() => page.canUndo(batch)).toBe(false);
+  });
+
   it('keeps what was changed since, and counts only what it restored', async () => {
     for (const name of ['a', 'b', 'c', 'd']) write(name, name);
     const { batch } = await apply(...['a', 'b', 'c', 'd'].map((name) => create(name, 'agent')));

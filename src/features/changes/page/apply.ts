@@ -60,12 +60,14 @@ async function lookForUndoable(): Promise<void> {
   undoable.value = (answer.ok && folder.peek() && answer.batches) || [];
 }
 
-/** Follows the open folder. */
+/** Follows the open folder, and what other windows apply and undo there. */
 export function installUndo(): void {
+  const look = () => void lookForUndoable().catch(() => {});
   effect(() => {
     folder.value;
-    void lookForUndoable().catch(() => {});
+    look();
   });
+  desktopIDE.onFilesChanged(look);
   addCommands({ id: 'undo-ai-change', label: 'Undo last AI change', run: undoLastApply });
 }
 
