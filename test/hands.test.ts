@@ -436,9 +436,12 @@ test('the line one writes in stays in view when a panel takes its room', async (
 
 test('lines that others add above leave the text where it is, under the eyes and the mouse', async () => {
   const lines = Array.from({ length: 200 }, (_, at) => `text${at + 1}`);
-  const write = (...more: string[]) => app.home.write('site/long.txt', [...more, ...lines, ''].join('\n'));
+  const write = (...more: string[]) => app.home.write('tall/tall.txt', [...more, ...lines, ''].join('\n'));
   write();
-  await openFile('long.txt');
+  await press('Escape');
+  const folderPath = join(app.home.folder, 'tall');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await openFile('tall.txt');
   const lineNumber = (number: string) =>
     app.page.locator('#editorArea .line-numbers').getByText(number, { exact: true });
   const height = async (text: string) =>
