@@ -13,14 +13,14 @@ export const AI_MAX_CONTEXT_FILES = 32;
 
 /** Why a file stays on the machine, as the run's log says it. */
 const REASONS = {
-  outside: 'leads out of this folder',
-  secrets: 'may hold secrets',
-  'not own': 'belongs to a package or to Git',
+  outside: 'leads out of this folder: it is never sent to the AI',
+  secrets: 'may hold secrets: it is never sent to the AI',
+  'not own': 'belongs to a package or to Git: it is never sent to the AI',
+  data: 'holds data: it is sent to the AI when your prompt names it',
 };
 export type KeptBack = keyof typeof REASONS;
 
-export const sayKeptBack = (name: string, why: KeptBack): string =>
-  `${name} ${REASONS[why]}: it is never sent to the AI`;
+export const sayKeptBack = (name: string, why: KeptBack): string => `${name} ${REASONS[why]}`;
 
 /** What was kept back from one request. */
 export interface RedactionAudit extends Redactions {

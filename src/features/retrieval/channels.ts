@@ -57,5 +57,5 @@ export const retrievalChannels = {
   /** Of the open folder; an empty text without one. */
   getProjectIndex: request<void, ProjectIndex>('ide:get-project-index'),
   /** Their texts, as far as they fit. Secrets in them are still to be taken out. */
-  buildComposerBundle: request<void, CodebaseBundle>('ide:build-composer-bundle'),
+  buildComposerBundle: request<{ prompt?: string }, CodebaseBundle>('ide:build-composer-bundle', 'or empty'),
 };

@@ -89,7 +89,7 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   const repository = (folder: string) => execFileSync('git', ['init', '--quiet', folder]);
   repository(folderPath);
   await desktopIDE.ragRebuild();
-  const { text: bundle } = await desktopIDE.buildComposerBundle();
+  const { text: bundle } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), bundle]) {
     expect(sent).toContain('shop();');
     expect(sent).not.toContain('Vienna');
@@ -102,6 +102,29 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   expect(embedded().join()).toContain('Vienna');
 });
 
+test('nobody in a list is sent because its folder is open, a plan takes one along that it names', async () => {
+  const people = Array.from({ length: 20 }, (_, at) => ({ id: at, name: `Hilde ${at}` }));
+  const rows = people.map(({ id, name }) => `(${id}, '${name}')`);
+  await start({
+    'patients.csv': 'name;diagnosis\nHilde Brandt;dementia\n',
+    'db/dump.sql': `CREATE TABLE people (id INT);\nINSERT INTO people VALUES ${rows.join(',\n')};`,
+    'db/roles.sql': "INSERT INTO roles VALUES (1, 'nurse');",
+    'export.json': JSON.stringify({ people }, null, 2),
+    'settings.json': '{"ward":"north"}',
+  });
+  await desktopIDE.ragRebuild();
+  await search('who is Hilde?');
+  const { text: bundle } = await desktopIDE.buildComposerBundle({});
+  for (const sent of [embedded().join(), bundle]) {
+    expect(sent).toContain('nurse');
+    expect(sent).toContain('north');
+    expect(sent).not.toMatch(/Hilde (?:\d|Brandt)/);
+  }
+  const { text: named } = await desktopIDE.buildComposerBundle({ prompt: 'Sort patients.csv by name' });
+  expect(named).toContain('Hilde Brandt');
+  expect(named).not.toMatch(/Hilde \d/);
+});
+
 test('of all that lies among the documents of a person nothing is sent before they want it', async () => {
   await start({ '../Documents/diary.md': 'Dear diary' });
   const opened = async (folder: string) => {
@@ -112,7 +135,7 @@ test('of all that lies among the documents of a person nothing is sent before th
   await opened(host!.home.folder);
   await opened(host!.home.documents);
   expect(embedded()).toEqual([]);
-  expect(await desktopIDE.buildComposerBundle()).toMatchObject({ ok: false });
+  expect(await desktopIDE.buildComposerBundle({})).toMatchObject({ ok: false });
   expect(await desktopIDE.getProjectIndex()).toMatchObject({ text: '' });
   await desktopIDE.ragRebuild();
   expect(embedded().join()).toContain('Dear diary');

@@ -120,6 +120,19 @@ test('the agent sees open files with their unsaved text, each once, and never a 
   expect(run.audit.secretRedactions).toBe(1);
 });
 
+test('a list of people goes along where it is in front or named, not because it is there', async () => {
+  await openFolder({ 'patients.csv': 'Hilde;dementia', 'patients.js': 'list();' });
+  expect(await pathsFor('Sort the patients by name')).toEqual(['patients.js']);
+  expect(run.audit.keptBack.get('patients.csv')).toBe('data');
+
+  await documents.openFileByPath(at('patients.csv'));
+  expect(await pathsFor('Sort the patients by name')).toContain('patients.csv');
+  await documents.openFileByPath(at('patients.js'));
+  expect(await pathsFor('How do I sort a list?')).toEqual(['patients.js']);
+  expect(await pathsFor('Sort patients.csv by name')).toEqual(['patients.js', 'patients.csv']);
+  expect(run.audit.keptBack.has('patients.csv')).toBe(false);
+});
+
 test('small talk takes no files along, a task the likeliest ones', async () => {
   const files = ['auth/session.php', 'index.html', 'login.php', 'other.php', 'script.js'];
   await openFolder(Object.fromEntries(files.map((path) => [path, path])));

@@ -52,9 +52,9 @@ export interface Draft {
   readonly context: AiContextPayload;
   /**
    * Adds files by absolute path, each cut after `limit` characters, at most `most` of them. Those that are there
-   * already, must not leave the machine or cannot be read are passed over.
+   * already, must not leave the machine or cannot be read are passed over, and data that nobody has asked for.
    */
-  addFiles(paths: readonly string[], limit?: number, most?: number): Promise<void>;
+  addFiles(paths: readonly string[], limit?: number, most?: number, isAskedFor?: boolean): Promise<void>;
   /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
   askAhead(places: readonly ContextPlace[]): void;
   /** Takes in what another feature adds at this place. */
@@ -84,11 +84,11 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
     order,
     run,
     context,
-    async addFiles(paths, limit = MOST_OF_FILE, most = paths.length) {
+    async addFiles(paths, limit = MOST_OF_FILE, most = paths.length, isAskedFor = true) {
       if (run.signal.aborted) return;
       const missing = [...new Set(paths)].filter(isMissing).slice(0, most);
       const texts = await Promise.all(
-        missing.map((path) => textToSend(path, limit, run.audit).catch(() => undefined)),
+        missing.map((path) => textToSend(path, limit, run.audit, isAskedFor).catch(() => undefined)),
       );
       for (const [at, path] of missing.entries()) {
         const content = texts[at];

@@ -24,7 +24,7 @@ const MOST_RANGES = 6;
 const nameOf = ({ path }: OpenDocument): string => relativePath(folder.peek(), path);
 
 export async function addEditor({ context, run }: Draft): Promise<void> {
-  for (const document of await sendable(documents.peek().slice(0, MOST_OPEN_FILES), run.audit)) {
+  for (const document of await sendable(documents.peek().slice(0, MOST_OPEN_FILES), run.audit, false)) {
     context.files.push({ path: nameOf(document), content: document.read().slice(0, MOST_OF_OPEN_FILE) });
   }
   const current = currentDocument.peek();

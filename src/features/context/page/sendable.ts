@@ -4,7 +4,13 @@
  */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { fileText } from '../../editor/file-text.ts';
-import { documentAt, type OpenDocument, unsavedElsewhere } from '../../editor/page/documents.ts';
+import {
+  currentDocument,
+  documentAt,
+  type OpenDocument,
+  unsavedElsewhere,
+} from '../../editor/page/documents.ts';
+import { isDataFile } from '../../secrets/data.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
@@ -15,15 +21,17 @@ const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name
 
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
- * cannot be read or has to stay here; the audit notes why.
+ * cannot be read or has to stay here; the audit notes why. Data goes only where the person has asked for the file.
  */
 export async function textToSend(
   path: string,
   limit: number,
   audit?: RedactionAudit,
+  isAskedFor = true,
 ): Promise<string | undefined> {
   const open = documentAt(path);
-  if (open) return (await sendable([open], audit)).length ? open.read().slice(0, limit) : undefined;
+  if (open)
+    return (await sendable([open], audit, isAskedFor)).length ? open.read().slice(0, limit) : undefined;
   const file = await desktopIDE.readForAgent({ path, most: limit });
   const keptBack = whyBlocked(nameOf(path)) ?? (file.ok ? undefined : file.keptBack);
   if (keptBack) {
@@ -32,6 +40,10 @@ export async function textToSend(
   }
   const draft = await unsavedElsewhere(path);
   const text = draft?.value ?? (file.ok ? fileText(file.content).text : undefined);
+  if (!isAskedFor && isDataFile(path, text ?? '')) {
+    noteKeptBack(audit, nameOf(path), 'data');
+    return undefined;
+  }
   if (text !== undefined && text.length < limit) audit?.sent.set(path, text);
   return text?.slice(0, limit);
 }
@@ -40,18 +52,28 @@ export async function textToSend(
 export async function sendable(
   documents: readonly OpenDocument[],
   audit?: RedactionAudit,
+  isAskedFor = true,
 ): Promise<OpenDocument[]> {
-  const reasons = await Promise.all(documents.map(whyNotSent));
-  for (const [at, why] of reasons.entries()) if (why) noteKeptBack(audit, nameFor(documents[at]!), why);
+  const reasons = await Promise.all(documents.map((document) => whyNotSent(document, isAskedFor)));
+  for (const [at, why] of reasons.entries()) {
+    const name = nameFor(documents[at]!);
+    if (why) noteKeptBack(audit, name, why);
+    // A tab that the prompt names after all.
+    else audit?.keptBack.delete(name);
+  }
   const open = documents.filter((_, at) => !reasons[at]);
   if (audit) for (const document of open) audit.sent.set(document.path, document.read());
   return open;
 }
 
-export async function whyNotSent(document: OpenDocument): Promise<KeptBack | undefined> {
+export async function whyNotSent(document: OpenDocument, isAskedFor = true): Promise<KeptBack | undefined> {
   const { isUntitled, path, realPath } = document;
   const byName = whyBlocked(nameFor(document));
-  if (isUntitled || byName) return byName;
+  if (byName) return byName;
+  // What is in front the person shows.
+  const isShown = isAskedFor || document === currentDocument.peek();
+  if (!isShown && isDataFile(nameFor(document), document.read())) return 'data';
+  if (isUntitled) return undefined;
   const isLink = realPath !== '' && !isSamePath(path, realPath);
   // The person has saved it elsewhere themselves.
   if (!isWithin(folder.peek(), path) && !isLink) return undefined;

@@ -70,7 +70,7 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   const isFree = freeFromNow();
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
-  const bundle = await desktopIDE.buildComposerBundle(undefined, signal);
+  const bundle = await desktopIDE.buildComposerBundle({ prompt: message }, signal);
   if (!bundle.ok) throw new Error(bundle.message || 'The files of this folder could not be read');
   const audit = createAudit();
   const text = scrubText(bundle.text, audit);

@@ -5,7 +5,8 @@ import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { Chunk } from './chunks.ts';
 import type { Vectors } from './vectors.ts';
 
-const INDEX_VERSION = 1;
+/** Earlier ones hold data. */
+const INDEX_VERSION = 2;
 
 export interface FileState {
   readonly mtimeMs: number;

@@ -4,6 +4,7 @@
  */
 import { realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDataFile } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { readBytes, textIn } from '../../workspace/host/reading.ts';
@@ -168,8 +169,16 @@ export const jobs = {
   listProject: (workspace: string, paths: readonly string[], omitted: readonly string[]): string =>
     buildProjectIndexMapText(basename(workspace), placesIn(workspace, paths), omitted),
 
-  bundleProject: (workspace: string, paths: readonly string[], most: number): CodebaseBundle =>
-    buildComposerCodebaseBundleString(placesIn(workspace, paths), most, (path) => readText(workspace, path)),
+  /** Data comes along where the prompt names its file. */
+  bundleProject: (
+    workspace: string,
+    paths: readonly string[],
+    most: number,
+    prompt: string,
+  ): CodebaseBundle =>
+    buildComposerCodebaseBundleString(placesIn(workspace, paths), most, (path) =>
+      readText(workspace, path, prompt.includes(basename(path))),
+    ),
 };
 
 function forget(file: string): void {
@@ -210,12 +219,13 @@ function stateOf(path: string): FileState | undefined {
   }
 }
 
-/** Undefined for what cannot be read, is no text or too long, or lies elsewhere since a folder above it became a link. */
-function readText(workspace: string, path: string): string | undefined {
+/** Undefined for data, for what cannot be read, is no text or too long, or lies elsewhere since a folder became a link. */
+function readText(workspace: string, path: string, isAskedFor = false): string | undefined {
   const file = join(workspace, path);
   const bytes = readBytes(file, MAX_FILE_BYTES + 1);
   if (bytes && !isWithin(realpathSync.native(workspace), realpathSync.native(file))) return undefined;
-  return bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
+  const text = bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
+  return isAskedFor || !isDataFile(path, text ?? '') ? text : undefined;
 }
 
 const textToEmbed = (chunk: Chunk): string =>

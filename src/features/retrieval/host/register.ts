@@ -61,7 +61,7 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
   });
   bridge.handle(
     retrievalChannels.buildComposerBundle,
-    async () => {
+    async ({ prompt = '' }) => {
       const workspace = activeWorkspace();
       if (!workspace) throw new Refusal('Open a workspace folder first');
       if (!isFolder(workspace)) throw new Refusal('Invalid workspace directory');
@@ -75,6 +75,7 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
         workspace,
         await collectShownFiles(workspace),
         config.composerBundleMaxChars,
+        prompt,
       );
     },
     'The files of this folder could not be read',

@@ -1,0 +1,27 @@
+/**
+ * Which files are lists that somebody keeps: customers, grades, patients. They are no secrets, and whoever shows or names
+ * one sends it; but nothing takes them along by itself.
+ */
+
+/** Always lists, however short. */
+const LISTS = /\.(?:csv|tsv|jsonl|ndjson|vcf|mbox)$/i;
+
+/** Else the number of entries tells: a few stand in any project. */
+const MANY = 10;
+
+/** What stands between two entries, by the file's ending. */
+const BETWEEN: readonly (readonly [RegExp, RegExp])[] = [
+  // Also the lines that PostgreSQL copies.
+  [/\.sql$/i, /(?:\bVALUES|\),)\s*\(\s*['"\d]|^\d+\t/gim],
+  [/\.json$/i, /\},\s*\{/g],
+];
+
+/** `[{…` and `{"customers": [{…`; a schema or settings begin otherwise. */
+const JSON_LIST = /^\s*(?:\{\s*"[^"]*"\s*:\s*)?\[\s*\{/;
+
+export function isDataFile(path: string, text: string): boolean {
+  if (LISTS.test(path)) return true;
+  const [, between] = BETWEEN.find(([names]) => names.test(path)) ?? [];
+  if (!between || (/\.json$/i.test(path) && !JSON_LIST.test(text))) return false;
+  return (text.match(between)?.length ?? 0) >= MANY;
+}
