@@ -60,21 +60,19 @@ export async function pickPath(
     } else {
       const path = absolute(wish.take, folder);
       const found = statSync(path, { throwIfNoEntry: false });
-      const isFolderThere = found?.isDirectory() === true;
-      const isThere = found !== undefined && !isFolderThere && (pick === 'file' || wish.replace);
-      const isNew = pick === 'save' && !found && isFolder(dirname(path));
-      if (pick === 'folder' ? isFolderThere : isThere || isNew) {
+      const isFolderThere = found?.isDirectory();
+      name = basename(path);
+      if (!found && pick !== 'save') problem = `There is no "${name}" here.`;
+      else if (!found && !isFolder(dirname(path))) problem = `There is no folder "${dirname(path)}" here.`;
+      else if (isFolderThere && pick !== 'folder') enter(path);
+      else if (!isFolderThere && pick === 'folder') problem = `"${name}" is a file.`;
+      else if (found && pick === 'save' && !wish.replace) {
+        problem = `"${name}" already exists.`;
+        exists = true;
+      } else {
         problem = whyNot?.(path);
         if (!problem) return path;
       }
-      name = basename(path);
-      if (problem) continue;
-      if (isFolderThere) enter(path);
-      else if (found && pick === 'save') {
-        problem = `"${name}" already exists.`;
-        exists = true;
-      } else if (found) problem = `"${name}" is a file.`;
-      else problem = `There is no ${pick === 'save' ? `folder "${dirname(path)}"` : `"${name}"`} here.`;
     }
   }
 }

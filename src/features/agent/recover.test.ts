@@ -269,6 +269,7 @@ test('after Stop nothing comes of what was asked for', async () => {
   platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
   const folder = await play('create hello.py');
   await app.page.getByText('asking the agent for the changes').waitFor();
+  await expect.poll(() => platform.requests(CHAT)).toHaveLength(1);
   await button('Stop agent').click();
   await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
   await app.page.getByText('Print a greeting.').waitFor();
@@ -281,6 +282,7 @@ test('after Stop the facts answer what the reply claims', async () => {
   platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
   await play('create hello.py');
   await app.page.getByText('asking the agent for the changes').waitFor();
+  await expect.poll(() => platform.requests(CHAT)).toHaveLength(1);
   await button('Stop agent').click();
   await app.page.getByText('No file changes · no commands run · stopped').last().waitFor();
   await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);

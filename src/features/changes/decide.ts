@@ -8,7 +8,7 @@
 import { asName } from '../../text.ts';
 import { hasUnseen } from '../../unseen.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
-import type { Wish } from '../prompt/wish.ts';
+import type { Part, Wish } from '../prompt/wish.ts';
 import { basename } from '../workspace/paths.ts';
 import { actionTarget, type FileActionRecord, isAiFileMutationAction, normalizeActions } from './actions.ts';
 import { dangerOf } from './dangers.ts';
@@ -33,6 +33,13 @@ export interface Decision {
   readonly why: string;
 }
 
+interface Change {
+  readonly action: FileActionRecord;
+  /** Null for what lies outside. */
+  readonly place: string | null;
+  readonly isNew: boolean;
+}
+
 /** What speaks against writing a change by itself. */
 interface Objection {
   readonly why: string;
@@ -46,62 +53,18 @@ interface Objection {
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
   const { wish, gate, project, autoApply, made } = asked;
   const changes = withoutOvertaken(normalizeActions(actions).filter(isAiFileMutationAction)).map(
-    (action) => ({ action, place: project.placeOf(actionTarget(action).trim()) }),
+    (action): Change => {
+      const place = project.placeOf(actionTarget(action).trim());
+      return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
+    },
   );
-  const places = changes.flatMap(({ place }) => place ?? []);
-  const ruledOut = ruledOutBy(wish, places, project);
-  const isNew = (action: FileActionRecord, place: string) => made?.has(place) || isNewFile(action, project);
-  const isKnown = (file: string) => project.exists(file) || project.hasFile(file);
-  const aboutFiles = wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown));
-
-  const isSpokenOf = (place: string) => wish.parts.some((part) => speaksOf(part, place, project));
-  const madeNew = changes.flatMap(({ action, place }) =>
-    place && isNew(action, place) ? titleOf(place) : [],
-  );
-  /** Files that nobody has spoken of, and that do not merely stand elsewhere afterwards, or in another language. */
-  const deleted = changes.flatMap(({ action, place }) => {
-    const isLeft = action.type !== 'delete_file' || !place || isSpokenOf(place);
-    const files = isLeft ? [] : project.targetOf(place).files;
-    return files.length === 1 && madeNew.includes(titleOf(files[0]!)) ? [] : files;
-  });
-
-  const objectionTo = (action: FileActionRecord, place: string): Objection | undefined => {
-    const ban = ruledOut.get(place);
-    if (ban) return { why: ban, isDoubt: true };
-    const { files, actor } = project.targetOf(place);
-    const isDoubt = !isNamedAlone(places, asked);
-    if (actor) return { why: `${actor} acts on it by itself`, isDoubt };
-    // Where there is none yet, nothing is lost, and programs fail without it.
-    const isFirstEnv = isNew(action, place) && [place, ...files].every((path) => /(?:^|\/)\.env$/.test(path));
-    const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish);
-    if (danger) return { why: danger.why, isDoubt, isForAll: danger.isSuspicious };
-    if (isNew(action, place)) return undefined;
-    if (action.type === 'write_full_file' && !action.content?.trim())
-      return { why: 'would be empty', isForAll: true };
-    if (isSpokenOf(place)) return undefined;
-    if (action.type === 'delete_file' && deleted.length > 1)
-      return { why: 'would be deleted', isForAll: true };
-    return aboutFiles.length ? { why: 'not named in your prompt', isForAll: true } : undefined;
-  };
-  const objections = changes.map(({ action, place }): Objection | undefined => {
-    const refusal = whyRefused(action, place, asked);
-    return refusal ? { why: refusal, isRefusal: true } : objectionTo(action, place!);
-  });
-
-  // Who says more than one thing may rule out some of it in words that nobody foresaw.
-  const replaced = changes.flatMap(({ action, place }, at) =>
-    objections[at] || isNew(action, place!) ? [] : place!,
-  );
-  const [parts, fits] = aboutFiles.length ? [aboutFiles, names] : [wish.parts, speaksOf];
-  const isClear =
-    wish.parts.length < 2 ||
-    replaced.length < 2 ||
-    parts.some((part) => replaced.every((place) => fits(part, place, project)));
+  const objections = objectionsTo(changes, asked);
+  const replaced = changes.flatMap(({ place, isNew }, at) => (objections[at] || isNew ? [] : place!));
   const isWritten =
     gate.mode === 'agent' &&
     !wish.isInDoubt &&
     !objections.some((one) => one?.isForAll) &&
-    (!replaced.length || (autoApply && isClear));
+    (!replaced.length || (autoApply && isClearFor(replaced, asked)));
 
   return changes.map(({ action }, at) => {
     const { why = '', isRefusal, isDoubt } = objections[at] ?? {};
@@ -109,6 +72,58 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     const marked = isDoubt ? { ...action, meta: { ...action.meta, doubt: why } } : action;
     return { action: marked, outcome: isWritten && !why ? 'written' : 'offered', why };
   });
+}
+
+function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | undefined)[] {
+  const { wish, project } = asked;
+  const places = changes.flatMap(({ place }) => place ?? []);
+  const ruledOut = ruledOutBy(wish, places, project);
+  const isDoubt = !isNamedAlone(places, asked);
+  const isAboutFiles = partsAboutFiles(asked).length > 0;
+  const isSpokenOf = (place: string) => wish.parts.some((part) => speaksOf(part, place, project));
+
+  const madeNew = changes.flatMap(({ place, isNew }) => (place && isNew ? titleOf(place) : []));
+  /** Files that nobody has spoken of, and that do not merely stand elsewhere afterwards, or in another language. */
+  const deleted = changes.flatMap(({ action, place }) => {
+    const isLeft = action.type !== 'delete_file' || !place || isSpokenOf(place);
+    const files = isLeft ? [] : project.targetOf(place).files;
+    return files.length === 1 && madeNew.includes(titleOf(files[0]!)) ? [] : files;
+  });
+
+  return changes.map(({ action, place, isNew }) => {
+    const refusal = whyRefused(action, place, asked);
+    if (refusal || place === null) return { why: refusal, isRefusal: true };
+    const ban = ruledOut.get(place);
+    if (ban) return { why: ban, isDoubt: true };
+    const { files, actor } = project.targetOf(place);
+    if (actor) return { why: `${actor} acts on it by itself`, isDoubt };
+    // Where there is none yet, nothing is lost, and programs fail without it.
+    const isFirstEnv = isNew && [place, ...files].every((path) => /(?:^|\/)\.env$/.test(path));
+    const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish);
+    if (danger) return { why: danger.why, isDoubt, isForAll: danger.isSuspicious };
+    if (isNew) return undefined;
+    const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
+    if (isEmptied) return { why: 'would be empty', isForAll: true };
+    if (isSpokenOf(place)) return undefined;
+    const isDeletion = action.type === 'delete_file' && deleted.length > 1;
+    if (isDeletion) return { why: 'would be deleted', isForAll: true };
+    return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
+  });
+}
+
+/** What the prompt says of files that are there, without what it rules out. */
+function partsAboutFiles({ wish, project }: Asked): readonly Part[] {
+  const isKnown = (file: string) => project.exists(file) || project.hasFile(file);
+  return wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown));
+}
+
+/** Who says more than one thing may rule out some of it in words that nobody foresaw: one part has to mean all places. */
+function isClearFor(places: readonly string[], asked: Asked): boolean {
+  const { wish, project } = asked;
+  if (wish.parts.length < 2 || places.length < 2) return true;
+  const aboutFiles = partsAboutFiles(asked);
+  const [parts, fits] = aboutFiles.length ? [aboutFiles, names] : [wish.parts, speaksOf];
+  return parts.some((part) => places.every((place) => fits(part, place, project)));
 }
 
 /** "src/cart.js" is "cart". */

@@ -1,15 +1,15 @@
-/** Brings two texts together that were made from the same one: the person's and the agent's. */
+/** Brings two texts together that were made from the same one. */
 import { type LineChange, lineChanges } from './line-changes.ts';
 
 export interface Merged {
   readonly text: string;
-  /** Both have changed the same lines. There the agent's stand, and what the person has written is gone. */
+  /** Both have changed the same lines. There `theirs` stand, and what `mine` had is gone. */
   readonly takesOut: boolean;
 }
 
-export function mergeTexts(base: string, mine: string, agents: string): Merged {
+export function mergeTexts(base: string, mine: string, theirs: string): Merged {
   const from = linesOf(base);
-  const [own, other] = [mine, agents].map((text) => lineChanges(from, linesOf(text))) as [Changes, Changes];
+  const [own, other] = [mine, theirs].map((text) => lineChanges(from, linesOf(text))) as [Changes, Changes];
 
   const lines: string[] = [];
   let takesOut = false;

@@ -28,16 +28,15 @@ export async function targetsOf(
       const files = filesOf(path);
       const repository = repositoryAbove(files[0] ?? path);
       const started = repository ? await startedIn(repository) : [];
+      const actors: [string, (file: string) => boolean][] = [
+        ['git', (file) => started.some((place) => isWithin(place, file))],
+        ['your system', isOfSystem],
+        ['the edge gateway', isOfGateway],
+      ];
       return {
         files: files.map(asOpened),
         isGits: [resolve(path), ...files].some(isRepositoryData),
-        actor: files.some((file) => started.some((place) => isWithin(place, file)))
-          ? 'git'
-          : files.some(isOfSystem)
-            ? 'your system'
-            : files.some(isOfGateway)
-              ? 'the edge gateway'
-              : '',
+        actor: actors.find(([, takes]) => files.some(takes))?.[0] ?? '',
       };
     }),
   );

@@ -27,8 +27,8 @@ const followers: ((change: WorkspaceChange) => void)[] = [];
 export const activeWorkspace = (): string => folder;
 
 /**
- * Where the open folder really lies. It may be part of a larger repository: what a pull has put in its place since, a link
- * to anywhere, is none that the person has opened.
+ * Where the open folder really lies. Refuses once its path leads elsewhere: a pull of the repository around it may have put a
+ * link there, and nobody has opened that place.
  */
 export function activePlace(): string {
   const now = isFolder(folder) ? normalizeGuardPath(folder) : place;

@@ -19,8 +19,7 @@ export interface GuardOptions {
 
 /** The path with its links resolved; refuses one that is not in the open folder. */
 export function requireWorkspacePath(path: string, options: GuardOptions = {}): string {
-  const workspace = activeWorkspace();
-  if (!workspace) throw new Refusal('Open a folder first');
+  if (!activeWorkspace()) throw new Refusal('Open a folder first');
   if (!path) throw new Refusal('Missing target path');
   if (/(^|[\\/])\.\.([\\/]|$)/.test(path.trim())) throw new Refusal('Path traversal is not allowed.');
   refuseSystemPath(path);
@@ -28,7 +27,7 @@ export function requireWorkspacePath(path: string, options: GuardOptions = {}): 
   if (!isInWorkspace(path, place) || (options.byAgent && !isWithin(place, destinationOf(path)))) {
     throw new Refusal('Path outside active workspace');
   }
-  if (options.byAgent) for (const place of [resolve(path), destinationOf(path)]) refuseOwnData(place);
+  if (options.byAgent) [resolve(path), destinationOf(path)].forEach(refuseOwnData);
   const resolved = normalizeGuardPath(path);
   if (options.allowRoot === false && resolved === place) {
     throw new Refusal('Operation not allowed at workspace root');
@@ -56,11 +55,9 @@ export function refuseOwnData(path: string): void {
 }
 
 /** Whether a path lies in the open folder, as it is written or as its links lead. */
-function isInWorkspace(path: string, place: string): boolean {
-  const workspace = activeWorkspace();
-  if (isUnknownServer(path)) return false;
-  return isWithin(place, normalizeGuardPath(path)) || isWithin(resolve(workspace), resolve(path));
-}
+const isInWorkspace = (path: string, place: string): boolean =>
+  !isUnknownServer(path) &&
+  (isWithin(place, normalizeGuardPath(path)) || isWithin(activeWorkspace(), resolve(path)));
 
 /**
  * Whether a path like `\\server\share` leads to another server than that of one's own places. On Windows a mere look there
