@@ -118,6 +118,7 @@ test('nobody in a list is sent because its folder is open, a plan takes one alon
   for (const sent of [embedded().join(), bundle]) {
     expect(sent).toContain('nurse');
     expect(sent).toContain('north');
+    expect(sent).toContain('name;diagnosis');
     expect(sent).not.toMatch(/Hilde (?:\d|Brandt)/);
   }
   const { text: named } = await desktopIDE.buildComposerBundle({ prompt: 'Sort patients.csv by name' });

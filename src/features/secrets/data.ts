@@ -19,6 +19,12 @@ const BETWEEN: readonly (readonly [RegExp, RegExp])[] = [
 /** `[{…` and `{"customers": [{…`; a schema or settings begin otherwise. */
 const JSON_LIST = /^\s*(?:\{\s*"[^"]*"\s*:\s*)?\[\s*\{/;
 
+/** What of a list goes along by itself: the names of its columns, by which the agent can work with it. */
+export function columnsOf(text: string): string {
+  const [line = ''] = text.split('\n', 1);
+  return /[,;\t]/.test(line) && !/[\d{]/.test(line) ? `${line.trim()}\n[rows not shown]` : '';
+}
+
 export function isDataFile(path: string, text: string): boolean {
   if (LISTS.test(path)) return true;
   const [, between] = BETWEEN.find(([names]) => names.test(path)) ?? [];

@@ -103,7 +103,7 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
       const { fields, chunks, files } = await answer;
       Object.assign(context, fields);
       if (chunks) context.rag_chunks = withoutRepeats([...(context.rag_chunks ?? []), ...chunks]);
-      if (files) await draft.addFiles(files);
+      if (files) await draft.addFiles(files, undefined, files.length, false);
     },
   };
   return draft;

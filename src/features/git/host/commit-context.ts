@@ -1,6 +1,7 @@
 /** What is told of the work at hand where a commit is named or the agent asks for it: status, difference, last commits. */
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { isDataFile } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -49,14 +50,15 @@ export function registerCommitContext(bridge: Bridge): void {
   );
 }
 
-/** Without the files that never leave the machine, and without secrets in the others. */
+/** Without the files that never leave the machine, without tables, and without secrets in the others. */
 async function differences(
   within: string,
   staged: readonly '--cached'[],
   unfiltered: ReadonlySet<string> = new Set(),
 ) {
   const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
-  const kept = names.split('\0').filter((path) => path && (isBlockedPath(path) || unfiltered.has(path)));
+  const isKept = (path: string) => isBlockedPath(path) || isDataFile(path, '') || unfiltered.has(path);
+  const kept = names.split('\0').filter((path) => path && isKept(path));
   const places = ['--', within, ...kept.map((path) => `:(top,literal,exclude)${path}`)];
   const [diff, diffStat] = await Promise.all([
     readAny(['diff', ...staged, '--no-color', ...places]),

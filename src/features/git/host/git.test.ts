@@ -311,17 +311,20 @@ test('submodules come with a clone, and follow a pull unless somebody has moved 
   expect(text()).toBe('one');
 });
 
-test('what is told of the work at hand holds no secret', async () => {
-  const { ide, write } = await openRepository({ 'a.txt': 'one\n', '.env': 'A=1\n' });
+test('what is told of the work at hand holds no secret, and nobody of a table', async () => {
+  const files = { 'a.txt': 'one\n', '.env': 'A=1\n', 'patients.csv': 'name\n' };
+  const { ide, write } = await openRepository(files);
   expect(await ide.gitCommitContext({})).toMatchObject({
     message: 'No changes to summarize. Stage files first.',
   });
   write('.env', 'TOKEN=abcdefgh\n');
   write('a.txt', 'password = "hunter22"\n');
+  write('patients.csv', 'name\nHilde\n');
   const context = await ide.gitCommitContext({});
   expect(context).toMatchObject({ ok: true, branch: 'main', usedUnstaged: true, recentMessages: ['Begin'] });
   expect(context.diff).toContain('password = "[REDACTED]"');
-  expect(JSON.stringify(context)).not.toMatch(/hunter22|abcdefgh|\.env/);
+  expect(context.status).toContain('patients.csv');
+  expect(JSON.stringify(context)).not.toMatch(/hunter22|abcdefgh|\.env|Hilde/);
 });
 
 test('the agent is told of the open folder alone, wherever its repository begins', async () => {

@@ -4,7 +4,7 @@
  */
 import { realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { isDataFile } from '../../secrets/data.ts';
+import { columnsOf, isDataFile } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { readBytes, textIn } from '../../workspace/host/reading.ts';
@@ -219,13 +219,13 @@ function stateOf(path: string): FileState | undefined {
   }
 }
 
-/** Undefined for data, for what cannot be read, is no text or too long, or lies elsewhere since a folder became a link. */
+/** Undefined for what cannot be read, is no text or too long, or lies elsewhere since a folder above it became a link. */
 function readText(workspace: string, path: string, isAskedFor = false): string | undefined {
   const file = join(workspace, path);
   const bytes = readBytes(file, MAX_FILE_BYTES + 1);
   if (bytes && !isWithin(realpathSync.native(workspace), realpathSync.native(file))) return undefined;
   const text = bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
-  return isAskedFor || !isDataFile(path, text ?? '') ? text : undefined;
+  return text && !isAskedFor && isDataFile(path, text) ? columnsOf(text) : text;
 }
 
 const textToEmbed = (chunk: Chunk): string =>
