@@ -144,7 +144,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       const window = of(session);
       if (window) keepSize(window);
     });
-    /** Frames on their way to another page, which a page there may hold up. No window closes by that. */
+    /** Frames on their way to another page. The page that is still there may ask to stay: no window closes by that. */
     const loading = new Set<string>();
     pipe.on('Page.frameRequestedNavigation', ({ frameId }) => void loading.add(frameId));
     pipe.on('Page.frameStartedNavigating', ({ frameId }) => void loading.add(frameId));

@@ -29,6 +29,8 @@ interface Way {
 
 const before = (text: string, { start }: Name): string => text.slice(Math.max(0, start - 12), start);
 
+const endsLine: Way['isBare'] = (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n');
+
 const WAYS: readonly Way[] = [
   {
     glue: /(?:\\*["'`]|\*\*)?\]?[?!]?[ \t]*(?::[=-]|=>|={1,3}|!==?|:)(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
@@ -58,14 +60,14 @@ const WAYS: readonly Way[] = [
   {
     glue: /\\*["']?(?:,[\s+-]{0,40}(?=\\*["'](?!-))|\r?\n[ \t+-]{0,40}-[ \t]+(?!["']?-))/y,
     isMeant: (text, name) => text.startsWith('--', name.start) && !/\([ \t]*["']$/.test(before(text, name)),
-    isBare: (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n'),
+    isBare: endsLine,
   },
   // A log that tells a new one: "A temporary password is generated for root@localhost: …".
   {
     glue: /[ \t](?:for|of|is)\b[^\n:=]{0,48}:[ \t]+/y,
     isMeant: (_, { weight }) => weight === 'any',
     weight: 'mixed',
-    isBare: (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n'),
+    isBare: endsLine,
   },
   // SQL, and the settings of servers: `PASSWORD '…'`.
   { glue: /[ \t]+(?=["'])/y, weight: 'mixed' },
@@ -192,8 +194,8 @@ const LOGIN = /(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g;
 const HOOK = /(https:\/\/(?:hooks\.|[^\s"'`]{0,60}webhook)[^\s"'`]{0,200}\/|[?&]sig=)[\w%-]{20,}/g;
 /** `curl -u ann:…`; but `docker run -u node:node` names a group. */
 const OPTION = /((?<!\S)(?:-u|--user)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g;
-/** Programs that take a password without a word for it. */
 const optionOf = (program: string, option: string) => `${program}[ \\t][^\\n|;&]{0,100}?(?<=[ \\t])${option}`;
+/** Programs that take a password without a word for it. */
 const COMMAND = new RegExp(
   `(\\b(?:${[
     optionOf('mysql(?:dump|admin)?', '-p'),

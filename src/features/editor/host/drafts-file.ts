@@ -145,3 +145,13 @@ function readDrafts(files: unknown): Drafts {
 }
 
 const isDraft = (entry: unknown): entry is Draft => isJsonObject(entry) && typeof entry.value === 'string';
+
+/** A draft that outlives its end this way is the same as its file, and is not offered again. */
+export function tryWriting(file: DraftsFile, drafts: Drafts): boolean {
+  try {
+    file.write(drafts);
+    return true;
+  } catch {
+    return false;
+  }
+}

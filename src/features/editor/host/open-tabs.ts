@@ -1,6 +1,6 @@
 /**
- * Keeps which files each window has open in a folder. Who next opens the folder once that window has gone, however it went, goes
- * on with them.
+ * Keeps which files each window has open in a folder. Once it has gone, however it went, the next window that opens the folder
+ * opens them again.
  */
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
@@ -10,7 +10,7 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 import { editorChannels, type OpenTabs } from '../channels.ts';
 
 export function registerOpenTabs({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
-  /** Those of earlier runs are known to nobody. */
+  /** Windows of earlier runs have names that nobody knows any more: they have gone. */
   const names = new Map<PageWindow, string>();
   const fileOf = (folder: string) => join(userData.workspaceFolder(folder), 'open-tabs.json');
   /** By window, the one that has changed last at the end. */

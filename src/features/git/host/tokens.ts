@@ -9,8 +9,6 @@ import { gitChannels } from '../channels.ts';
 import { type GitProvider, PROVIDERS } from '../remote-url.ts';
 import { asEnvironment } from './settings.ts';
 
-type Environment = Readonly<Record<string, string>>;
-
 export interface Tokens {
   /** Uses for the host of this address what the person has entered; it is kept in memory only. */
   enter(address: string, user: string, password: string): void;
@@ -98,7 +96,7 @@ export const basic = (user: string, password: string): string =>
   `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`;
 
 /** The environment in which git finds them. For the same hosts it then asks no other program. */
-export async function signedIn(): Promise<Environment> {
+export async function signedIn(): Promise<Record<string, string>> {
   const all = [...(await signIns())];
   const settings = all.flatMap(([origin], at) => {
     const answer = `printf 'username=%s\\npassword=%s\\n' "$KUV_IDE_USER_${at}" "$KUV_IDE_PASSWORD_${at}"`;

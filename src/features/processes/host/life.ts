@@ -91,6 +91,7 @@ export function supervise<R extends Running>(
   async function run(): Promise<R | undefined> {
     const own = await personalEnvironment();
     if (!isHeard) return void over(null);
+    // It refuses where the open folder leads elsewhere by now.
     if (folder === activeWorkspace()) activePlace();
     const output = paceOutput((text, stream) => isHeard && onOutput?.(text, stream), {
       pause: () => running.pause(),

@@ -156,7 +156,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       const workspace = activeWorkspace();
       const nothing = { hits: [], symbolMap: '' };
       if (!workspace || !query || !isSignedIn()) return nothing;
-      // Files beyond the index are read now.
+      // Files beyond the index are read now, but not where the folder leads elsewhere.
       activePlace();
       const home = homeOf(workspace);
       const { chunkCount } = await work('count', home);

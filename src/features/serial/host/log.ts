@@ -12,14 +12,15 @@ export function createLog() {
   let length = 0;
   /** Of all pieces ever, those that have fallen off included. */
   let count = 0;
+  const piecesSince = (mark: number) => pieces.slice(Math.max(0, pieces.length - (count - mark)));
+  let about = { connected: false, path: '', baudRate: DEFAULT_BAUD_RATE, updatedAt: 0 };
+
+  /** The end of the log when somebody answered last. */
+  let answered = 0;
   /** Answers to a device that has asked for a password, for example. It may repeat them. */
   const secrets: string[] = [];
   const textOf = (some: readonly string[]) =>
     secrets.reduce((text, secret) => text.replaceAll(secret, SECRET_MARK), some.join(''));
-  /** What has come since somebody answered last. */
-  let answered = 0;
-  const piecesSince = (mark: number) => pieces.slice(Math.max(0, pieces.length - (count - mark)));
-  let about = { connected: false, path: '', baudRate: DEFAULT_BAUD_RATE, updatedAt: 0 };
 
   function append(text: string): void {
     if (!text) return;
