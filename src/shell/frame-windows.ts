@@ -24,7 +24,7 @@ export function keepAddresses(pipe: Pipe): (session: string) => Promise<unknown>
   const sessions = new Set<string>();
   pipe.on('Target.detachedFromTarget', ({ sessionId }) => void sessions.delete(sessionId));
 
-  // Who gets round that, by the way of another window, gets none.
+  // A page can get round that through another window. What it opens so is closed.
   let isBare = false;
   pipe.on('Page.windowOpen', ({ windowFeatures, userGesture }, session = '') => {
     isBare = userGesture && !windowFeatures.includes('menubar') && sessions.has(session);

@@ -5,7 +5,7 @@
 import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join, parse, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { documentsFolder, homeFolder } from './folders.ts';
+import { documentsFolder, homeFolder, isFolder } from './folders.ts';
 import type { Entry, PickerView, PickerWish, Place } from './questions.ts';
 
 export interface PickerRequest extends Pick<PickerView, 'pick' | 'title' | 'confirmLabel' | 'filters'> {
@@ -97,14 +97,6 @@ function listFolder(folder: string): { entries: Entry[]; isMissing?: boolean; pr
   } catch (error) {
     const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
     return { entries: [], ...(isMissing ? { isMissing } : { problem: 'This folder cannot be opened.' }) };
-  }
-}
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
   }
 }
 

@@ -160,7 +160,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       if (type !== 'beforeunload') return void keepTyping(window, pipe, type === 'prompt');
       const isReloading = loading.has(window.target);
       const isWindow = frameId === window.target || isReloading || window.mayGo || !loading.size;
-      // Who stays after all goes on loading nothing.
+      // A page that stays is on its way nowhere.
       loading.clear();
       void (isWindow ? answerLeave(window, pipe, isReloading) : keepTyping(window, pipe, false));
     });

@@ -17,8 +17,8 @@ export type Around = (part: string) => string;
  * Puts the file's own text back into a search text or a new text. A line with marks is known by the line of the file that
  * looks the same, wherever it stands now; of several by the lines around it. In a line that the agent has changed, a mark
  * is known by the name before it. `replaced` is the part of the file that a new text takes the place of: that comes first.
- * Fails when nothing fits, or several texts that differ; and for a new text, which says what is `around` it, when nothing
- * there would hide what was hidden.
+ * Fails when nothing fits, or several texts that differ. A new text says what is `around` it, and fails also when nothing would
+ * tell there any more that a secret is one.
  */
 export function restoreRedacted(text: string, file: string, replaced = '', around?: Around): string {
   if (!MARKS.some((mark) => text.includes(mark))) return text;

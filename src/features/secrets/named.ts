@@ -62,7 +62,7 @@ const WAYS: readonly Way[] = [
     isMeant: (text, name) => text.startsWith('--', name.start) && !/\([ \t]*["']$/.test(before(text, name)),
     isBare: endsLine,
   },
-  // A log that tells a new one: "A temporary password is generated for root@localhost: …".
+  // A log that tells a new password: "A temporary password is generated for root@localhost: …".
   {
     glue: /[ \t](?:for|of|is)\b[^\n:=]{0,48}:[ \t]+/y,
     isMeant: (_, { weight }) => weight === 'any',

@@ -1,7 +1,8 @@
 /** Clones a repository into a new folder and opens it. */
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { isFolder } from '../../../shell/folders.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
 import { goingOnWith } from '../../workspace/host/leaving.ts';
@@ -65,8 +66,6 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     return { folderPath, isOpen };
   });
 }
-
-const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 /** Git writes its counts over each other: each is a line of its own here. */
 function linesOf(tell: (line: string) => void): (text: string) => void {

@@ -12,7 +12,7 @@ import { knowAsOwn } from './consent.ts';
 import { findUnfiltered } from './filters.ts';
 import { begin, exactly, git, isNoRepository, openFolder, read, readAny } from './git.ts';
 
-/** Begins a repository where nobody has told git who they are. Their own commits ask them. */
+/** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
 const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
 
 const MOST_COMMITS = 30;

@@ -5,7 +5,7 @@ import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { Chunk } from './chunks.ts';
 import type { Vectors } from './vectors.ts';
 
-/** Earlier ones hold data. */
+/** Goes up when what stands in index files may no longer be used. */
 const INDEX_VERSION = 2;
 
 export interface FileState {

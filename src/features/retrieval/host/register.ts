@@ -1,6 +1,7 @@
 /** Answers what the page asks of the open folder as a whole. */
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { isFolder } from '../../../shell/folders.ts';
 import type { AccountState } from '../../account/host/account.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
@@ -8,7 +9,6 @@ import { openThread } from '../../processes/host/thread.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
-import { isFolder } from '../../workspace/host/recent.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../workspace/host/text-files.ts';
 import { retrievalChannels } from '../channels.ts';
 import type { jobs } from './jobs.ts';

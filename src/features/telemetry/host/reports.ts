@@ -198,7 +198,7 @@ async function startService(
       attachStacktrace: true,
       debug,
       tracesSampleRate: 0,
-      // It would listen by itself, to what was asked for with a key in its address, and to failures as they are.
+      // By themselves these report requests, with the keys in their addresses, and failures with all that they say.
       defaultIntegrations: false,
     });
     return service;

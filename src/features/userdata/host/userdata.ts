@@ -12,8 +12,8 @@ export interface UserData {
   /** The private folder of a workspace; nothing creates it before the first file goes in. */
   workspaceFolder(workspace: string): string;
   /**
-   * In there, for what the person lets start: another folder that has come to stand at its path begins anew. So does another
-   * `inside` it, where the yes is for that.
+   * In there, for what the person lets start. It is for this very folder: another one that has taken its place begins anew. What
+   * counts for a folder `inside` ends with that one.
    */
   trustFolder(workspace: string, inside?: string): string;
 }

@@ -4,9 +4,9 @@
  */
 import { basename, resolve } from 'node:path';
 import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { isFolder } from '../../../shell/folders.ts';
 import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { isSamePath } from '../paths.ts';
-import { isFolder } from './recent.ts';
 
 export interface WorkspaceChange {
   readonly from: string;

@@ -1,5 +1,5 @@
 /** The folders that were opened last, newest first, kept across starts. */
-import { statSync } from 'node:fs';
+import { isFolder } from '../../../shell/folders.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 
 const FILE = 'recent-workspaces.json';
@@ -31,12 +31,4 @@ export function openRecentWorkspaces(userData: UserData) {
   const forget = (path: string) => save(list().filter((entry) => entry !== path));
   const touch = (path: string) => save([path, ...list().filter((entry) => entry !== path)]);
   return { list, touch, forget, clear: () => save([]) };
-}
-
-export function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
 }

@@ -1,8 +1,8 @@
 /** Hears when commits, branches or staged files change in the repository that a folder belongs to. */
 import { type FSWatcher, watch } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
+import { isFolder } from '../../../shell/folders.ts';
 import { followFolder } from './folder-files.ts';
-import { isFolder } from './recent.ts';
 import { textAt } from './text.ts';
 
 export interface Repository {

@@ -2,7 +2,7 @@
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import { documentsFolder } from '../../../shell/folders.ts';
+import { documentsFolder, isFolder } from '../../../shell/folders.ts';
 import type { OpenDialog, Shell } from '../../../shell/shell.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -12,7 +12,7 @@ import { rememberPickedFile } from './file-handlers.ts';
 import { requireWorkspacePath } from './guard.ts';
 import { askBeforeLeaving, leaveWorkspace } from './leaving.ts';
 import { copyFolder, copyPathBeside, createProject } from './projects.ts';
-import { isFolder, openRecentWorkspaces } from './recent.ts';
+import { openRecentWorkspaces } from './recent.ts';
 
 interface WorkspaceHost {
   readonly bridge: Bridge;
