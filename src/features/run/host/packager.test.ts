@@ -77,6 +77,7 @@ print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{
     ].sort(),
   );
   expect(notes).toContain('Included requirements.txt');
+  expect(notes![0]).toBe('Whoever gets the package can read its data: Task 2/data/books.csv');
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');
   // The copies are nobody's files to search or to send.
   const { tree } = await desktopIDE.listFolderTree(folder);

@@ -6,6 +6,7 @@ import { homedir, release, tmpdir, type } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { runProgram } from '../../processes/host/program.ts';
+import { isDataFile } from '../../secrets/data.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { isWithin, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
@@ -45,6 +46,7 @@ interface Made {
   readonly howToRun: string;
 }
 
+const MOST_NAMED = 6;
 const isWindows = process.platform === 'win32';
 const platformLabel = isWindows ? 'windows' : process.platform === 'darwin' ? 'macos' : 'linux';
 
@@ -84,6 +86,12 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   // The project's own stays.
   const about = await freeName(folder, 'README.md', 'HOW-TO-RUN.md', 'HOW-TO-RUN-THIS.md');
   await writeFile(join(folder, about), readme(made));
+  const data = (await readdir(folder, { recursive: true })).filter((name) => isDataFile(name, ''));
+  if (data.length) {
+    const names = data.slice(0, MOST_NAMED).join(', ');
+    const more = data.length > MOST_NAMED ? ` and ${data.length - MOST_NAMED} more` : '';
+    draft.notes.unshift(`Whoever gets the package can read its data: ${names}${more}`);
+  }
   if (draft.isCut) draft.notes.push('There is more than a package takes: some files were left out');
   const archived = await archive(folder);
   // The folder of packages is not followed.
