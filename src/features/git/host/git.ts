@@ -8,7 +8,7 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireConsent } from './consent.ts';
 import { LOOKING, lookingOnly, OWN_MODULES, type Ways, waysOf } from './looking.ts';
 import { type GitOptions, runGit } from './run-git.ts';
-import { asEnvironment } from './settings.ts';
+import { asArguments, asEnvironment, type OwnSettings } from './settings.ts';
 import { signedIn } from './tokens.ts';
 
 /** Without a folder it is the open one. */
@@ -29,15 +29,15 @@ export async function git(args: readonly string[], options: Options = {}): Promi
  * A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. Or
  * its files may themselves pass for the data of one, with an address of its own.
  */
-const NO_FURTHER = [
-  'submodule.recurse=false',
-  'fetch.recurseSubmodules=false',
-  'safe.bareRepository=explicit',
+const NO_FURTHER: OwnSettings = [
+  ['submodule.recurse', 'false'],
+  ['fetch.recurseSubmodules', 'false'],
+  ['safe.bareRepository', 'explicit'],
 ];
-const NO_HOOKS = ['core.hooksPath=/dev/null'];
+const NO_HOOKS: OwnSettings = [['core.hooksPath', '/dev/null']];
 
 /** Settings for a step where nobody has let git start anything of the folder's; undefined where somebody has. */
-async function limitsIn(folder: string): Promise<readonly string[] | undefined> {
+async function limitsIn(folder: string): Promise<OwnSettings | undefined> {
   // A step may need no repository.
   const ways = await waysIn(folder).catch(() => undefined);
   if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
@@ -48,8 +48,7 @@ async function limitsIn(folder: string): Promise<readonly string[] | undefined> 
 /** The same for a command of the agent's, which git gets as it is written. The person has been asked by then. */
 export async function limitsForAgent(): Promise<Record<string, string>> {
   const limits = await limitsIn(openFolder()).catch(() => undefined);
-  if (!limits) return {};
-  return { ...OWN_MODULES, ...asEnvironment(limits.map((each) => each.split('=') as [string, string])) };
+  return limits ? { ...OWN_MODULES, ...asEnvironment(limits) } : {};
 }
 
 /** Makes a repository: nothing that a folder brings along has a say in that, also where the person's own hooks would lie. */
@@ -60,10 +59,9 @@ export const begin = async (args: readonly string[], options: Options = {}): Pro
 export const gitOnline = async (args: readonly string[], options: Options = {}): Promise<string> =>
   git(args, { ...options, env: await signedIn() });
 
-const runAlone = async (limits: readonly string[], args: readonly string[], options: Options) => {
-  const settings = limits.flatMap((setting) => ['-c', setting]);
+const runAlone = async (limits: OwnSettings, args: readonly string[], options: Options) => {
   const env = { ...options.env, ...OWN_MODULES };
-  return (await run([...settings, ...args], { ...options, env })).text;
+  return (await run([...asArguments(limits), ...args], { ...options, env })).text;
 };
 
 export async function read(args: readonly string[], options: Looking = {}): Promise<string> {

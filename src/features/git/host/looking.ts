@@ -10,7 +10,7 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
-import { LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
+import { asArguments, LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
 
 /** A filter of the person's like `python -m nbstripout` would take its modules from the folder first. */
 export const OWN_MODULES = { PYTHONSAFEPATH: '1' };
@@ -39,9 +39,6 @@ export const lookingOnly = ([command = '', ...args]: readonly string[]): string[
   ...(OPTIONS[command] ?? []),
   ...args,
 ];
-
-const asArguments = (settings: readonly (readonly [string, string])[]): string[] =>
-  settings.flatMap(([key, value]) => ['-c', `${key}=${value}`]);
 
 export interface Ways {
   /** The repository's files are not those beside its `.git`, so it does not count. */

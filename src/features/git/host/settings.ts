@@ -26,8 +26,14 @@ export function readSettings(list: string): Setting[] {
   return settings;
 }
 
-/** Settings for one call, where no list of programs shows them. */
-export const asEnvironment = (settings: readonly (readonly [key: string, value: string])[]) =>
+/** For one call. */
+export type OwnSettings = readonly (readonly [key: string, value: string])[];
+
+export const asArguments = (settings: OwnSettings): string[] =>
+  settings.flatMap(([key, value]) => ['-c', `${key}=${value}`]);
+
+/** Where no list of programs shows them. */
+export const asEnvironment = (settings: OwnSettings) =>
   Object.fromEntries([
     ...(settings.length ? [['GIT_CONFIG_COUNT', `${settings.length}`]] : []),
     ...settings.flatMap(([key, value], at) => [
