@@ -3,8 +3,6 @@
  * takes it back, and what has come under the pointer since does not get it.
  */
 const CONTROL = 'a, button, summary, [data-row], [role="tab"]';
-/** A click opens it, the next one closes it again. */
-const OPENER = '[aria-expanded], [aria-pressed], summary';
 /**
  * These get each click: rows and tabs for what a double one means there, what opens a menu as the second press has closed that,
  * and others for who wants the same once more.
@@ -33,11 +31,12 @@ function hear(event: MouseEvent): void {
     const name = nameOf(now);
     // Who closes tab after tab goes on with the third.
     isSecond = detail % 2 === 0;
-    const isOther = hit !== now || hitName !== name;
-    isStray = isSecond && hit !== null && (isOther || !hit.matches(`${OPENER}, ${REPEATED}`));
+    isStray = isSecond && hit !== null && (hit !== now || hitName !== name || !hit.matches(REPEATED));
     if (!isSecond) [hit, hitName] = [now, name];
   }
-  if (!isStray && !(isSecond && type === 'click' && hit?.matches(OPENER))) return;
+  // What a click has opened, the next one would close again.
+  const isClosing = isSecond && type === 'click' && hit?.matches('[aria-expanded]');
+  if (!isStray && !isClosing) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }

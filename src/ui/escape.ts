@@ -1,10 +1,13 @@
+/** A menu or a list shows over the page: Escape closes that first. */
+export const isPopoverOpen = (): boolean => document.querySelector(':popover-open:not(.tip)') !== null;
+
 /**
  * Runs when Escape is pressed anywhere on the page and nothing else has a use for it; what has none itself gives back
  * false. Gives back what ends that.
  */
 export function onFreeEscape(run: () => unknown): () => void {
   const hear = (event: KeyboardEvent) => {
-    const isFree = !event.defaultPrevented && !document.querySelector(':modal, :popover-open:not(.tip)');
+    const isFree = !event.defaultPrevented && !isPopoverOpen() && !document.querySelector(':modal');
     if (event.key === 'Escape' && isFree && run() !== false) event.preventDefault();
   };
   addEventListener('keydown', hear);

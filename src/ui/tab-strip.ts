@@ -1,10 +1,14 @@
-/** How a strip of tabs answers the wheel and the arrow keys. */
-import type { TargetedKeyboardEvent, TargetedWheelEvent } from 'preact';
+/** How a strip of tabs answers the wheel, its press and the arrow keys. */
+import type { TargetedKeyboardEvent, TargetedMouseEvent, TargetedWheelEvent } from 'preact';
 
 /** For the element that holds the tabs. */
 export const tabStrip = {
   onWheel(event: TargetedWheelEvent<HTMLDivElement>): void {
     if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
+  },
+  /** With it the engine would begin to scroll, where a tab is to close. */
+  onMouseDown(event: TargetedMouseEvent<HTMLDivElement>): void {
+    if (event.button === 1) event.preventDefault();
   },
   onKeyDown(event: TargetedKeyboardEvent<HTMLDivElement>): void {
     const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];

@@ -104,7 +104,6 @@ function Tab({ chat }: { chat: Chat }) {
       onClick={() => show(chat)}
       onDblClick={() => rename(chat)}
       onAuxClick={(event) => event.button === 1 && void mayClose(chat)}
-      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onKeyDown={(event) => {
         if (event.key === 'Enter' || event.key === ' ') void show(chat);
         else if (event.key === 'F2') void rename(chat);

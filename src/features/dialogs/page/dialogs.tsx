@@ -6,6 +6,7 @@ import { signal } from '@preact/signals';
 import type { ComponentChildren, TargetedEvent } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Field } from '../../../ui/controls.tsx';
+import { isPopoverOpen } from '../../../ui/escape.ts';
 import { fieldAt, whenNobodyTypes } from '../../../ui/typing.ts';
 import { Plain } from '../../../ui/whole-text.tsx';
 
@@ -287,9 +288,6 @@ export function Dialogs() {
     (open.kind === 'window' && !(question && open.key > question.key));
   return all.value.filter(isShown).map((open) => <Shown key={open.key} open={open} />);
 }
-
-/** It closes first. */
-const isPopoverOpen = () => document.querySelector(':popover-open:not(.tip)') !== null;
 
 /** The browser gives the focus back to a field without its caret, and then nothing can be typed there. */
 function takeCaretAlong(): void {

@@ -14,6 +14,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { basename } from '../../workspace/paths.ts';
 import { isUntitledPath } from '../drafts.ts';
+import { answerKeys, bindKeys } from './component-keys.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
@@ -28,7 +29,7 @@ import {
 import { holdKeysForText, typeInto } from './early-moves.ts';
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
-import { commentAsTags, indentByTags } from './script-tags.ts';
+import { indentByTags } from './script-tags.ts';
 import { applyEditorTheme } from './theme.ts';
 
 export type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
@@ -142,10 +143,6 @@ function readLines(
   }
 }
 
-const NOTHING_CHOSEN = 'textInputFocus && suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion';
-
-const BOX_HAS_CLOSED = 'inQuickInput && editorTextFocus';
-
 function makeEditors(monaco: typeof Monaco): Editors {
   effect(() => applyEditorTheme(monaco));
   const make = (pane: Pane) => {
@@ -162,21 +159,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     });
     observer.observe(containers[pane]);
     editor.onDidChangeModelContent(({ changes }) => readLines(editor.getModel()!, changes));
-    editor.onKeyDown((event) => {
-      const { ctrlKey, metaKey, altKey, key } = event.browserEvent;
-      // A list shows a moment after it has come: until then Enter takes nothing from it, but ends the line.
-      if (key === 'Enter' && !document.querySelector('.suggest-widget.visible')) {
-        editor.trigger('keyboard', 'hideSuggestWidget', null);
-      }
-      if (key === '/') closeComment(editor);
-      const action = (ctrlKey || metaKey) && !altKey && BY_SIGN.get(key);
-      if (!action) return;
-      event.preventDefault();
-      event.stopPropagation();
-      const ofTags = key === '/' ? commentAsTags(monaco, editor) : undefined;
-      editor.trigger('keyboard', action, null);
-      ofTags?.dispose();
-    });
+    answerKeys(monaco, editor);
     (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
     return editor;
   };
@@ -188,43 +171,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     const cursorBlinking = caretIsStill.value ? 'solid' : 'blink';
     for (const editor of [both.primary, both.secondary]) editor.updateOptions({ cursorBlinking });
   });
-  const { KeyMod, KeyCode } = monaco;
-  monaco.editor.addKeybindingRules([
-    // What the component has for it on some systems opens the developer log.
-    { keybinding: KeyMod.CtrlCmd | KeyMod.Shift | KeyCode.KeyI, command: '-editor.action.formatDocument' },
-    {
-      keybinding: KeyMod.Shift | KeyMod.Alt | KeyCode.KeyF,
-      command: 'editor.action.formatDocument',
-      when: 'editorTextFocus && !editorReadonly',
-    },
-    // While nothing is chosen in the list Tab takes the grey text, else what stands first.
-    { keybinding: KeyCode.Tab, command: 'focusAndAcceptSuggestion', when: NOTHING_CHOSEN },
-    {
-      keybinding: KeyCode.Tab,
-      command: 'editor.action.inlineSuggest.commit',
-      when: `${NOTHING_CHOSEN} && inlineSuggestionVisible`,
-    },
-    // The box of "Go to Line" is known to be closed a moment late: the first key after it would go nowhere.
-    { keybinding: KeyCode.Enter, command: '', when: BOX_HAS_CLOSED },
-    { keybinding: KeyCode.UpArrow, command: 'cursorUp', when: BOX_HAS_CLOSED },
-    { keybinding: KeyCode.DownArrow, command: 'cursorDown', when: BOX_HAS_CLOSED },
-    // Tab would leave the editor from then on, and nothing says so. The chords of the other places lead away.
-    { keybinding: KeyMod.CtrlCmd | KeyCode.KeyM, command: '-editor.action.toggleTabFocusMode' },
-    // Elsewhere in the editor it opens the "Run" menu, and not the next search with another meaning.
-    { keybinding: KeyMod.Alt | KeyCode.KeyR, command: '-toggleFindRegex' },
-    { keybinding: KeyMod.Alt | KeyCode.KeyR, command: 'toggleFindRegex', when: 'findInputFocussed' },
-    // In its own fields the component would go through the steps of every field of the page.
-    ...[KeyCode.KeyZ, KeyCode.KeyY, KeyMod.Shift | KeyCode.KeyZ].map((key) => ({
-      keybinding: KeyMod.CtrlCmd | key,
-      command: '',
-      when: '!textInputFocus',
-    })),
-    // No key comes after Ctrl+K: that edits at the cursor.
-    {
-      keybinding: KeyMod.chord(KeyMod.CtrlCmd | KeyCode.KeyK, KeyMod.CtrlCmd | KeyCode.KeyF),
-      command: '-editor.action.formatSelection',
-    },
-  ]);
+  bindKeys(monaco);
   for (const language of ['html', 'xml']) {
     monaco.languages.setLanguageConfiguration(language, { indentationRules: OF_TAGS });
   }
@@ -256,30 +203,6 @@ const OF_TAGS: Monaco.languages.IndentationRule = {
     /<(?!(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)\b)([\w:-]+)\b[^<>]*(?<!\/)>(?!.*<\/\1\s*>)/i,
   decreaseIndentPattern: /^\s*<\/[\w:-]+\s*>/,
 };
-
-/**
- * What Ctrl and a sign do. The component goes by the places of an American keyboard; elsewhere the
- * sign stands on another key, and some need Shift or AltGr for it.
- */
-const BY_SIGN: ReadonlyMap<string, string> = new Map([
-  ['/', 'editor.action.commentLine'],
-  ['[', 'editor.action.outdentLines'],
-  [']', 'editor.action.indentLines'],
-]);
-
-/** The component ends a comment as soon as it begins, and would leave that end behind the one that a person writes. */
-function closeComment(editor: CodeEditor): void {
-  const { lineNumber, column } = editor.getPosition()!;
-  const line = editor.getModel()!.getLineContent(lineNumber);
-  if (!/\/\*\*.*\*$/.test(line.slice(0, column - 1)) || line.slice(column - 1) !== ' */') return;
-  const range = {
-    startLineNumber: lineNumber,
-    startColumn: column,
-    endLineNumber: lineNumber,
-    endColumn: column + 3,
-  };
-  editor.executeEdits('keyboard', [{ range, text: '' }]);
-}
 
 /** A further editor, for a text that can be read and copied alone. */
 export const showBeside = (
@@ -562,19 +485,10 @@ export const revealLine = (path: string, line: number, column = 1): Promise<bool
 async function showPlace(place: Monaco.IRange | Monaco.IPosition | undefined): Promise<void> {
   showText();
   if (!place || !(await initMonacoEditor())) return;
-  const editor = made.peek()?.primary;
-  const range =
-    'lineNumber' in place
-      ? {
-          startLineNumber: place.lineNumber,
-          startColumn: place.column,
-          endLineNumber: place.lineNumber,
-          endColumn: place.column,
-        }
-      : place;
-  editor?.setSelection(range);
+  const { monaco, primary: editor } = made.peek()!;
+  editor.setSelection('lineNumber' in place ? monaco.Range.fromPositions(place) : place);
   // With the first document the editor has only now got its size.
-  editor?.layout();
-  if ('lineNumber' in place) editor?.revealLineInCenter(place.lineNumber);
-  else editor?.revealRangeInCenterIfOutsideViewport(range);
+  editor.layout();
+  if ('lineNumber' in place) editor.revealLineInCenter(place.lineNumber);
+  else editor.revealRangeInCenterIfOutsideViewport(place);
 }

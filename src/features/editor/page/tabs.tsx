@@ -96,7 +96,6 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
       draggable
       onClick={(event) => show(event.shiftKey)}
       onAuxClick={(event) => event.button === 1 && void closeDocument(document)}
-      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
       onKeyDown={(event) => {
         if (event.key === 'Enter' || event.key === ' ') show(event.shiftKey);
         else if (event.key === 'Delete') void closeDocument(document);

@@ -112,11 +112,10 @@ export const [documentViews, addDocumentView] = places<DocumentView>();
 
 /** Brings one to the front that the person has asked for: what stands over it makes room. */
 export function uncoverDocumentView(id: string): void {
-  const above = documentViews.peek().slice(
-    0,
-    documentViews.peek().findIndex((view) => view.id === id),
-  );
-  for (const { isOpen, showText } of above) if (isOpen.peek()) showText();
+  for (const view of documentViews.peek()) {
+    if (view.id === id) return;
+    if (view.isOpen.peek()) view.showText();
+  }
 }
 
 /** A page that takes the window while no folder is open, in the welcome screen's place. */
