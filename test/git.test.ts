@@ -1,6 +1,6 @@
 /** Source control by keyboard, and what only an engine shows: where things stand, and that they stay there. */
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
@@ -96,6 +96,15 @@ test('in a small window all stands in view in the order of the work, and no mess
     await problem.waitFor({ state: 'detached' });
     expect(places(await buttons())).toEqual(places(before));
   }
+  // Why a file was not staged stands at the foot of the files, whatever was pressed before.
+  await page.getByLabel('Commit message').click();
+  const lock = join(folderPath, '.git', 'index.lock');
+  writeFileSync(lock, '');
+  await page.getByRole('option', { name: 'b.txt, Untracked, not staged' }).hover();
+  await page.getByRole('button', { name: 'Stage', exact: true }).click();
+  await page.locator('.git-steps', { hasText: 'Push' }).locator(problem).waitFor();
+  rmSync(lock);
+  await page.getByRole('button', { name: 'Dismiss' }).click();
   // Nor do files that come and go.
   for (let at = 0; at < 40; at++) app.home.write(`shop/many/${at}.txt`, 'new');
   git('add', '.');

@@ -41,7 +41,9 @@ interface Step<A> {
 
 /** Among which steps somebody has pressed something last. */
 let wherePressed = 'commit';
-export const pressAmong = (steps: string): void => void (wherePressed = steps);
+export function followPresses({ target }: Event): void {
+  wherePressed = (target as Element).closest<HTMLElement>('[data-steps]')?.dataset.steps ?? wherePressed;
+}
 
 /** Steps that are under way or wait for their turn, by their words. */
 const pressed = new Set<string>();

@@ -6,7 +6,15 @@ import { useEffect, useRef } from 'preact/hooks';
 import { Fold } from '../../../ui/controls.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
-import { commit, commitMessage, initialise, stageAll, unstageAll, writeCommitMessage } from './actions.ts';
+import {
+  commit,
+  commitMessage,
+  followPresses,
+  initialise,
+  stageAll,
+  unstageAll,
+  writeCommitMessage,
+} from './actions.ts';
 import { Branches } from './branches.tsx';
 import { ChangedFiles } from './files.tsx';
 import { generateAiCommitMessage, isGenerating } from './generate.ts';
@@ -23,7 +31,7 @@ export function GitSection() {
   useEffect(followRepository, []);
   if (!folder.value) return <p class="git-note">Open a Git workspace to view status.</p>;
   return (
-    <div class="git">
+    <div class="git" onClickCapture={followPresses} onKeyDownCapture={followPresses}>
       <RepositoryState />
       {repository.value?.root && (
         <>

@@ -4,7 +4,7 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { onFreeEscape } from '../../../ui/escape.ts';
-import { pressAmong, problem } from './actions.ts';
+import { problem } from './actions.ts';
 
 type Side = 'above' | 'below';
 
@@ -17,9 +17,8 @@ interface StepsProps {
 
 export function Steps({ name, side = 'below', children }: StepsProps) {
   const { text, at } = problem.value ?? {};
-  const press = () => pressAmong(name);
   return (
-    <div class="git-steps" onClickCapture={press} onKeyDownCapture={press}>
+    <div class="git-steps" data-steps={name}>
       {children}
       {text && at === name && <Problem key={text} text={text} side={side} />}
     </div>
