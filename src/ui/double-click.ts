@@ -4,8 +4,8 @@
  */
 const CONTROL = 'a, button, summary, [data-row], [role="tab"]';
 /**
- * These get each click: rows and tabs for what a double one means there, what opens a menu as the second press has closed that,
- * and others for who wants the same once more.
+ * These get the second click as well. In rows and tabs it has a meaning of its own, a menu has been closed by its press, and the
+ * others are there to be pressed again and again.
  */
 const REPEATED = '[data-row], [role="tab"], [aria-haspopup], [data-repeats]';
 

@@ -2,6 +2,7 @@
  * Knows whether somebody is in the middle of typing: a question that comes by itself must not take the keyboard from
  * them. A chord, a function key or a press is a command, and what that asks may open at once.
  */
+
 /** Where one types: fields, and what the editor takes its keys with. */
 export const FIELD =
   'input, textarea, [contenteditable]:not([contenteditable="false"]), .native-edit-context';

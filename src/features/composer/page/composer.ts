@@ -2,7 +2,6 @@
  * What the composer holds: the prompt, its mode and its model. The agent's turn reads them here, takes the
  * prompt over with `onSend` and says with `running` that it is at work. Each window has its own.
  */
-
 import { type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';

@@ -250,7 +250,7 @@ export function addUntitled(text: string, name = ''): OpenDocument {
 
 /** Counts what is asked to show. */
 let turns = 0;
-/** With this one a file shows without taking the place of what somebody has asked for and that is still on its way. */
+/** Of what shows in each pane. A file that takes the same turn gives way to what is still on its way. */
 export const latestTurn: Record<Pane, number> = { primary: 0, secondary: 0 };
 
 /**

@@ -45,17 +45,21 @@ export const holdKeysForText = (): (() => HeldKeys) =>
 export function typeInto(editor: Monaco.editor.ICodeEditor, text: string): void {
   for (const [sign, line, end] of text.matchAll(PARTS)) {
     const [, ...commands] = MOVES[sign.charCodeAt(0) - FIRST_SIGN] ?? [];
-    if (end) {
-      editor.setPosition({ lineNumber: Number(line), column: 1 });
-      editor.revealLineInCenter(Number(line));
-    } else if (line !== undefined) {
-      // The number goes on in the box, which opens once the editor has the keyboard, and before the next key.
-      const open = () => {
-        editor.trigger('keyboard', GO_TO_LINE, null);
-        document.execCommand('insertText', false, line);
-      };
-      queueMicrotask(() => queueMicrotask(open));
-    } else if (commands.length) for (const command of commands) editor.trigger('keyboard', command, null);
+    if (line !== undefined) goToLine(editor, line, end !== '');
+    else if (commands.length) for (const command of commands) editor.trigger('keyboard', command, null);
     else editor.trigger('keyboard', 'type', { text: sign });
   }
+}
+
+function goToLine(editor: Monaco.editor.ICodeEditor, line: string, isChosen: boolean): void {
+  if (isChosen) {
+    editor.setPosition({ lineNumber: Number(line), column: 1 });
+    return editor.revealLineInCenter(Number(line));
+  }
+  // The number goes on in the box, which opens once the editor has the keyboard, and before the next key.
+  const open = () => {
+    editor.trigger('keyboard', GO_TO_LINE, null);
+    document.execCommand('insertText', false, line);
+  };
+  queueMicrotask(() => queueMicrotask(open));
 }

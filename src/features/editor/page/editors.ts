@@ -2,7 +2,6 @@
  * The two code editors: the primary one and the split one beside it. They are made once, when the component
  * has loaded, and follow the documents by themselves.
  */
-
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { caretIsStill } from '../../../ui/caret.ts';

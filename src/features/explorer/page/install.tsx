@@ -1,5 +1,4 @@
 /** Puts the explorer into the sidebar. */
-
 import { FilePlus2, Files, FolderPlus, RefreshCw, Search } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';

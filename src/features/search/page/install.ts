@@ -1,5 +1,4 @@
 /** Puts search and replace into the sidebar. */
-
 import { Search } from 'lucide-preact';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { selectedText } from '../../editor/page/editors.ts';

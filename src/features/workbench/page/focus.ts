@@ -7,9 +7,11 @@ import { isPointerInUse } from '../../../ui/typing.ts';
 const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .panes';
 /** These come and go over the rest: one answers them and goes on where one was. */
 const ABOVE = 'dialog, [popover], option, .early-keys, .review';
-const TEXT = '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)';
-/** Where one types or moves in each part. */
-const HOMES = `${TEXT}, #aiPromptInput, .output-input, .xterm-helper-textarea:not(.output *), .serial-draft, .file-tree, #projectSearchInput, #gitCommitMessage`;
+/** Where one types or moves in each part: in the text, if there is one. */
+const HOMES = [
+  '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)',
+  '#aiPromptInput, .output-input, .xterm-helper-textarea:not(.output *), .serial-draft, .file-tree, #projectSearchInput, #gitCommitMessage',
+];
 
 interface Place {
   /** Null for the rest of the window. */
@@ -92,8 +94,8 @@ function goOn(isAsked: boolean): boolean {
   trail = trail.filter(({ part }) => !part || part.checkVisibility());
   const { element, part } = trail.at(-1) ?? {};
   const isThere = element && canHaveFocus(element) && (isAsked || !element.matches('button'));
-  const around = part && firstIn(part, TEXT, HOMES);
-  const to = isThere ? element : (around ?? firstIn(document.body, TEXT, HOMES));
+  const around = part && firstIn(part, ...HOMES);
+  const to = isThere ? element : (around ?? firstIn(document.body, ...HOMES));
   to?.focus();
   return to !== undefined;
 }
@@ -116,7 +118,7 @@ export function goAround(step: 1 | -1): void {
   const next = from < 0 ? stops : [...stops.slice(from + 1), ...stops.slice(0, from)];
   for (const stop of step > 0 ? next : next.reverse()) {
     const last = trail.findLast(({ element }) => stop.contains(element) && canHaveFocus(element));
-    const first = stop.tabIndex < 0 ? firstIn(stop, TEXT, HOMES, ...CONTROLS) : stop;
+    const first = stop.tabIndex < 0 ? firstIn(stop, ...HOMES, ...CONTROLS) : stop;
     const to = last?.element ?? first;
     to?.focus();
     if (to) return;

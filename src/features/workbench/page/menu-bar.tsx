@@ -1,10 +1,10 @@
 /** The menu bar: its menus open by click, hover, Alt and a letter, or the arrow keys. */
-import { onceDrawn } from '../../../ui/drawn.ts';
 import './menu-bar.css';
 import { signal } from '@preact/signals';
 import { ChevronRight } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { focusUnderPointer, MenuRow, moveInMenu } from '../../../ui/menu.tsx';
 import { keepPlaced, type PlaceRule } from '../../../ui/place.ts';
 import { type CommandRow, MENUS, type MenuRow as Row, type SubmenuRow, visibleRows } from '../menus.ts';
