@@ -1,11 +1,11 @@
 /** Business questions in plain English, answered from the figures on show and what was imported. */
-import { onceDrawn } from '../../../ui/drawn.ts';
 import './chat.css';
 import { signal, useSignal } from '@preact/signals';
 import { Sparkles } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
 import { lookInto } from '../../datasets/page/datasets.ts';
