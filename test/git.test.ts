@@ -100,8 +100,9 @@ test('in a small window all stands in view in the order of the work, and no mess
   await page.getByLabel('Commit message').click();
   const lock = join(folderPath, '.git', 'index.lock');
   writeFileSync(lock, '');
-  await page.getByRole('option', { name: 'b.txt, Untracked, not staged' }).hover();
-  await page.getByRole('button', { name: 'Stage', exact: true }).click();
+  const row = page.getByRole('option', { name: 'b.txt, Untracked, not staged' });
+  await row.hover();
+  await row.getByRole('button', { name: 'Stage' }).click();
   await page.locator('.git-steps', { hasText: 'Push' }).locator(problem).waitFor();
   rmSync(lock);
   await page.getByRole('button', { name: 'Dismiss' }).click();
