@@ -86,12 +86,7 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   // The project's own stays.
   const about = await freeName(folder, 'README.md', 'HOW-TO-RUN.md', 'HOW-TO-RUN-THIS.md');
   await writeFile(join(folder, about), readme(made));
-  const data = (await readdir(folder, { recursive: true })).filter((name) => isDataFile(name, ''));
-  if (data.length) {
-    const names = data.slice(0, MOST_NAMED).join(', ');
-    const more = data.length > MOST_NAMED ? ` and ${data.length - MOST_NAMED} more` : '';
-    draft.notes.unshift(`Whoever gets the package can read its data: ${names}${more}`);
-  }
+  draft.notes.unshift(...(await dataIn(folder)));
   if (draft.isCut) draft.notes.push('There is more than a package takes: some files were left out');
   const archived = await archive(folder);
   // The folder of packages is not followed.
@@ -107,6 +102,14 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
     notes: draft.notes,
     isCut: draft.isCut,
   };
+}
+
+/** What to look at before the package is passed on, if anything. */
+async function dataIn(folder: string): Promise<string[]> {
+  const data = (await readdir(folder, { recursive: true })).filter((name) => isDataFile(name, ''));
+  const names = data.slice(0, MOST_NAMED).join(', ');
+  const more = data.length > MOST_NAMED ? ` and ${data.length - MOST_NAMED} more` : '';
+  return names ? [`Whoever gets the package can read its data: ${names}${more}`] : [];
 }
 
 function sanitizeBaseName(name: string): string {
