@@ -18,6 +18,8 @@ async function open(files: Record<string, string>) {
     debug: await import('./session.ts'),
     ...(await import('../../context/page/draft.ts')),
     ...(await import('../../context/redact.ts')),
+    ...(await import('../../workbench/page/places.ts')),
+    ...(await import('../../workbench/page/panel.ts')),
   }));
   page.breakpoints.followBreakpoints();
   await page.desktopIDE.openWorkspace({ folderPath: folder });
@@ -95,7 +97,9 @@ test('breakpoints of two windows stand beside each other, each at its line', asy
 });
 
 test('debugs the file in the editor as it stands there; what it no longer has disappears', async () => {
-  const { debug, documents, folder, adoptFolder, startDraft, createAudit } = await open({ 'a.py': 'old' });
+  const page = await open({ 'a.py': 'old' });
+  const { debug, documents, folder, adoptFolder, startDraft, createAudit } = page;
+  page.addPanelTab({ id: 'debug', label: 'Debug Console', order: 1, view: () => null });
   const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
   file.replace('x = 1\ny = input("Sure? ")\nprint(x, y)');
   await debug.startDebugging();
@@ -137,6 +141,9 @@ test('debugs the file in the editor as it stands there; what it no longer has di
     return JSON.stringify(draft.context);
   };
   expect(await toldToAgent()).toContain('1 yes');
+  page.hidePanel();
+  expect(await toldToAgent(), 'of what nobody looks at any more').not.toContain('1 yes');
+  page.showPanel('debug');
   await adoptFolder('');
   expect(await toldToAgent(), 'of another project').not.toContain('1 yes');
 });

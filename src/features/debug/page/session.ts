@@ -14,6 +14,7 @@ import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
+import { bottomPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { DebugAction, DebugEvent, Stop } from '../channels.ts';
@@ -270,7 +271,9 @@ export function askAboutDebugging(): Promise<void> {
 addContextSource('debug session', async ({ run }) => {
   if (home && home !== folder.peek()) return undefined;
   const console_tail = output.text(MOST_ASKED).trim().slice(-MOST_TOLD);
-  if (run.mode !== 'debug' && !isActive.peek() && !console_tail) return undefined;
+  // What a program has said may be anybody's data: later it goes along only while it is on show.
+  const isOnShow = console_tail !== '' && bottomPanel.peek() === shown.tab;
+  if (run.mode !== 'debug' && !isActive.peek() && !isOnShow) return undefined;
   const { frames = [], variables = [], watches = [] } = stop.peek() ?? {};
   const inFolder = (path: string) => relativePath(folder.peek(), path);
   const { runtime, targetPath } = session.peek();
