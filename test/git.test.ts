@@ -106,6 +106,9 @@ test('in a small window all stands in view in the order of the work, and no mess
   await page.locator('.git-steps', { hasText: 'Push' }).locator(problem).waitFor();
   rmSync(lock);
   await page.getByRole('button', { name: 'Dismiss' }).click();
+  // Meanwhile one writes on at the message.
+  await page.keyboard.type(' with words');
+  expect(await page.getByLabel('Commit message').inputValue()).toContain(' with words');
   // Nor do files that come and go.
   for (let at = 0; at < 40; at++) app.home.write(`shop/many/${at}.txt`, 'new');
   git('add', '.');

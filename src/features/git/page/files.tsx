@@ -83,8 +83,8 @@ const Buttons = ({ children }: { readonly children: ComponentChildren }) => (
     class="git-buttons"
     onClick={(event) => {
       event.stopPropagation();
-      // The button may go with what it did; the keyboard goes on from the row.
-      event.currentTarget.closest<HTMLElement>('.list')?.focus();
+      // A button that had the keyboard may go with what it did: that goes on from the row.
+      event.currentTarget.closest<HTMLElement>('.list:focus-within')?.focus();
     }}
     onKeyDown={(event) => /^(Enter| )$/.test(event.key) && event.stopPropagation()}
   >
