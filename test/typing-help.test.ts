@@ -385,7 +385,9 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
   const suggest = (code: string, delay = 0) => platform.script(generate, { ...json({ code }), delay });
   const ghost = (pane: string) => app.page.locator(`${pane} .ghost-text-decoration`).allTextContents();
   try {
-    await start({ 'a.ts': '', '.env': '' }, { env: { KUV_IDE_APP_URL: platform.url } });
+    const guests = `[${Array(12).fill('{ "name": "Ada" }').join(',\n')}]`;
+    const files = { 'a.ts': '', '.env': '', 'guests.json': guests };
+    await start(files, { env: { KUV_IDE_APP_URL: platform.url } });
     const { keyboard } = app.page;
     await open('a.ts');
     await keyboard.press('Control+\\');
@@ -412,6 +414,11 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['late()']);
     expect(await app.page.evaluate(() => document.activeElement?.id)).toBe('aiPromptInput');
 
+    await open('guests.json');
+    await click('#editorAreaSecondary');
+    await keyboard.press('Control+End');
+    await keyboard.type(' ');
+    await app.page.waitForTimeout(1000);
     await open('.env');
     await click('#editorAreaSecondary');
     await keyboard.type('TOKEN=one-two-three');

@@ -9,6 +9,7 @@ import { isRunning } from '../../agent/page/run.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
+import { isDataFile } from '../../secrets/data.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { remark, showStatus } from '../../status/page/status.ts';
 import {
@@ -90,11 +91,11 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
   return true;
 }
 
-/** Undefined where there is too little to go by. */
+/** Undefined where there is too little to go by, and among data: nobody who corrects an entry means to send the others. */
 function promptAt(model: Model, offset: number): string | undefined {
   const language = model.getLanguageId();
   const document = documentOf(model);
-  if (!document || !PACKS.has(language)) return undefined;
+  if (!document || !PACKS.has(language) || isDataFile(document.name, document.read())) return undefined;
   const [before, after] = [textAt(model, offset - AROUND, offset), textAt(model, offset, offset + AROUND)];
   if (before.trim().length < LEAST_BEFORE) return undefined;
   const clean = { before: scrubText(before), after: scrubText(after) };
