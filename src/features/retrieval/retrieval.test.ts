@@ -108,6 +108,7 @@ test('nobody in a list is sent because its folder is open, a plan takes one alon
   await start({
     'patients.csv': 'name;diagnosis\nHilde Brandt;dementia\n',
     'db/dump.sql': `CREATE TABLE people (id INT);\nINSERT INTO people VALUES ${rows.join(',\n')};`,
+    'db/more.sql': `INSERT INTO people VALUES ('Hilde Brandt', 'x')${",\n('Hilde Brandt', 'x')".repeat(20)};`,
     'db/roles.sql': "INSERT INTO roles VALUES (1, 'nurse');",
     'export.json': JSON.stringify({ people }, null, 2),
     'settings.json': '{"ward":"north"}',
@@ -119,6 +120,7 @@ test('nobody in a list is sent because its folder is open, a plan takes one alon
     expect(sent).toContain('nurse');
     expect(sent).toContain('north');
     expect(sent).toContain('name;diagnosis');
+    expect(sent).toContain('CREATE TABLE people (id INT);');
     expect(sent).not.toMatch(/Hilde (?:\d|Brandt)/);
   }
   const { text: named } = await desktopIDE.buildComposerBundle({ prompt: 'Sort patients.csv by name' });

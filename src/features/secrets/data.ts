@@ -21,8 +21,11 @@ const JSON_LIST = /^\s*(?:\{\s*"[^"]*"\s*:\s*)?\[\s*\{/;
 
 /** What of a list goes along by itself: the names of its columns, by which the agent can work with it. */
 export function columnsOf(text: string): string {
+  const tables = text.match(/^CREATE TABLE[^;]*;/gim);
   const [line = ''] = text.split('\n', 1);
-  return /[,;\t]/.test(line) && !/[\d{]/.test(line) ? `${line.trim()}\n[rows not shown]` : '';
+  const isHead = /[,;\t]/.test(line) && !/[\d{]|\bVALUES\b/i.test(line);
+  const columns = tables?.join('\n') ?? (isHead ? line.trim() : '');
+  return columns && `${columns}\n[rows not shown]`;
 }
 
 export function isDataFile(path: string, text: string): boolean {
