@@ -49,7 +49,8 @@ async function openShop(): Promise<void> {
     (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
     join(app.home.folder, 'shop'),
   );
-  await page.locator('#terminalPanel').waitFor({ state: 'attached' });
+  // Before the page is there too, a terminal would open in the folder of the last test.
+  await page.getByRole('treeitem', { name: 'full.mjs' }).waitFor();
 }
 
 const screen = () => page.locator('.terminal-screen:visible .xterm-rows');

@@ -198,6 +198,8 @@ test('a page with unsaved text asks once before it loads again', async () => {
   await page.getByRole('tab', { name: 'Untitled-1' }).waitFor();
   await page.keyboard.type('not kept');
   await page.getByRole('tab', { name: 'Untitled-1, unsaved' }).waitFor();
+  // In the first moments of a page the engine may load it anew without a question; the text comes back by itself then.
+  await page.getByRole('button', { name: 'System Health ·' }).waitFor();
   // The page may go before it has answered, and the next one has to know.
   const press = () => {
     const discard = document.querySelector<HTMLElement>('#closeTabDiscardBtn');
