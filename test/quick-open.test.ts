@@ -102,6 +102,17 @@ test('the box that asks for a line is there before the next key, also where the 
   await expect.poll(shown).toMatch(/xtwo/);
 });
 
+test('what one looks for in a file that is still on its way is looked for there, and written nowhere', async () => {
+  app.home.write('shop/there.txt', `one\ntwo\n${'long '.repeat(1_000_000)}\ntwo`);
+  await press('Control+p');
+  await type('there');
+  await expect.poll(rows).toHaveLength(1);
+  await press('Enter', 'Control+f', 't', 'w', 'p', 'Backspace', 'o', 'Enter');
+  await app.page.locator('.find-widget.visible', { hasText: '2 of 2' }).waitFor();
+  await press('Escape');
+  expect(await app.page.locator('.editor-tab[aria-selected="true"][data-dirty]').count()).toBe(0);
+});
+
 test('a file that comes while one looks for it is found', async () => {
   await press('Control+p');
   await type('late');
