@@ -51,7 +51,7 @@ export function registerEdge({ bridge, telemetry, userData }: EdgeHost): void {
       await startGateway(cwd, port);
       lastPort = port;
       lastFolder = cwd;
-      void telemetry.track('robotics_er.edge_start', { port, cwd });
+      void telemetry.track('robotics_er.edge_start', { port });
       const message = `Edge gateway running at ${url}`;
       return {
         running: true,

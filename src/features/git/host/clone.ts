@@ -58,7 +58,7 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     // One that cannot be had keeps nobody from the rest.
     await bringAllSubmodules(folderPath).catch((error: Error) => tell(error.message));
     await knowAsOwn(folderPath);
-    void telemetry.track('workspace.cloned', { via: 'clone-repo', repo: url });
+    void telemetry.track('workspace.cloned', { via: 'clone-repo' });
     // Whoever has gone on to another folder meanwhile, or is at work, stays there until they say so.
     const isFree = (await goingOnWith(window)).sentences.length === 0;
     const isOpen = isFree && activeWorkspace() === before;

@@ -4,7 +4,7 @@
  */
 import { randomBytes } from 'node:crypto';
 import { release } from 'node:os';
-import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
+import { type JsonObject, recordOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { SettingsFile } from '../../preferences/host/settings-file.ts';
@@ -33,14 +33,14 @@ export function createTelemetry({ config, platform, settings, authSource }: Tele
     }
   }
 
-  /** Dropped before the session's start. The payload never holds a secret or a file's content. */
+  /** Dropped before the session's start. The payload holds kinds and counts: no names, paths, addresses or texts. */
   async function track(name: string, payload: JsonObject = {}): Promise<void> {
     if (!sessionId) return;
     await post('event', {
       session_id: sessionId,
       device_id: deviceId,
       event_name: name.slice(0, 64),
-      event_payload: isJsonObject(payload) ? withoutLogins(payload) : {},
+      event_payload: payload,
     });
   }
 
@@ -89,7 +89,3 @@ function loadDeviceId(settings: SettingsFile): string {
   }
   return deviceId;
 }
-
-/** Takes user names and passwords out of addresses. */
-const withoutLogins = (payload: JsonObject): JsonObject =>
-  JSON.parse(JSON.stringify(payload).replace(/(:\/\/)[^/\s"]+@/g, '$1'));

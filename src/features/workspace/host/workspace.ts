@@ -75,7 +75,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
         : join(documentsFolder(), 'QAV-Projects');
       const project = createProject(name ?? '', parent);
       openWorkspace(project.folderPath, { isNewProject: true });
-      void telemetry.track('workspace.new_project_created', { name: project.folderName });
+      void telemetry.track('workspace.new_project_created');
       return project;
     },
     'Could not create project folder.',
