@@ -119,7 +119,7 @@ describe('the mode menu', () => {
 
 it.each<[string, Partial<RagIndexStatus> | undefined, string, RegExp]>([
   ['', undefined, 'RAG waiting', /^Open a workspace/],
-  ['/a', undefined, 'RAG indexing', /^Semantic index is starting/],
+  ['/a', undefined, 'RAG waiting', /begins with your first prompt/],
   ['/a', { workspace: '/b', lastError: 'no' }, 'RAG indexing', /^Preparing/],
   ['/a', { workspace: '/a', lastError: 'offline' }, 'RAG error', /^offline\n/],
   ['/a', { workspace: '/a', needsSignIn: true }, 'RAG waiting', /^Sign in/],

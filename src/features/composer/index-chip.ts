@@ -57,7 +57,8 @@ export function indexChip(status: Partial<RagIndexStatus> | undefined, folder: s
       `Semantic codebase index ready: ${counts}\nClick to rebuild.`,
     );
   }
-  return chip('RAG indexing', 'idle', 'Semantic index is starting. Click to rebuild if it stays here.');
+  const tip = 'The semantic codebase index begins with your first prompt here.\nClick to build it now.';
+  return chip('RAG waiting', 'idle', tip);
 }
 
 /** What the status line says after a rebuild by hand. */

@@ -177,10 +177,8 @@ test('a plan, the search index, a commit message, help with an error', async () 
   await button('Composer Agent').click();
   await expect.poll(() => platform.requests('sorvik/composer-agent/plan').length).toBe(1);
 
-  app.home.write('w/new.md', 'Something new to read.');
-  await expect
-    .poll(() => platform.requests('sorvik/rag/embed').length, { timeout: 10_000 })
-    .toBeGreaterThan(0);
+  await app.desktopIDE.ragRebuild();
+  expect(platform.requests('sorvik/rag/embed').length).toBeGreaterThan(0);
 
   execFileSync('git', ['add', '.'], { cwd: folder });
   const { buildGitCommitMessagePrompt } = await import('../git/commit-subject.ts');

@@ -146,6 +146,17 @@ test('of all that lies among the documents of a person nothing is sent before th
   await eventually(() => embedded().join().includes('Rain'), 'the next day');
 });
 
+test('nothing is sent because a folder opens; the first prompt finds what it speaks of, and begins the index', async () => {
+  await start({ 'src/money.js': 'function roundPrice() {}', 'src/door.js': 'function lock() {}' });
+  write({ 'src/late.js': 'function late() {}' });
+  await new Promise((resolve) => setTimeout(resolve, 2_500));
+  expect(embedded()).toEqual([]);
+  expect((await search('where do we round prices?')).found).toEqual(['src/money.js roundPrice']);
+  await eventually(async () => (await desktopIDE.ragGetStatus()).chunkCount === 4, 'the index');
+  write({ 'src/later.js': 'function later() {}' });
+  await eventually(() => embedded().join().includes('later'), 'what was written since');
+});
+
 test('only what has changed is sent again, also after a restart', async () => {
   await start({ 'a.js': 'function one() {}\nfunction two() {}', 'b.js': 'function three() {}' });
   await desktopIDE.ragRebuild();

@@ -3,8 +3,8 @@
  * one sends it; but nothing takes them along by itself.
  */
 
-/** Always lists, however short. */
-const LISTS = /\.(?:csv|tsv|jsonl|ndjson|vcf|mbox)$/i;
+/** Always lists, however short, and what programs have put out. */
+const LISTS = /\.(?:csv|tsv|jsonl|ndjson|vcf|mbox|log|ipynb)$/i;
 
 /** Else the number of entries tells: a few stand in any project. */
 const MANY = 10;

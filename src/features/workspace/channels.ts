@@ -54,8 +54,6 @@ export interface SaveFileRequest {
   readonly content?: string;
   /** The path was just picked in the save dialog, so it may lie anywhere. */
   readonly allowOutsideWorkspace?: boolean;
-  /** Leaves the search index as it is. */
-  readonly skipRagIndex?: boolean;
   /** The hash of what the page knows to be there: any other content is not replaced. Without it, all is. */
   readonly base?: string;
 }

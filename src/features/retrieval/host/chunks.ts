@@ -316,6 +316,7 @@ export const buildChunkEmbedText = ({ path, name, kind, language, ...chunk }: Ch
   ].join('\n');
 
 export function buildSymbolMapText(chunks: readonly Chunk[]): string {
+  if (!chunks.length) return '';
   const listed = chunks.slice(0, MOST_IN_MAP);
   const left = chunks.length - listed.length;
   return [

@@ -134,15 +134,20 @@ export const jobs = {
     return countsOf(index);
   },
 
-  /** Chunks beyond the index that may answer a query, with the texts for which vectors are needed. */
+  /**
+   * Chunks beyond the index that may answer a query, with the texts for which vectors are needed. Without an index all
+   * of the folder's `paths` are beyond it.
+   */
   lookBeyond(
     home: Home,
     query: string,
     most: number,
+    paths: readonly string[] | undefined,
   ): { chunks: readonly Chunk[]; texts: readonly string[] } {
     open(home);
     const read = (path: string) => readText(home.workspace, path) ?? '';
-    const chunks = beyond.length ? likelyChunks(query, beyond, { most, read }) : [];
+    const others = paths ? mostUseful(home.workspace, paths).map(({ path }) => path) : beyond;
+    const chunks = others.length ? likelyChunks(query, others, { most, read }) : [];
     return { chunks, texts: chunks.map(textToEmbed) };
   },
 
@@ -151,8 +156,8 @@ export const jobs = {
    * none when these are of another kind than those of the index.
    */
   search(home: Home, { size, numbers }: Vectors, others: readonly Chunk[], most: number): RagSearchResult {
-    const { chunks, vectors } = open(home) ?? { chunks: [], vectors: undefined };
-    if (vectors?.size !== size) {
+    const { chunks, vectors } = open(home) ?? { chunks: [], vectors: { size, numbers: new Float32Array() } };
+    if (vectors.size !== size) {
       forget(home.file);
       return { hits: [], symbolMap: '' };
     }

@@ -37,7 +37,7 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
     isSignedIn: () => account.identity().userUuid !== '',
     onStatus: (status) => bridge.pushToAll(retrievalChannels.onRagStatus, status),
   });
-  account.onChange(index.rebuildBeside);
+  account.onChange(index.follow);
 
   bridge.handle(retrievalChannels.ragGetStatus, index.status);
   bridge.handle(retrievalChannels.ragRebuild, index.rebuild);

@@ -1,6 +1,7 @@
 /**
  * The search index of the open folder: each of its chunks has a vector from the platform, and so has a query; those
- * that lie near each other speak of the same thing. It follows the folder's files by itself.
+ * that lie near each other speak of the same thing. It begins with the first prompt in a folder, never because that opens;
+ * from then on it follows the files.
  */
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
@@ -56,7 +57,6 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   let next: Promise<RagIndexStatus> | undefined;
   let underWay = new AbortController();
   const begun = new Map<string, Float32Array>();
-  let isFollowed = false;
   let timer: NodeJS.Timeout | undefined;
 
   const homeOf = (workspace: string) => {
@@ -109,7 +109,9 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     const { signal } = underWay;
     const home = homeOf(workspace);
     const before = status.workspace === workspace ? status : { ...NOTHING, workspace };
-    const isBuilding = () => show({ ...before, building: true, needsSignIn: false, lastError: '' });
+    // By then another folder may be open.
+    const tell = (now: Partial<RagIndexStatus>) => (signal.aborted ? status : show({ ...before, ...now }));
+    const isBuilding = () => tell({ building: true, needsSignIn: false, lastError: '' });
     if (!before.chunkCount) isBuilding();
     try {
       const paths = await collectShownFiles(workspace);
@@ -117,31 +119,32 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
         const texts = await work('prepare', home, paths);
         if (texts.length) isBuilding();
         const counts = await work('finish', home, await embed(texts, signal));
-        if (counts) return show({ ...NOTHING, workspace, ...counts });
+        if (counts) return tell({ ...NOTHING, workspace, ...counts });
       }
     } catch (error) {
-      // Another folder is open by now: its own rebuild waits.
       const lastError = signal.aborted ? '' : sanitizeUserFacingMessage((error as Error).message);
-      show({ ...before, building: false, lastError });
+      tell({ building: false, lastError });
       throw new Refusal(lastError);
     }
   }
 
   /** Whoever did not ask for it reads in the status why it failed. */
-  function rebuildBeside(): void {
-    const workspace = activeWorkspace();
-    const isKnown = status.workspace === workspace && status.builtAt > 0;
-    if (isKnown || !workspace || !isForEverything(workspace)) void rebuild().catch(() => {});
-    else show({ ...NOTHING, workspace, needsClick: true });
-  }
+  const rebuildBeside = () => void rebuild().catch(() => {});
 
-  const follow = () => {
+  const hasIndex = async (workspace: string) => (await work('count', homeOf(workspace))).chunkCount > 0;
+
+  function follow(): void {
     clearTimeout(timer);
-    if (isFollowed) timer = setTimeout(rebuildBeside, QUIET_MS).unref();
-  };
-  onWorkspaceChange(({ from, to, reindex }) => {
-    if (from !== to) underWay.abort();
-    isFollowed = reindex;
+    timer = setTimeout(async () => {
+      const workspace = activeWorkspace();
+      if (await hasIndex(workspace)) rebuildBeside();
+    }, QUIET_MS).unref();
+  }
+  onWorkspaceChange(({ from, to }) => {
+    if (from !== to) {
+      underWay.abort();
+      show({ ...NOTHING, workspace: to });
+    }
     follow();
   });
   onFilesChange(({ folders }) => folders.length && follow());
@@ -149,9 +152,9 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   return {
     status: () => status,
     rebuild,
-    rebuildBeside,
+    follow,
 
-    /** The nearest first; nothing while there is no index, which then begins. */
+    /** The nearest first. Without an index it begins now, and only what shares words with the query is compared. */
     async search(query: string, most: number, signal: AbortSignal): Promise<RagSearchResult> {
       const workspace = activeWorkspace();
       const nothing = { hits: [], symbolMap: '' };
@@ -159,16 +162,17 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       // Files beyond the index are read now, but not where the folder leads elsewhere.
       activePlace();
       const home = homeOf(workspace);
-      const { chunkCount } = await work('count', home);
-      if (chunkCount === 0) {
-        if (!status.building) rebuildBeside();
+      const isNew = !(await hasIndex(workspace));
+      if (isNew && isForEverything(workspace)) {
+        show({ ...NOTHING, workspace, needsClick: true });
         return nothing;
       }
-      const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1);
+      const paths = isNew ? await collectShownFiles(workspace) : undefined;
+      const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1, paths);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
       const vectors = joined(await vectorsFor([text, ...others.texts], signal));
       const found = await work('search', home, vectors, others.chunks, most);
-      if (!found.symbolMap) rebuildBeside();
+      if (!found.symbolMap && !status.building) rebuildBeside();
       return found;
     },
   };

@@ -43,5 +43,5 @@ test('a link that a pull puts in the place of the open folder leads nobody elsew
   rmSync(folderPath);
   symlinkSync('../other', folderPath);
   expect(await ide.openWorkspace({ folderPath })).toEqual({ ok: true });
-  for (const answer of await all()) expect(answer).toMatchObject({ ok: true });
+  for (const answer of await all()) expect(answer).not.toMatchObject(refused);
 });

@@ -13,8 +13,6 @@ export interface WorkspaceChange {
   readonly to: string;
   /** The folder was created just now, for a new project. */
   readonly isNewProject: boolean;
-  /** False for a folder whose files need not be found by search or the agent. */
-  readonly reindex: boolean;
   /** The window that switched by itself and need not be told; what runs for its folder goes on. */
   readonly adoptedBy?: PageWindow | undefined;
 }
@@ -45,11 +43,11 @@ export const onWorkspaceChange = (run: (change: WorkspaceChange) => void): void 
 /** Makes an existing folder the open one and tells every window. */
 export function openWorkspace(
   path: string,
-  { isNewProject = false, reindex = true, adoptedBy }: Partial<WorkspaceChange> = {},
+  { isNewProject = false, adoptedBy }: Partial<WorkspaceChange> = {},
 ): void {
   if (!path) return;
   const from = folder;
   folder = resolve(path);
   place = normalizeGuardPath(folder);
-  for (const run of followers) run({ from, to: folder, isNewProject, reindex, adoptedBy });
+  for (const run of followers) run({ from, to: folder, isNewProject, adoptedBy });
 }

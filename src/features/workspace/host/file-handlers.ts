@@ -14,8 +14,6 @@ export interface SavedFile {
   readonly path: string;
   readonly content: string;
   readonly by: PageWindow;
-  /** False while a demo writes many files: the search index stays as it is. */
-  readonly reindex: boolean;
 }
 
 const savedFollowers: ((saved: SavedFile) => void)[] = [];
@@ -79,9 +77,7 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
     }
     writeTextFile(path, bytes);
     openFiles()?.touch(path);
-    for (const run of savedFollowers) {
-      run({ path, content, by: window, reindex: !request.skipRagIndex });
-    }
+    for (const run of savedFollowers) run({ path, content, by: window });
     return { mtimeMs: timeOf(path), hash };
   });
 
