@@ -5,11 +5,10 @@
 import { rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { entryAt } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import {
-  destinationOf,
-  entryAt,
   entryPath,
   refuseOwnData,
   requireAgentEntry,
@@ -84,9 +83,8 @@ function changeFile(
 ): AgentChangeResult {
   if (!activeWorkspace()) throw new Refusal('Open a folder first');
   if (content === undefined) return deleteEntry(store, batch, path, isSeen);
-  requireWorkspacePath(path, { allowRoot: false, byAgent: true });
   // a text goes where a link leads
-  const target = destinationOf(path);
+  const target = requireWorkspacePath(path, { allowRoot: false, byAgent: true });
   const there = entryThere(target);
   if ((there?.hash ?? '') !== base) {
     throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });

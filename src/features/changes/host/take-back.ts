@@ -2,7 +2,8 @@
 import { mkdirSync, rmdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { entryAt, requireAgentEntry } from '../../workspace/host/guard.ts';
+import { entryAt } from '../../../real-path.ts';
+import { requireAgentEntry } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';

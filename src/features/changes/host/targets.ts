@@ -1,9 +1,10 @@
 /** Tells what a change of a path would really touch, whatever the path itself is called. */
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
+import { entryAt } from '../../../real-path.ts';
 import { isPack } from '../../inspection-projects/host/allowed.ts';
 import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
-import { destinationOf, entryAt, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { destinationOf, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { ChangeTarget } from '../channels.ts';

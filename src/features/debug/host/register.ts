@@ -1,6 +1,7 @@
 /** Answers what the page asks about debugging. One session at a time, whichever window started it. */
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { realPath } from '../../../real-path.ts';
 import { howToInstall, onThisSystem } from '../../run/host/launch.ts';
 import { findRuntime } from '../../run/runtimes.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -47,6 +48,7 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
       .split(/\s+/)
       .filter(Boolean);
     const debug = DEBUGGER_OF[known.id];
+    // Debuggers know a file by where its links lead.
     const launch = await debug.launch(realPath(target), args);
     const command = await onThisSystem(launch.command, target);
     if (active) {
@@ -95,9 +97,6 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
   listen(debugChannels.debugInput, ({ line }, window) => void held(window)?.type(String(line ?? '')));
   listen(debugChannels.debugFollow, (now, window) => held(window)?.follow(followedIn(now)));
 }
-
-/** Debuggers know a file by where its links lead. */
-const realPath = (path: string) => (existsSync(path) ? realpathSync(path) : path);
 
 /** A name with a line break would end a debugger's line. */
 function followedIn({

@@ -4,6 +4,7 @@
  */
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { realPath } from '../../../real-path.ts';
 import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
 import { LOOKING } from './looking.ts';
@@ -213,9 +214,7 @@ const hooksIn = (folder: string): string[] =>
       return mayRun && !LFS_HOOK.test(readFileSync(path, 'latin1'));
     });
 
-const isSame = (one: string, other: string): boolean =>
-  one === other ||
-  (existsSync(one) && existsSync(other) && realpathSync.native(one) === realpathSync.native(other));
+const isSame = (one: string, other: string): boolean => realPath(one) === realPath(other);
 
 /** A folder that `git rev-parse` names; undefined where there is no repository. */
 async function folderFrom(

@@ -2,12 +2,13 @@
 import { constants } from 'node:fs';
 import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative } from 'node:path';
+import { entryAt } from '../../../real-path.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
-import { destinationOf, entryAt, isWithin } from '../../workspace/host/guard.ts';
+import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
 import { runtimeOf } from '../runtimes.ts';
 
 const NEVER_ENTERED = [

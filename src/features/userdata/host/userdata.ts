@@ -1,7 +1,8 @@
 /** The application's own folder for one user, and in it a private folder for each workspace. */
 import { createHash } from 'node:crypto';
-import { realpathSync, statSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
+import { realPath } from '../../../real-path.ts';
 import { readJsonFile, writeJsonFile } from './atomic-write.ts';
 
 export interface UserData {
@@ -32,16 +33,7 @@ export function openUserData(folder: string): UserData {
 
 const madeAt = (folder: string): number => statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0;
 
-/** The path with its links resolved, or merely made absolute while nothing stands there. */
-export function normalizeGuardPath(path: string): string {
-  try {
-    return realpathSync.native(resolve(path));
-  } catch {
-    return resolve(path);
-  }
-}
-
 /** Paths that reach one folder through links share a key. */
 function workspaceKey(workspace: string): string {
-  return createHash('sha256').update(normalizeGuardPath(workspace)).digest('hex').slice(0, 24);
+  return createHash('sha256').update(realPath(workspace)).digest('hex').slice(0, 24);
 }

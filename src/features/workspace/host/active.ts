@@ -4,8 +4,8 @@
  */
 import { basename, resolve } from 'node:path';
 import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { realPath } from '../../../real-path.ts';
 import { isFolder } from '../../../shell/folders.ts';
-import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { isSamePath } from '../paths.ts';
 
 export interface WorkspaceChange {
@@ -29,7 +29,7 @@ export const activeWorkspace = (): string => folder;
  * link there, and nobody has opened that place.
  */
 export function activePlace(): string {
-  const now = isFolder(folder) ? normalizeGuardPath(folder) : place;
+  const now = isFolder(folder) ? realPath(folder) : place;
   if (!folder || isSamePath(now, place)) return now;
   throw leadsElsewhere(folder, now);
 }
@@ -48,6 +48,6 @@ export function openWorkspace(
   if (!path) return;
   const from = folder;
   folder = resolve(path);
-  place = normalizeGuardPath(folder);
+  place = realPath(folder);
   for (const run of followers) run({ from, to: folder, isNewProject, adoptedBy });
 }

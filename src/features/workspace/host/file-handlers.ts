@@ -3,10 +3,11 @@ import { mkdirSync, renameSync, statSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { entryAt } from '../../../real-path.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
 import { activePlace, activeWorkspace } from './active.ts';
-import { destinationOf, entryAt, entryPath, isWithin, requireWorkspacePath } from './guard.ts';
+import { destinationOf, entryPath, isWithin, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
 import { attempt, bytesFor, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
 
@@ -122,8 +123,7 @@ function saveTarget(request: SaveFileRequest, window: PageWindow): string {
   const { filePath, realPath, allowOutsideWorkspace } = request;
   if (!filePath) throw new Refusal('Missing file path');
   const wasPicked = allowOutsideWorkspace && picked.get(window) === resolve(filePath);
-  if (!wasPicked) requireWorkspacePath(filePath);
-  const path = destinationOf(filePath);
+  const path = wasPicked ? destinationOf(filePath) : requireWorkspacePath(filePath);
   // A pull may have put a link there since.
   if (realPath && realPath !== path && !isWithin(activePlace(), path)) {
     throw new Refusal(`It would go to ${path}, where a link leads by now. Save it under another name.`);

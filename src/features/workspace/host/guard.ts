@@ -1,9 +1,8 @@
 /** Keeps what the page and the agent ask for inside the open folder. */
-import { lstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
 import ownRules, { basename, dirname, join, type PlatformPath, resolve, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { realPath } from '../../../real-path.ts';
 import { userDataFolder } from '../../../shell/folders.ts';
-import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { activePlace, activeWorkspace } from './active.ts';
 import { isRepositoryData } from './repository-data.ts';
 
@@ -17,22 +16,21 @@ export interface GuardOptions {
   readonly byAgent?: boolean;
 }
 
-/** The path with its links resolved; refuses one that is not in the open folder. */
-export function requireWorkspacePath(path: string, options: GuardOptions = {}): string {
+/** The path with its links followed; refuses one that is not in the open folder. */
+export function requireWorkspacePath(
+  path: string,
+  { allowRoot = true, byAgent = false }: GuardOptions = {},
+): string {
   if (!activeWorkspace()) throw new Refusal('Open a folder first');
   if (!path) throw new Refusal('Missing target path');
   if (/(^|[\\/])\.\.([\\/]|$)/.test(path.trim())) throw new Refusal('Path traversal is not allowed.');
   refuseSystemPath(path);
-  const place = activePlace();
-  if (!isInWorkspace(path, place) || (options.byAgent && !isWithin(place, destinationOf(path)))) {
-    throw new Refusal('Path outside active workspace');
-  }
-  if (options.byAgent) [resolve(path), destinationOf(path)].forEach(refuseOwnData);
-  const resolved = normalizeGuardPath(path);
-  if (options.allowRoot === false && resolved === place) {
-    throw new Refusal('Operation not allowed at workspace root');
-  }
-  return resolved;
+  const [place, written, real] = [activePlace(), resolve(path), destinationOf(path)];
+  const isInside = isWithin(place, real) || (!byAgent && isWithin(activeWorkspace(), written));
+  if (!isInside) throw new Refusal('Path outside active workspace');
+  if (byAgent) [written, real].forEach(refuseOwnData);
+  if (!allowRoot && real === place) throw new Refusal('Operation not allowed at workspace root');
+  return real;
 }
 
 export function refuseSystemPath(path: string): void {
@@ -54,11 +52,6 @@ export function refuseOwnData(path: string): void {
   }
 }
 
-/** Whether a path lies in the open folder, as it is written or as its links lead. */
-const isInWorkspace = (path: string, place: string): boolean =>
-  !isUnknownServer(path) &&
-  (isWithin(place, normalizeGuardPath(path)) || isWithin(activeWorkspace(), resolve(path)));
-
 /**
  * Whether a path like `\\server\share` leads to another server than that of one's own places. On Windows a mere look there
  * signs in, in the person's name, and anybody may have written the path.
@@ -73,8 +66,11 @@ export function leadsToServer(
   return root.startsWith('\\\\') && !homes().some((home) => rootOf(home) === root);
 }
 
-const isUnknownServer = (path: string) =>
-  leadsToServer(path, () => [activeWorkspace(), normalizeGuardPath(activeWorkspace())]);
+/** Where a path leads that anybody may have written. */
+export const destinationOf = (path: string): string =>
+  leadsToServer(path, () => [activeWorkspace(), realPath(activeWorkspace())])
+    ? resolve(path)
+    : realPath(path);
 
 const isSystemPath = (path: string) =>
   /^(\/etc(\/|$)|[a-z]:\\windows(\\|$))/i.test(path.replaceAll('/', sep));
@@ -83,38 +79,5 @@ const isSystemPath = (path: string) =>
 export const isWithin = (folder: string, path: string) =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
-/** Links that point to each other end somewhere. */
-const MOST_LINKS = 40;
-
-/**
- * Where a write to the path would land: its links followed, also those of the folders above a file that does
- * not exist yet and a link whose target is still missing.
- */
-export function destinationOf(path: string, links = 0): string {
-  const absolute = resolve(path);
-  if (isUnknownServer(absolute)) return absolute;
-  try {
-    return realpathSync.native(absolute);
-  } catch {
-    if (dirname(absolute) === absolute) return absolute;
-    const parent = destinationOf(dirname(absolute), links);
-    const target = links < MOST_LINKS ? readLink(absolute) : undefined;
-    return target === undefined
-      ? join(parent, basename(absolute))
-      : destinationOf(resolve(parent, target), links + 1);
-  }
-}
-
 /** The path of an entry itself, which may be a link, with the links above it followed. */
 export const entryPath = (path: string): string => join(destinationOf(dirname(path)), basename(path));
-
-const readLink = (path: string) => (entryAt(path)?.isSymbolicLink() ? readlinkSync(path) : undefined);
-
-/** What stands at a path; a link is there even when its target is not. */
-export function entryAt(path: string): Stats | undefined {
-  try {
-    return lstatSync(path);
-  } catch {
-    return undefined;
-  }
-}

@@ -5,8 +5,8 @@
 import { dirname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { realPath } from '../../../real-path.ts';
 import { GOING_ON } from '../../../shell/questions.ts';
-import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { type GoingOn, MAY_LEAVE } from '../channels.ts';
 import { isSamePath } from '../paths.ts';
 import { activeWorkspace, leadsElsewhere } from './active.ts';
@@ -46,8 +46,8 @@ export async function leaveWorkspace(from: PageWindow, to = ''): Promise<void> {
 
 /** A link to a folder around it came with a repository or an archive: whatever lies there would pass for its files. */
 function refuseLoop(path: string): void {
-  const place = normalizeGuardPath(path);
-  if (path !== dirname(path) && isWithin(place, normalizeGuardPath(dirname(path)))) {
+  const place = realPath(path);
+  if (path !== dirname(path) && isWithin(place, realPath(dirname(path)))) {
     throw leadsElsewhere(path, place);
   }
 }

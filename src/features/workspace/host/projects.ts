@@ -3,11 +3,11 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { cp, lstat, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { realPath } from '../../../real-path.ts';
 import { documentsFolder, homeFolder } from '../../../shell/folders.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
-import { normalizeGuardPath } from '../../userdata/host/userdata.ts';
 import { sanitizeProjectFolderName } from '../project-name.ts';
-import { destinationOf, isWithin } from './guard.ts';
+import { isWithin } from './guard.ts';
 import { refusalFor } from './text.ts';
 
 const MOST_OF_ONE_NAME = 99;
@@ -64,7 +64,7 @@ Created with **${DISPLAY_NAME} (QAV)**.
 /** Copies a folder with everything in it; files of the same name at the target are replaced. */
 export async function copyFolder(from: string, to: string): Promise<string> {
   const target = resolve(to);
-  if (isWithin(normalizeGuardPath(from), destinationOf(target))) {
+  if (isWithin(realPath(from), realPath(target))) {
     throw new Refusal('A folder cannot be copied into itself. Choose a place outside it.');
   }
   const isNew = !existsSync(target);

@@ -105,7 +105,7 @@ describe('the path guard', () => {
   it('accepts new files in a folder that is reached through a link, and in the root of a disk', () => {
     symlinkSync(folder, join(home, 'link'));
     openWorkspace(join(home, 'link'));
-    expect(requireWorkspacePath(join(home, 'link', 'new.txt'))).toBe(join(home, 'link', 'new.txt'));
+    expect(requireWorkspacePath(join(home, 'link', 'new.txt'))).toBe(at('new.txt'));
     openWorkspace('/');
     expect(requireWorkspacePath(at('a'))).toBe(at('a'));
   });

@@ -1,0 +1,33 @@
+/** Where paths lead once their links are followed. */
+import { lstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+
+/** What stands at a path; a link is there even when its target is not. */
+export function entryAt(path: string): Stats | undefined {
+  try {
+    return lstatSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Links that point to each other end somewhere. */
+const MOST_LINKS = 40;
+
+/**
+ * The place that a path names, and where a write to it would land: links are followed also above what does not exist
+ * yet, and where a link's target is still missing.
+ */
+export function realPath(path: string, links = 0): string {
+  const absolute = resolve(path);
+  try {
+    return realpathSync.native(absolute);
+  } catch {
+    if (dirname(absolute) === absolute) return absolute;
+    const parent = realPath(dirname(absolute), links);
+    const isLink = links < MOST_LINKS && entryAt(absolute)?.isSymbolicLink();
+    return isLink
+      ? realPath(resolve(parent, readlinkSync(absolute)), links + 1)
+      : join(parent, basename(absolute));
+  }
+}
