@@ -1,6 +1,6 @@
 /** What follows a reply in the modes that change no files. */
 
-import { actionTarget, type FileActionRecord, firstNonEmpty, normalizeActions } from '../changes/actions.ts';
+import { actionTarget, type FileActionRecord, firstNonEmpty } from '../changes/actions.ts';
 import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
 
 /** Says below a reply why its suggestions were not applied, unless the reply says so itself. */
@@ -15,7 +15,7 @@ export function appendAskModeGuidanceFooter(reply: string, mode: ComposerMode): 
 
 /** Where no file can be changed, the texts that the agent has for them stand in its reply, to be copied. */
 export function appendFileTexts(reply: string, actions: readonly FileActionRecord[]): string {
-  const files = normalizeActions(actions).map((action) => {
+  const files = actions.map((action) => {
     const name = actionTarget(action);
     const text = firstNonEmpty(action, [
       'content',

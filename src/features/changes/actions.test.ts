@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { normalizeActions, readActions } from './actions.ts';
+import { readActions } from './actions.ts';
 
 describe('actions from outside', () => {
   it('are read whatever they hold', () => {
@@ -11,7 +11,7 @@ describe('actions from outside', () => {
       { path: 'a' },
     ];
     expect(readActions(raw)).toEqual([
-      { type: 'edit_file', path: '7', extra: [1] },
+      { type: 'apply_edit', path: '7', file: '7', original_snippet: '', new_snippet: '', extra: [1] },
       { type: 'apply_edit', edits: [{ old_text: 'a' }] },
       { type: '', path: 'a' },
     ]);
@@ -32,7 +32,7 @@ describe('actions from outside', () => {
 describe('normal form', () => {
   it('has one new file a row, without rows that have no path', () => {
     const files = [{ file: ' a.txt ', content: 'x', meta: { source: 'row' } }, { content: 'x' }];
-    expect(normalizeActions([{ type: 'create_multiple_files', files, meta: { source: 'parent' } }])).toEqual([
+    expect(readActions([{ type: 'create_multiple_files', files, meta: { source: 'parent' } }])).toEqual([
       {
         type: 'create_file',
         path: 'a.txt',
@@ -47,7 +47,7 @@ describe('normal form', () => {
     [{ file: 'src/app.py', original_snippet: '', old_text: 'a', new_snippet: '', new_text: 'b' }, '', ''],
     [{ file: 'src/app.py', search: 'a', replace: 'b' }, '', 'b'],
   ])('has one kind of edit: %j', (fields, search, replacement) =>
-    expect(normalizeActions([{ type: 'edit_file', ...fields }])[0]).toMatchObject({
+    expect(readActions([{ type: 'edit_file', ...fields }])[0]).toMatchObject({
       type: 'apply_edit',
       file: 'src/app.py',
       original_snippet: search,

@@ -224,8 +224,9 @@ const EDIT_TEXTS = [
 type Json = Record<string, unknown>;
 
 /**
- * Reads actions as the service has sent them. Never fails: what is no object is dropped, a field of the wrong kind
- * counts as absent, and fields unknown here are kept.
+ * Reads actions as the service has sent them, and brings them into one form: nobody else meets several new files in one
+ * action, or an edit by another name. Never fails: what is no object is dropped, a field of the wrong kind counts as
+ * absent, and fields unknown here are kept.
  */
 export function readActions(json: unknown): FileActionRecord[] {
   const actions = objectsIn(json).map((raw): FileActionRecord => {
@@ -243,7 +244,9 @@ export function readActions(json: unknown): FileActionRecord[] {
     }
     return { ...action, type: typeof raw.type === 'string' ? raw.type.trim() : '' };
   });
-  return withoutRepeats(actions, ({ type, edits = [] }) => EDITS.test(type) && edits.every(searchOf));
+  return normalizeActions(
+    withoutRepeats(actions, ({ type, edits = [] }) => EDITS.test(type) && edits.every(searchOf)),
+  );
 }
 
 const EDITS = /^(?:apply_edit|propose_edit|edit_file)$/;
@@ -351,7 +354,7 @@ const REPLACEMENTS_OF_COERCED = [
   'to',
 ] as const;
 
-/** Turns a `create_multiple_files` into its files and the other names of an edit into `apply_edit`. */
+/** Turns a `create_multiple_files` into its files and the other names of an edit into `apply_edit`: for what comes from outside. */
 export function normalizeActions(actions: readonly FileActionRecord[]): FileActionRecord[] {
   return actions.flatMap((action) => {
     switch (action.type) {

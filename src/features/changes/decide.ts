@@ -10,7 +10,7 @@ import { hasUnseen } from '../../unseen.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
 import { basename } from '../workspace/paths.ts';
-import { actionTarget, type FileActionRecord, isAiFileMutationAction, normalizeActions } from './actions.ts';
+import { actionTarget, type FileActionRecord, isAiFileMutationAction } from './actions.ts';
 import { dangerOf } from './dangers.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { newTextIfItFits } from './new-text.ts';
@@ -52,12 +52,10 @@ interface Objection {
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
   const { wish, gate, project, autoApply, made } = asked;
-  const changes = withoutOvertaken(normalizeActions(actions).filter(isAiFileMutationAction)).map(
-    (action): Change => {
-      const place = project.placeOf(actionTarget(action).trim());
-      return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
-    },
-  );
+  const changes = withoutOvertaken(actions.filter(isAiFileMutationAction)).map((action): Change => {
+    const place = project.placeOf(actionTarget(action).trim());
+    return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
+  });
   const objections = objectionsTo(changes, asked);
   const replaced = changes.flatMap(({ place, isNew }, at) => (objections[at] || isNew ? [] : place!));
   const isWritten =

@@ -3,8 +3,7 @@
  * notes beforehand what its file will then hold.
  */
 import { parseJson, recordOf } from '../../json.ts';
-import { actionTarget, type FileActionRecord, normalizeActions } from '../changes/actions.ts';
-import { expandActionsToHunks } from '../changes/hunks.ts';
+import { actionTarget, type FileActionRecord } from '../changes/actions.ts';
 
 export interface Checkpoint {
   /** What the person asked for. */
@@ -25,10 +24,6 @@ export interface ComposerCheckpoint extends Checkpoint {
   readonly savedAt: number;
   readonly status: 'unfinished';
 }
-
-/** The actions as they are reviewed and written, one for each edit. */
-export const hunksOf = (actions: readonly FileActionRecord[]): FileActionRecord[] =>
-  expandActionsToHunks(normalizeActions(actions));
 
 /** The hunks that still have to be written. `hashOf` tells what a file holds now; undefined when nobody knows. */
 export function leftOf(

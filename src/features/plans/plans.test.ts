@@ -226,6 +226,7 @@ test('after a restart a plan still leaves to the person what they have to look a
   const hook = newFile('.husky/post-commit', 'touch started\n');
   await plan('split the shop', planned([newFile('a.js'), rewritten, hook]));
   await says('git acts on it by itself');
+  await says(/^Composer plan ready/);
   app.close();
   app.home.write(`shop${shops}/cart.js`, `${CART}// mine\n`);
   await start(app.home);

@@ -3,13 +3,7 @@
  * Which of the three, `decideChanges` says alone.
  */
 import { asName, counted } from '../../../text.ts';
-import {
-  type AiApplyResult,
-  actionTarget,
-  type FileActionRecord,
-  isBegun,
-  normalizeActions,
-} from '../../changes/actions.ts';
+import { type AiApplyResult, actionTarget, type FileActionRecord, isBegun } from '../../changes/actions.ts';
 import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError, TAKES_OUT } from '../../changes/new-text.ts';
@@ -214,7 +208,7 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
     const isDone = (action: FileActionRecord) =>
       !left.has(actionTarget(action).trim()) && !result.doubted.includes(action);
-    const done = normalizeActions(actions).filter(isDone);
+    const done = actions.filter(isDone);
     noteWritten(run.turn, done, result);
     run.given.follow(done);
     return result;
@@ -224,7 +218,7 @@ async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Pro
 }
 
 const placesOf = (actions: readonly FileActionRecord[]): string[] =>
-  normalizeActions(actions).map((action) => resolveActionFilePath(actionTarget(action), folder.peek()));
+  actions.map((action) => resolveActionFilePath(actionTarget(action), folder.peek()));
 
 const optionsOf = ({ gate, folder }: Run) => ({ gate, folder });
 

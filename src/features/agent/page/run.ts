@@ -5,7 +5,7 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
-import { type FileActionRecord, isAiFileMutationAction, normalizeActions } from '../../changes/actions.ts';
+import { type FileActionRecord, isAiFileMutationAction } from '../../changes/actions.ts';
 import { GivenTexts } from '../../changes/page/given.ts';
 import { addNotes, changedPathsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
 import type { StatusLogEntry } from '../../chat/status-log.ts';
@@ -216,17 +216,15 @@ export class Run {
 
   /** Whether this very change was made already, before one of its commands. */
   hasWritten(action: FileActionRecord): boolean {
-    return holds(
-      this.turn.batches.peek().flatMap(({ actions }) => normalizeActions(actions)),
-      action,
-    );
+    return this.turn.batches.peek().some(({ actions }) => holds(actions, action));
   }
 
   /** What it would still like to change: what it has sent at its end, and what was held back before a command. */
   get openActions(): FileActionRecord[] {
-    const sent = normalizeActions(this.actions);
-    const heldBack = normalizeActions(this.pending).filter((action) => !holds(sent, action));
-    return [...heldBack, ...sent].filter(isAiFileMutationAction).filter((action) => !this.hasWritten(action));
+    const heldBack = this.pending.filter((action) => !holds(this.actions, action));
+    return [...heldBack, ...this.actions]
+      .filter(isAiFileMutationAction)
+      .filter((action) => !this.hasWritten(action));
   }
 
   /** Takes into the log what the agent tells of a step. How a command ended it cannot know better: that is mere words. */

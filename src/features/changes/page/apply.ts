@@ -28,8 +28,8 @@ import {
   actionTarget,
   type FileActionRecord,
   type FileNote,
+  isAiFileMutationAction,
   isEmptyFile,
-  normalizeActions,
 } from '../actions.ts';
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
@@ -111,8 +111,7 @@ async function applyBatch(
   const kept: FileNote[] = [];
   let stopped: Error | undefined;
 
-  for (const action of normalizeActions(actions)) {
-    if (!APPLIED.has(action.type)) continue;
+  for (const action of actions.filter(isAiFileMutationAction)) {
     const target = actionTarget(action).trim();
     const path = resolveActionFilePath(target, root);
     if (!path) {
@@ -167,9 +166,6 @@ async function applyBatch(
     kept,
   };
 }
-
-/** Actions of other types change no file. */
-const APPLIED: ReadonlySet<string> = new Set(['create_file', 'write_full_file', 'apply_edit', 'delete_file']);
 
 class TakesOut extends Error {}
 

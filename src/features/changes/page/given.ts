@@ -7,7 +7,7 @@ import { onEdited } from '../../editor/page/events.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { actionTarget, type FileActionRecord, normalizeActions } from '../actions.ts';
+import { actionTarget, type FileActionRecord } from '../actions.ts';
 import { newTextIfItFits } from '../new-text.ts';
 import { secretsTaken } from '../restore-redacted.ts';
 
@@ -52,7 +52,7 @@ export class GivenTexts {
     const texts = new Map<string, string | undefined>();
     const bases = new Map<string, string | undefined>();
     const rooted: FileActionRecord[] = [];
-    for (const action of normalizeActions(actions)) {
+    for (const action of actions) {
       const path = placeOf(action);
       const text = texts.has(path) ? texts.get(path) : path ? await this.#textOf(path) : undefined;
       const next = newTextIfItFits(text ?? '', action);

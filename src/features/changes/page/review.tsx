@@ -6,7 +6,7 @@ import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../pro
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
-import { type AiApplyResult, actionTarget, type FileActionRecord, normalizeActions } from '../actions.ts';
+import { type AiApplyResult, actionTarget, type FileActionRecord } from '../actions.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError, TAKES_OUT } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
@@ -63,11 +63,10 @@ export const NO_ACTIONS = 'There are no changes to apply. Ask in Agent mode, and
 const FAILURE_HOLD = 8_000;
 
 async function review(
-  given: readonly FileActionRecord[],
+  actions: readonly FileActionRecord[],
   options: ReviewOptions,
 ): Promise<ReviewResult | undefined> {
   if (!(await ensureWorkspaceForAiApply())) return undefined;
-  const actions = normalizeActions(given);
   if (!actions.length) return void showStatus(NO_ACTIONS, FAILURE_HOLD);
   if (options.applyInferred && actions.every(isInferred)) {
     const result = await applyActions(actions, options);

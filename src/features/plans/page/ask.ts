@@ -4,7 +4,7 @@ import type { Answer } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { type JsonObject, recordOf, textOf } from '../../../json.ts';
 import { requireSignIn } from '../../account/page/account.ts';
-import { normalizeActions, readActions } from '../../changes/actions.ts';
+import { readActions } from '../../changes/actions.ts';
 import { decideChanges, refusalsIn } from '../../changes/decide.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { GivenTexts } from '../../changes/page/given.ts';
@@ -143,7 +143,7 @@ function isRefusal(answer: Answer<PlanAnswer>): boolean {
 
 /** The changes that the person may review, and what is to be said of the others. */
 async function changesIn({ actions }: JsonObject, message: string, earlier: readonly string[]) {
-  const proposed = normalizeActions(readActions(actions));
+  const proposed = readActions(actions);
   const decisions = decideChanges(proposed, {
     wish: readWish(message, earlier),
     // Whether files may change now is asked when the plan is applied.

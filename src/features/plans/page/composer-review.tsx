@@ -2,11 +2,11 @@
 import { useEffect, useState } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
+import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { Review } from '../../changes/page/review-dialog.tsx';
 import { attempt } from '../../workbench/page/commands.ts';
-import { hunksOf } from '../checkpoint.ts';
 import { applyPlan, discardPlan, openPlan, type Plan } from './plan.ts';
 
 export function ComposerReview() {
@@ -15,7 +15,7 @@ export function ComposerReview() {
   const [found, setFound] = useState<{ plan: Plan; changes: readonly PreviewedChange[] }>();
   useEffect(() => {
     if (!plan || isBusy) return;
-    const preview = newest(() => buildAiActionsPreview(hunksOf(plan.actions)));
+    const preview = newest(() => buildAiActionsPreview(expandActionsToHunks(plan.actions)));
     const look = async () => {
       const changes = await preview();
       if (changes) setFound({ plan, changes });

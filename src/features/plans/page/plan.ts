@@ -5,6 +5,7 @@
 import { batch, computed, effect, type ReadonlySignal, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { actionTarget, type FileActionRecord } from '../../changes/actions.ts';
+import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
 import { reviewAndApply } from '../../changes/page/review.tsx';
 import type { AiDiffDecision } from '../../changes/page/review-dialog.tsx';
@@ -17,7 +18,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { uncoverDocumentView } from '../../workbench/page/places.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { hunksOf, leftOf } from '../checkpoint.ts';
+import { leftOf } from '../checkpoint.ts';
 import { hashOf } from './hash.ts';
 
 export interface Plan {
@@ -74,7 +75,7 @@ export function tellPlan(turn: Turn, summary: string, notes: readonly string[] =
 
 /** Gives the plan its card, and shows the review unless it is to wait for the person. */
 export async function takePlan(plan: Plan, { isWaiting = false } = {}): Promise<void> {
-  const files = await buildAiActionsPreview(hunksOf(plan.actions));
+  const files = await buildAiActionsPreview(expandActionsToHunks(plan.actions));
   batch(() => {
     plan.turn.proposal.value = {
       state: 'open',
@@ -112,14 +113,14 @@ async function stepsOf(hunks: readonly FileActionRecord[]): Promise<(string | nu
 }
 
 export async function isOnDisk(actions: readonly FileActionRecord[]): Promise<boolean> {
-  const hunks = hunksOf(actions);
+  const hunks = expandActionsToHunks(actions);
   return (await notOnDisk(hunks, await stepsOf(hunks))).length === 0;
 }
 
 /** Notes with the host what is to be done, and what each file will hold when it is. */
 export async function keepPlan(plan: Plan): Promise<readonly (string | null)[]> {
   const { message, summary, actions, turn } = plan;
-  const steps = await stepsOf(hunksOf(actions));
+  const steps = await stepsOf(expandActionsToHunks(actions));
   // Discarded meanwhile, or its folder was left.
   if (current.peek()?.turn !== turn) return steps;
   const checkpoint = {

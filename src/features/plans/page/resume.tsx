@@ -2,7 +2,13 @@
 import { effect, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
-import { actionTarget, type FileActionRecord, isAiFileMutationAction } from '../../changes/actions.ts';
+import {
+  actionTarget,
+  type FileActionRecord,
+  isAiFileMutationAction,
+  normalizeActions,
+} from '../../changes/actions.ts';
+import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { activeChat } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
 import { addNotes, type Turn } from '../../chat/page/turn.ts';
@@ -10,7 +16,7 @@ import { demoRunning } from '../../composer/page/composer.ts';
 import { openDialog } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { hunksOf, resumeQuestion, summaryIn } from '../checkpoint.ts';
+import { resumeQuestion, summaryIn } from '../checkpoint.ts';
 import {
   addPlanTurn,
   dismiss,
@@ -35,7 +41,7 @@ async function offerCheckpoint(opened: string): Promise<void> {
   const answer = await desktopIDE.composerCheckpointLoad();
   const doc = answer.ok && answer.needsPrompt ? answer.doc : null;
   if (!doc) return;
-  const planned = hunksOf(doc.actions ?? []);
+  const planned = expandActionsToHunks(normalizeActions(doc.actions ?? []));
   const actions = (await notOnDisk(planned, doc.steps ?? [])).filter(isAiFileMutationAction);
   if (planned.length && !actions.length) return forgetPlan();
 
