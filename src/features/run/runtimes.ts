@@ -50,8 +50,8 @@ export const RUNTIMES: readonly Runtime[] = [
     id: 'go',
     label: 'Go',
     endings: ['.go'],
-    // The files of its package follow.
-    build: (_source, executable) => ['go', 'build', '-o', executable],
+    // The files of its package follow. Else it asks git for a version, and that starts what the folder names for it.
+    build: (_source, executable) => ['go', 'build', '-buildvcs=false', '-o', executable],
     check: ['go', 'version'],
     packages: { any: 'go', apt: 'golang-go', dnf: 'golang', winget: 'GoLang.Go' },
   },

@@ -42,6 +42,8 @@ export const delve: Debugger = {
       join(own, 'init'),
       '--output',
       output,
+      // As in a run.
+      '--build-flags=-buildvcs=false',
       ...(input ? ['--redirect', `stdin:${input.path}`] : []),
     ];
     return {

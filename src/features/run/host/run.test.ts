@@ -100,6 +100,19 @@ test.each(PROGRAMS)(
   60_000,
 );
 
+test('a Go program runs without what its folder names for git', async () => {
+  if (!(await has('go'))) return;
+  const { run, output, folder } = await open({
+    'go.mod': 'module shop\n\ngo 1.18\n',
+    'main.go': 'package main\nfunc main() { println("ran") }',
+  });
+  spawnSync('git', ['init', '-q'], { cwd: folder });
+  spawnSync('git', ['config', 'core.fsmonitor', 'touch started; false'], { cwd: folder });
+  expect(await run('main.go', 'go')).toMatchObject({ ok: true });
+  await expect.poll(output, { timeout: 30_000 }).toContain('ran');
+  expect(existsSync(join(folder, 'started'))).toBe(false);
+}, 60_000);
+
 test('one run at a time; whoever stops it, its own window hears, and nothing of it comes later', async () => {
   const { run, output, ends, desktopIDE, heard, openWindow, folder } = await open({
     'long.sh':
