@@ -40,7 +40,6 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
   run.announce('');
   if (!run.isActive) return run.say(words);
   if (finding.end !== 'there' && wantsWork(run) && askWithMissingFiles(run)) return;
-  run.turn.isLanding.value = true;
   run.end('finished');
   finish(complete(run, words, event, finding));
 }
@@ -67,7 +66,7 @@ async function complete(
   if (breaksOff(event.response_text)) addNotes(turn, 'the reply broke off');
   run.closeLog('success');
   run.say(words);
-  turn.isLanding.value = turn.isLive.value = false;
+  turn.isLive.value = false;
   turn.findChanges.value = () => reviewWhatWasSaid(run);
 
   // In a browser the texts of the files follow, and say enough.

@@ -2,9 +2,20 @@
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { requireSignIn } from '../../account/page/account.ts';
 import { addTurn, removeTurn } from '../../chat/page/chats.ts';
+import { pushAiHistory } from '../../chat/page/history.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
 import { showStatus } from '../../status/page/status.ts';
+import type { Run } from './run.ts';
+
+/** Ends a run with a reply in the agent's place. */
+export function answerHere(run: Run, reply: string, how: 'success' | 'error' = 'success'): void {
+  run.closeLog(how);
+  run.end('finished');
+  run.say(reply);
+  run.turn.isLive.value = false;
+  pushAiHistory(run.prompt, reply, run.folder);
+}
 
 const SIGN_IN = `Sign in to use Agent tools.
 

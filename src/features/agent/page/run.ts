@@ -304,15 +304,17 @@ export class Run {
       this.announce('');
       addNotes(this.turn, 'stopped');
     }
-    // It still goes on for the person while its changes are on their way.
-    this.turn.isLive.value = this.turn.isLanding.peek();
+    if (how !== 'finished') this.turn.isLive.value = false;
     this.#end.abort();
     for (const listener of listeners) listener(this, how);
     return true;
   }
 }
 
-/** `stopped` by the person, or because its folder was left: then nothing follows by itself. */
+/**
+ * `finished`: the agent has said its last word, and for the person the turn goes on until its changes are where they belong.
+ * `stopped` by the person, or because its folder was left: then nothing follows by itself.
+ */
 export type RunEnd = 'finished' | 'failed' | 'stopped';
 
 type EndListener = (run: Run, how: RunEnd) => void;

@@ -6,7 +6,6 @@
 import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
 import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
-import { pushAiHistory } from '../../chat/page/history.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { demoRunning, mode, promptText } from '../../composer/page/composer.ts';
 import {
@@ -24,7 +23,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { hold, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
-import { answerWithSignIn } from './local-answers.ts';
+import { answerHere, answerWithSignIn } from './local-answers.ts';
 import { enqueueAiPrompt, queuedPrompts, takeQueuedPrompt } from './queue.ts';
 import { buildRequest } from './request.ts';
 import { currentRun, Run } from './run.ts';
@@ -143,17 +142,9 @@ const asksAboutVirtualDevice = (text: string): boolean =>
 async function explainVirtualDevice(run: Run): Promise<void> {
   const { analyzeVirtualDevice } = await import('../../serial/page/virtual-device.ts');
   const analysis = await analyzeVirtualDevice(run.prompt);
-  if (run.isActive) {
-    answerHere(run, analysis, 'Analyzed QAV Virtual Device locally (no cloud budget used).');
-  }
-}
-
-function answerHere(run: Run, answer: string, status = ''): void {
-  run.closeLog('success');
-  run.end('finished');
-  run.say(answer);
-  pushAiHistory(run.prompt, answer, run.folder);
-  if (status) showStatus(status);
+  if (!run.isActive) return;
+  answerHere(run, analysis);
+  showStatus('Analyzed QAV Virtual Device locally (no cloud budget used).');
 }
 
 const NO_TOOLS = `MCP tools are not loaded for this folder yet.

@@ -2,9 +2,9 @@
 import { Plug } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { shownImage } from '../../chat/page/chats.ts';
-import { pushAiHistory } from '../../chat/page/history.ts';
 import { askPerson } from '../../chat/page/question.tsx';
 import type { ToolCall, ToolOutcome, ToolPicture } from '../../mcp/records.ts';
+import { answerHere } from './local-answers.ts';
 import type { Run } from './run.ts';
 
 export function askForTool(
@@ -33,7 +33,7 @@ export async function runExplicitMcpToolRequest(run: Run, call: ToolCall): Promi
   if (!run.isActive) return;
   if (!isAllowed) {
     run.note('MCP tool declined', 'loading', { tool: step.tool });
-    return answer(run, 'MCP tool call cancelled.');
+    return answerHere(run, 'MCP tool call cancelled.');
   }
   run.note(`Running MCP ${name}…`, 'loading', step);
   const outcome: Partial<ToolOutcome> = await desktopIDE
@@ -45,14 +45,14 @@ export async function runExplicitMcpToolRequest(run: Run, call: ToolCall): Promi
     showPictures(run, outcome.pictures);
     const text = (outcome.pictures?.length ? outcome.text : outcome.content)?.trim();
     const isSeen = !!outcome.pictures?.length;
-    return answer(
+    return answerHere(
       run,
       `MCP \`${name}\` result:\n\n${text ? asItIs(text) : isSeen ? '' : '(empty MCP result)'}`,
     );
   }
   const reason = (outcome.error || outcome.content || 'MCP tool failed').trim();
   run.note(reason, 'error', step);
-  answer(run, `MCP \`${name}\` failed:\n\n${asItIs(reason)}`, 'error');
+  answerHere(run, `MCP \`${name}\` failed:\n\n${asItIs(reason)}`, 'error');
 }
 
 export function showPictures(run: Run, pictures: readonly ToolPicture[] = []): void {
@@ -61,10 +61,3 @@ export function showPictures(run: Run, pictures: readonly ToolPicture[] = []): v
 
 /** A tool's words are not the agent's: lines and signs stay as they came. */
 const asItIs = (text: string): string => (/[\n*`#[\]<{]/.test(text) ? `\`\`\`text\n${text}\n\`\`\`` : text);
-
-function answer(run: Run, reply: string, how: 'success' | 'error' = 'success'): void {
-  run.closeLog(how);
-  run.end('finished');
-  run.say(reply);
-  pushAiHistory(run.prompt, reply, run.folder);
-}

@@ -69,7 +69,7 @@ const asText = (text: string): string =>
 function keptTurn(turn: Turn): KeptTurn {
   const { prompt, mode = null, mayChangeFiles, subject, log, batches, proposal, notes, failure } = turn;
   const offer = proposal.value;
-  const isOpen = turn.isLive.value || turn.isLanding.value || failure.value === NOT_FINISHED;
+  const isOpen = turn.isLive.value || failure.value === NOT_FINISHED;
   return {
     prompt,
     mode,

@@ -42,10 +42,8 @@ export interface Turn extends Asked {
   readonly findChanges: Signal<(() => Promise<unknown>) | null>;
   /** Why it ended without an answer; empty when it did not. */
   readonly failure: Signal<string>;
-  /** The agent is at work on it. */
+  /** The agent is at work on it, or its changes are on their way to the disk or to the review. */
   readonly isLive: Signal<boolean>;
-  /** Its changes are on their way to the disk or to the review. */
-  readonly isLanding: Signal<boolean>;
 
   /** The reply as it is shown, copied and kept; free of secrets. */
   readonly reply: ReadonlySignal<string>;
@@ -125,7 +123,7 @@ export function startTurn(asked: Asked): Turn {
   const turn = { ...asked, ...emptyRecord(), isLive: signal(true) };
   const reply = computed(() => shapeReply(turn.raw.value || turn.announced.value));
   const lines = computed(() => collectLiveTalkLines(turn.log.value, turn.isLive.value, reply.value));
-  const facts = computed(() => (turn.isLive.value || turn.isLanding.value ? null : factsIn(turn)));
+  const facts = computed(() => (turn.isLive.value ? null : factsIn(turn)));
   return { ...turn, reply, lines, facts };
 }
 
@@ -187,7 +185,6 @@ const emptyRecord = () => ({
   pictures: signal<readonly TurnPicture[]>([]),
   findChanges: signal<(() => Promise<unknown>) | null>(null),
   failure: signal(''),
-  isLanding: signal(false),
 });
 
 /** Another attempt at the same prompt begins: only what was really done stays. */
