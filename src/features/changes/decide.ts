@@ -24,6 +24,10 @@ export interface Asked {
   readonly autoApply: boolean;
   /** Places that the same run has made before: to the person they are as new as the rest. */
   readonly made?: ReadonlySet<string>;
+  /** The turn is to run a check, and to change nothing. */
+  readonly onlyChecks?: boolean;
+  /** Whether only the person brings a change to this place, whatever the prompt allows. */
+  readonly isForPerson?: (place: string) => boolean;
 }
 
 export interface Decision {
@@ -51,7 +55,7 @@ interface Objection {
 }
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
-  const { wish, gate, project, autoApply, made } = asked;
+  const { wish, gate, project, autoApply, made, isForPerson = () => false } = asked;
   const changes = withoutOvertaken(actions.filter(isAiFileMutationAction)).map((action): Change => {
     const place = project.placeOf(actionTarget(action).trim());
     return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
@@ -64,11 +68,11 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     !objections.some((one) => one?.isForAll) &&
     (!replaced.length || (autoApply && isClearFor(replaced, asked)));
 
-  return changes.map(({ action }, at) => {
+  return changes.map(({ action, place }, at) => {
     const { why = '', isRefusal, isDoubt } = objections[at] ?? {};
-    if (isRefusal) return { action, outcome: 'refused', why };
+    if (isRefusal || place === null) return { action, outcome: 'refused', why };
     const marked = isDoubt ? { ...action, meta: { ...action.meta, doubt: why } } : action;
-    return { action: marked, outcome: isWritten && !why ? 'written' : 'offered', why };
+    return { action: marked, outcome: isWritten && !why && !isForPerson(place) ? 'written' : 'offered', why };
   });
 }
 
@@ -128,7 +132,12 @@ function isClearFor(places: readonly string[], asked: Asked): boolean {
 const titleOf = (place: string): string => basename(place).replace(/\.\w+$/, '');
 
 /** Empty where the person may have the change. */
-function whyRefused(action: FileActionRecord, place: string | null, { gate, project }: Asked): string {
+function whyRefused(
+  action: FileActionRecord,
+  place: string | null,
+  { gate, project, onlyChecks }: Asked,
+): string {
+  if (onlyChecks) return 'this turn only checks';
   if (!canApplyAiFileMutations(gate)) return getAiFileMutationBlockReason(gate);
   if (place === null) return actionTarget(action).trim() ? 'it lies outside the folder' : 'it names no file';
   if (project.targetOf(place).isGits) return "it is git's own data";

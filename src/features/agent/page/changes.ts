@@ -27,56 +27,40 @@ import { offerAgentMode } from './local-answers.ts';
 import { Run } from './run.ts';
 
 /** Takes what was found for the turn. */
-export async function landChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
-  const asked = await askedOf(run, actions);
-  const decisions = decisionsOn(actions, run, asked).map((one): Decision => {
-    const place = asked.project.placeOf(actionTarget(one.action).trim())!;
-    // What it has made, and is gone again, somebody has deleted.
-    const isDeclined = run.declined.has(place) || (run.made.has(place) && !asked.project.exists(place));
-    // Nobody knows yet what stands in the folder that the changes will go to.
-    return (isDeclined || !run.folder) && one.outcome === 'written' ? { ...one, outcome: 'offered' } : one;
-  });
-  noteMade(
-    run,
-    decisions.flatMap(({ action, outcome }) => (outcome === 'written' ? action : [])),
-    asked,
-  );
-  await carryOut(run, decisions);
-}
-
-const decisionsOn = (actions: readonly FileActionRecord[], run: Run, asked: Asked): Decision[] =>
-  decideChanges(actions, asked).map((one) =>
-    run.followUp?.kind === 'check' ? { ...one, outcome: 'refused', why: 'this turn only checks' } : one,
-  );
+export const landChanges = async (run: Run, actions: readonly FileActionRecord[]): Promise<void> =>
+  carryOut(run, actions, await askedOf(run, actions));
 
 /** Keeps what a run had ready that ended before its last word. The person decides: nothing is written any more. */
 export async function offerWhatIsLeft(run: Run): Promise<void> {
-  if (!run.openActions.length) return;
-  await offerChanges(run, run.openActions);
+  if (run.openActions.length) await offerChanges(run, run.openActions);
 }
 
 async function offerChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
-  const decisions = decideChanges(actions, await askedOf(run, actions));
-  if (run.folder !== folder.peek()) return;
-  await carryOut(
-    run,
-    decisions.map((one) => (one.outcome === 'written' ? { ...one, outcome: 'offered' } : one)),
-  );
-}
-
-/** To the person, files that the agent has just made stay as new as they were, whatever it does to them next. */
-function noteMade(run: Run, written: readonly FileActionRecord[], { project }: Asked): void {
-  for (const action of written)
-    if (isNewFile(action, project)) run.made.add(project.placeOf(actionTarget(action).trim())!);
+  const asked = { ...(await askedOf(run, actions)), onlyChecks: false, isForPerson: () => true };
+  if (run.folder === folder.peek()) await carryOut(run, actions, asked);
 }
 
 export async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {
-  const { wish, gate, made } = run;
+  const { wish, gate, made, declined } = run;
   const project = await lookAtProject(actions);
-  return { wish, gate, project, autoApply: settings.peek().aiAutoApplyActions, made };
+  return {
+    wish,
+    gate,
+    project,
+    autoApply: settings.peek().aiAutoApplyActions,
+    made,
+    onlyChecks: run.followUp?.kind === 'check',
+    isForPerson(place) {
+      // What it has made, and is gone again, somebody has deleted.
+      const isDeclined = declined.has(place) || (made.has(place) && !project.exists(place));
+      // Nobody knows yet what stands in the folder that the changes will go to.
+      return isDeclined || !run.folder;
+    },
+  };
 }
 
-async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void> {
+async function carryOut(run: Run, actions: readonly FileActionRecord[], asked: Asked): Promise<void> {
+  const decisions = decideChanges(actions, asked);
   const those = (outcome: Decision['outcome']) =>
     decisions.filter((decision) => decision.outcome === outcome);
   addNotes(run.turn, ...refusalsIn(decisions));
@@ -85,7 +69,7 @@ async function carryOut(run: Run, decisions: readonly Decision[]): Promise<void>
   const offered = those('offered');
   for (const batch of [written.filter((action) => !isBegun(action)), written.filter(isBegun)]) {
     if (!batch.length) continue;
-    const result = await writeChanges(run, batch);
+    const result = await writeChanges(run, batch, asked);
     noteProblems(run.turn, result);
     offered.push(
       ...result.doubted.map((action): Decision => ({ action, outcome: 'offered', why: TAKES_OUT })),
@@ -125,7 +109,7 @@ interface ChangedBefore {
 
 export async function changesBefore(run: Run, pending: readonly FileActionRecord[]): Promise<BeforeCommand> {
   const asked = await askedOf(run, pending);
-  const decisions = decisionsOn(pending, run, asked).filter(({ action }) => !run.hasWritten(action));
+  const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
   const isLeft = ({ action, outcome }: Decision) =>
     run.wish.isQuestion || outcome === 'refused' || !!action.meta?.doubt;
   const actions = decisions.flatMap((one) => (isLeft(one) ? [] : one.action));
@@ -174,8 +158,7 @@ async function writeBeforeCommand(
   asked: Asked,
 ): Promise<string> {
   if (!actions.length) return '';
-  noteMade(run, actions, asked);
-  const { applied, failed, doubted, message } = await writeChanges(run, actions);
+  const { applied, failed, doubted, message } = await writeChanges(run, actions, asked);
   const problem = failed[0]?.message || (doubted.length && `Left for a review: ${TAKES_OUT}.`) || message;
   if (problem || !applied)
     return problem || 'Pending file edits could not be applied before the shell command.';
@@ -188,7 +171,14 @@ async function writeBeforeCommand(
 // ---- on the way to the disk
 
 /** Writes changes in the run's name and keeps account of them. What could not be written is in the result. */
-async function writeChanges(run: Run, actions: readonly FileActionRecord[]): Promise<AiApplyResult> {
+async function writeChanges(
+  run: Run,
+  actions: readonly FileActionRecord[],
+  { project }: Asked,
+): Promise<AiApplyResult> {
+  // To the person, files that the agent has just made stay as new as they were, whatever it does to them next.
+  for (const action of actions)
+    if (isNewFile(action, project)) run.made.add(project.placeOf(actionTarget(action).trim())!);
   const nothing = (message: string): AiApplyResult => ({
     ok: false,
     batch: '',
