@@ -40,7 +40,7 @@ export const editorChannels = {
   saveElsewhere: request<{ readonly path: string }>('ide:save-elsewhere', 'as is'),
   /** To be sent whenever it changes: no page hears of a computer that goes off. */
   keepOpenTabs: send<{ readonly folderPath: string; readonly tabs: OpenTabs }>('ide:keep-open-tabs', 'as is'),
-  /** What windows had open there that have gone; it is handed over once. */
+  /** What the asking window had open there before, else what windows had that have gone; it is the asking one's from now on. */
   takeOpenTabs: request<{ readonly folderPath: string }, { tabs: OpenTabs }>('ide:take-open-tabs', 'as is'),
   onSaveAsked: push<{ readonly path: string }>('ide:save-asked', 'as is'),
 };

@@ -274,7 +274,7 @@ test('the current file is that of the half in which one works, until the split e
   await open('/w/a.txt');
   store.setSplitMode(true);
   store.workIn('secondary');
-  await store.openFileByPath('/w/b.txt', '', { pane: store.focusedPane() });
+  await store.openFileByPath('/w/b.txt', store.focusedPane());
   const current = () => store.currentDocument.value?.name;
   expect([store.activeDocument.value?.name, current()]).toEqual(['a.txt', 'b.txt']);
   store.setSplitMode(false);

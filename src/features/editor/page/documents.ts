@@ -7,7 +7,6 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
-import type { OpenTabs } from '../channels.ts';
 import type { DraftSnapshot, EditorDraftEntry } from '../drafts.ts';
 import { fileText } from '../file-text.ts';
 import { type FileOnDisk, OpenDocument } from './document.ts';
@@ -89,12 +88,6 @@ async function unsavedTexts(where: { path: string; below?: boolean }): Promise<D
 
 // ---- opening
 
-export interface OpenOptions {
-  /** What was just written to the file: shown without reading it, and undone in one step. */
-  readonly written?: FileOnDisk;
-  readonly pane?: Pane;
-}
-
 interface Drafts {
   /** Ends when the host knows of all of them. */
   areThere(): Promise<void>;
@@ -108,15 +101,17 @@ export const takeDraftsWith = (given: Drafts): void => {
 };
 
 /** Shows a file, in the primary pane unless told otherwise, in the tab it has or in a new one, with what was typed into it last. */
-export async function openFileByPath(
-  path: string,
-  displayName?: string,
-  { written, pane }: OpenOptions = {},
-): Promise<OpenDocument | undefined> {
+export async function openFileByPath(path: string, pane?: Pane): Promise<OpenDocument | undefined> {
   const turn = ++turns;
-  const there = written ? undefined : documentAt(path);
-  const document = there ?? (await openBehind(path, displayName, written));
+  const document = documentAt(path) ?? (await openBehind(path));
   return document && present(document, pane, turn);
+}
+
+/** Shows what was just written to a file; undo takes that out in one step. */
+export function openWritten(path: string, file: FileOnDisk): OpenDocument {
+  const document = addDocument(path, file);
+  document.takeFromDisk(file);
+  return present(document);
 }
 
 /** Shows a file that nobody has asked for; one that somebody has still takes its place. */
@@ -124,35 +119,23 @@ export const presentUnasked = (document: OpenDocument): OpenDocument =>
   present(document, 'primary', latestTurn.primary);
 
 /** Opens a file as a tab behind the others, with what was typed into it last. */
-export async function openBehind(
-  path: string,
-  displayName?: string,
-  written?: FileOnDisk,
-): Promise<OpenDocument | undefined> {
-  const document = await bring(path, displayName, written);
+export async function openBehind(path: string): Promise<OpenDocument | undefined> {
+  const document = await bring(path);
   if (!document || !('message' in document)) return document;
   showFailure(document.message, 'Read failed');
   return undefined;
 }
 
-async function bring(
-  path: string,
-  displayName?: string,
-  written?: FileOnDisk,
-): Promise<OpenDocument | NoFile | undefined> {
-  if (!path) return undefined;
+async function bring(path: string): Promise<OpenDocument | NoFile | undefined> {
   const there = documentAt(path);
-  if (there && !written) return there;
-  const from = shownFolder;
-  const isLeft = () => !isShown(from) && !isWithin(shownFolder, path);
-  const file = written ?? (await readFromDisk(path));
+  if (there || !path) return there;
+  const from = visit.folder;
+  const isLeft = () => !isShown(from) && !isWithin(visit.folder, path);
+  const file = await readFromDisk(path);
   await drafts.areThere();
-  const draft = written || isLeft() ? undefined : await drafts.take(path);
+  const draft = isLeft() ? undefined : await drafts.take(path);
   if (isLeft()) return undefined;
-  if (!('hash' in file) && !draft) return file;
-  const document = addDocument(path, file, draft, displayName);
-  if (written) document.takeFromDisk(written);
-  return document;
+  return 'hash' in file || draft ? addDocument(path, file, draft) : file;
 }
 
 /** Brings an unsaved text back as a tab behind the others; it stays a draft where its folder is left meanwhile. */
@@ -181,12 +164,7 @@ export async function readFromDisk(path: string): Promise<FileOnDisk | NoFile> {
   return { ...fileText(content), hash, mtimeMs, realPath: resolvedPath };
 }
 
-function addDocument(
-  requested: string,
-  file: FileOnDisk | NoFile,
-  draft: EditorDraftEntry | undefined,
-  displayName = '',
-): OpenDocument {
+function addDocument(requested: string, file: FileOnDisk | NoFile, draft?: EditorDraftEntry): OpenDocument {
   const found = 'hash' in file ? file : undefined;
   const realPath = found?.realPath || requested;
   // the file turned out to be open under another spelling: its unsaved edits stay
@@ -194,7 +172,7 @@ function addDocument(
   if (open) return open;
   // a file that a link leads out of the folder keeps the path by which the folder knows it
   const key = isWithin(folder.peek(), realPath) ? realPath : requested;
-  const document = new OpenDocument(key, found?.text ?? '', displayName || basename(key), edited.tell);
+  const document = new OpenDocument(key, found?.text ?? '', basename(key), edited.tell);
   // A draft stays with the file that it was typed into, wherever its path leads by now.
   document.realPath = !draft || draft.path || draft.base === found?.hash ? realPath : requested;
   document.mark = found?.mark ?? (draft?.encoding ? '\uFEFF' : '');
@@ -221,7 +199,7 @@ function takeUp(document: OpenDocument, draft: EditorDraftEntry, file: FileOnDis
   document.rival = 'hash' in file ? file : undefined;
 }
 
-function present(document: OpenDocument, pane: Pane | undefined, turn: number): OpenDocument {
+function present(document: OpenDocument, pane?: Pane, turn?: number): OpenDocument {
   openTabInPane(document, pane, turn);
   showStatus(`Opened ${document.name}`);
   opened.tell(document);
@@ -296,51 +274,35 @@ export function drop(...gone: OpenDocument[]): void {
   for (const document of gone) document.dispose();
 }
 
-/** While the page still leaves a folder, this is the next one already. */
-let shownFolder = '';
+/** The time for which a folder is open on this page; while one is still being left, already that of the next. */
+let visit = { folder: '', hasAllTabs: false };
 /** Files of another folder no longer come as tabs: nobody would look there for what is typed into them. */
-export const isShown = (folderPath: string): boolean => shownFolder === folderPath;
+export const isShown = (folderPath: string): boolean => visit.folder === folderPath;
 
-/** What was open when this page left a folder, until all of that is there again. */
-const left = new Map<string, OpenTabs>();
-
-/** Whoever opens the folder next goes on with its files. */
+/** Whoever opens the folder next goes on with its files. Until all of them are back, the host knows more than this page. */
 export function keepOpenTabs(): void {
-  void [active.value, beside.value];
-  const tabs = openFiles();
-  if (shownFolder) {
-    desktopIDE.keepOpenTabs({ folderPath: shownFolder, tabs: left.get(shownFolder) ?? tabs });
-  }
+  const paths = documentsUnder(visit.folder).map(({ path }) => path);
+  const tabs = { paths, shown: active.value?.path, beside: beside.value?.path };
+  if (visit.hasAllTabs) desktopIDE.keepOpenTabs({ folderPath: visit.folder, tabs });
 }
 
-const openFiles = (): OpenTabs => ({
-  paths: documentsUnder(shownFolder).map(({ path }) => path),
-  shown: active.peek()?.path,
-  beside: beside.peek()?.path,
-});
-
-/** Opens again what was open when a page left a folder, in the order of its tabs. What showed comes first: others may be long. */
-export async function openLeft(folderPath: string, onShown: (document: OpenDocument) => void): Promise<void> {
-  const { tabs: kept } = await desktopIDE.takeOpenTabs({ folderPath });
-  if (kept?.paths.length && !left.get(folderPath)?.paths.length) left.set(folderPath, kept);
-  const files = left.get(folderPath);
-  if (!files || !isShown(folderPath)) return;
-  const bringAll = async (paths: Iterable<string>) => {
-    for (const path of paths) {
-      await bring(path);
-      // left anew
-      if (left.get(folderPath) !== files) return false;
-    }
-    return true;
+/** Opens again what was open when a page left the folder, in the order of its tabs. What showed comes first: others may be long. */
+export async function openLeft(onShown: (document: OpenDocument) => void): Promise<void> {
+  const now = visit;
+  if (now.hasAllTabs) return;
+  const { tabs: left = { paths: [] } } = await desktopIDE.takeOpenTabs({ folderPath: now.folder });
+  const bringAll = async (paths: readonly (string | undefined)[]) => {
+    for (const path of paths) if (path && visit === now) await bring(path);
   };
-  const first = new Set([files.shown ?? '', files.beside ?? '']);
-  if (!(await bringAll(first))) return;
-  if (files.beside && split.peek()) beside.value ??= documentAt(files.beside);
-  const document = files.shown && documentAt(files.shown);
+  await bringAll([left.shown, left.beside]);
+  if (visit !== now) return;
+  if (left.beside && split.peek()) beside.value ??= documentAt(left.beside);
+  const document = left.shown && documentAt(left.shown);
   if (document) onShown(document);
-  if (!(await bringAll(files.paths.filter((path) => !first.has(path))))) return;
-  left.delete(folderPath);
-  const back = files.paths.flatMap((path) => documentAt(path) ?? []);
+  await bringAll(left.paths);
+  if (visit !== now) return;
+  now.hasAllTabs = true;
+  const back = left.paths.flatMap((path) => documentAt(path) ?? []);
   tabs.value = [...new Set([...back, ...tabs.peek()])];
   // What showed has gone, or was an untitled text, which does not stay with the folder.
   if (!document && back.length) onShown(back.at(-1)!);
@@ -348,8 +310,7 @@ export async function openLeft(folderPath: string, onShown: (document: OpenDocum
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
 export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = {}): void {
-  if (shownFolder) left.set(shownFolder, { ...(left.get(shownFolder) ?? openFiles()) });
-  shownFolder = folderPath;
+  visit = { folder: folderPath, hasAllTabs: false };
   const stays = (document: OpenDocument) =>
     document.isUntitled || isWithin(folderPath, document.path) || (keepUnsaved && document.isDirty);
   drop(...tabs.peek().filter((document) => !stays(document)));

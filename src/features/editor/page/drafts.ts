@@ -260,7 +260,7 @@ export const keepTypedIn = (path = folder.peek()): void =>
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
   if (!isShown(opened)) return;
-  await openLeft(opened, (shown) => {
+  await openLeft((shown) => {
     bringBack(shown);
     // Who left while typing goes on there, unless they type elsewhere by now.
     if (readForFolder(TYPED_IN, opened) && !isSomebodyTyping())

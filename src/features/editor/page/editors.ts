@@ -11,7 +11,6 @@ import { readStored, writeStored } from '../../../ui/storage.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
-import { basename } from '../../workspace/paths.ts';
 import { isUntitledPath } from '../drafts.ts';
 import { answerKeys, bindKeys } from './component-keys.ts';
 import type { OpenDocument } from './document.ts';
@@ -345,7 +344,7 @@ export async function openPicked(
   const pane = focusedPane();
   const open = async () => {
     const path = await picked;
-    return path ? openFileByPath(path, basename(path), { pane }) : undefined;
+    return path ? openFileByPath(path, pane) : undefined;
   };
   return andFocus ? openToType(pane, open) : openToLook(pane, open);
 }

@@ -4,7 +4,7 @@ import { counted } from '../../../text.ts';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, dirname, isWithin, relativePath } from '../../workspace/paths.ts';
+import { dirname, isWithin, relativePath } from '../../workspace/paths.ts';
 import { defaultUntitledSaveFileName } from '../file-text.ts';
 import { mergeTexts } from '../merge.ts';
 import type { OpenDocument } from './document.ts';
@@ -14,7 +14,7 @@ import {
   documents,
   documentsUnder,
   drop,
-  openFileByPath,
+  openWritten,
   readFromDisk,
 } from './documents.ts';
 import { discarded, edited, saved, savedAs } from './events.ts';
@@ -182,11 +182,9 @@ export async function saveCurrentFileAs(): Promise<boolean> {
   const isSame = documentAt(path) === source;
   if (isSame) source.markSaved(snapshot, answer);
   const written = { text: snapshot.text, mark: source.mark, hash: answer.hash, mtimeMs: answer.mtimeMs };
-  const document = isSame ? source : await openFileByPath(path, basename(path), { written });
-  if (document) {
-    saved.tell(document);
-    savedAs.tell(document);
-  }
+  const document = isSame ? source : openWritten(path, written);
+  saved.tell(document);
+  savedAs.tell(document);
   showStatus('Saved As');
   return true;
 }
