@@ -64,7 +64,7 @@ const FOLDS = 'kuv_ide_debug_fold_state';
 export function DebugSection() {
   const { targetPath } = profile.now.value;
   return (
-    <div class="debug">
+    <div class="folds">
       <Fold
         title="Profile"
         storageKey={FOLDS}

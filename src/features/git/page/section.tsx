@@ -31,7 +31,7 @@ export function GitSection() {
   useEffect(followRepository, []);
   if (!folder.value) return <p class="git-note">Open a Git workspace to view status.</p>;
   return (
-    <div class="git" onClickCapture={followPresses} onKeyDownCapture={followPresses}>
+    <div class="git folds" onClickCapture={followPresses} onKeyDownCapture={followPresses}>
       <RepositoryState />
       {repository.value?.root && (
         <>

@@ -14,7 +14,7 @@ const FOLDS = 'kuv_ide_run_fold_state';
 
 export function RunSection() {
   return (
-    <div class="run">
+    <div class="folds">
       <Fold title="Run Configurations" storageKey={FOLDS} name="configurations">
         <Configurations />
       </Fold>

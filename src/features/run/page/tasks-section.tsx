@@ -19,7 +19,7 @@ const FOLDS = 'kuv_ide_tasks_fold_state';
 export const TaskBadge = () => <SessionBadge of={task} />;
 
 export const TasksSection = () => (
-  <div class="run">
+  <div class="folds">
     <Fold title="Task definition" storageKey={FOLDS} name="definition">
       <Definition />
     </Fold>
