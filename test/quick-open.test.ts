@@ -111,6 +111,13 @@ test('what one looks for in a file that is still on its way is looked for there,
   await app.page.locator('.find-widget.visible', { hasText: '2 of 2' }).waitFor();
   await press('Escape');
   expect(await app.page.locator('.editor-tab[aria-selected="true"][data-dirty]').count()).toBe(0);
+
+  await press('Control+w', 'Control+p');
+  await type('there');
+  await expect.poll(rows).toHaveLength(1);
+  await press('Enter', 'Control+f', 'z', 'Escape', 'h', 'i');
+  await expect.poll(shown).toContain('hi');
+  await press('Control+z');
 });
 
 test('a file that comes while one looks for it is found', async () => {

@@ -17,6 +17,7 @@ import {
   openTabInPane,
   setSplitMode,
 } from './documents.ts';
+import { typeInto } from './early-moves.ts';
 import {
   editors,
   fileInHand,
@@ -148,19 +149,26 @@ function goThrough(steps: 'undo' | 'redo'): void {
   field.focus();
 }
 
-/** Waits for a file that is still on its way: what one types behind the key is looked for there. */
+/** Stands for Escape in what was typed before there was anything to look for it in. */
+const LEFT = '\u001b';
+
+/** Waits for a file that is still on its way: what one types behind the key is looked for there, until Escape. */
 async function find(action: string): Promise<void> {
   if (editors.peek() && !document.activeElement?.matches('.early-keys')) return act(action);
   const there = Promise.all([fileInHand(), initMonacoEditor()]);
-  const release = holdKeys('Find');
+  const release = holdKeys('Find', ({ key }) => (key === 'Escape' ? LEFT : ''));
   await there;
   const { text, isInUse } = release();
   if (!isInUse) return;
   await act(action);
-  const [sought, ...enters] = text.split('\n');
+  const [words = '', ...written] = text.split(LEFT);
+  const [sought, ...enters] = words.split('\n');
   if (sought) document.execCommand('insertText', false, sought);
   const editor = resolveFocusedMonacoEditor();
   for (const _ of enters) editor?.trigger('keyboard', 'editor.action.nextMatchFindAction', null);
+  if (!editor || !written.length) return;
+  editor.trigger('keyboard', 'closeFindWidget', null);
+  typeInto(editor, written.join(''));
 }
 
 async function act(action: string): Promise<void> {
