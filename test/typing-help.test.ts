@@ -247,6 +247,22 @@ test('Enter takes a property with its colon and an attribute with its quotation 
   await expect.poll(lines).toContain('<p class="hero"');
 });
 
+test('a name that the language knows and the text has is listed once', async () => {
+  await start({ 'a.ts': 'export const price = async () => 1;\n', 'a.css': 'p { color: red }\n' });
+  for (const [name, typed, known] of [
+    ['a.ts', 'pri', 'price'],
+    ['a.ts', '\nasy', 'async'],
+    ['a.css', 'a {\ncol', 'color'],
+  ] as const) {
+    await open(name);
+    await click();
+    await app.page.keyboard.type(typed, { delay: 50 });
+    await list().first().waitFor();
+    const labels = await list().locator('.label-name').allTextContents();
+    expect(labels.filter((label) => label === known)).toEqual([known]);
+  }
+});
+
 test('a comment that one ends by hand has one end', async () => {
   await start({ 'a.js': '', 'a.ts': '' });
   for (const name of ['a.js', 'a.ts']) {

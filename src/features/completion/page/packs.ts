@@ -27,12 +27,14 @@ function readPacks(text: string): Map<string, Snippet[]> {
 const words = (text: string): readonly string[] => text.split(', ');
 
 const javascript = words(
-  'console.log, console.error, JSON.stringify, JSON.parse, addEventListener, querySelector, querySelectorAll, ' +
-    'fetch, Promise, async, await, map, filter, reduce, forEach, setTimeout, setInterval, localStorage, ' +
-    'sessionStorage, useState, useEffect, useMemo, useCallback, useRef, export default, module.exports, require',
+  'console.log, console.error, JSON.stringify, JSON.parse, querySelector, querySelectorAll, map, filter, reduce, forEach, ' +
+    'useState, useEffect, useMemo, useCallback, useRef, export default, module.exports, require',
 );
 
-/** None for pages and style sheets: the component knows their attributes and properties, and writes what follows, too. */
+/**
+ * None for pages and style sheets: the component knows their attributes and properties, and writes what follows, too. It also
+ * knows all that scripts find everywhere.
+ */
 export const KEYWORD_PACKS: ReadonlyMap<string, readonly string[]> = new Map([
   ['javascript', javascript],
   ['typescript', javascript],

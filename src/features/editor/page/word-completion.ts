@@ -1,5 +1,5 @@
 /** Offers the words of the open files of the folder while the user types. */
-
+import type * as Monaco from 'monaco-editor/editor.js';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { collectWords, typedPrefix } from '../words.ts';
@@ -20,7 +20,7 @@ const LONG_TEXT = 200_000;
 export function installWordCompletion(): void {
   whenEditorsExist(({ monaco }) => {
     monaco.languages.registerCompletionItemProvider(LANGUAGES, {
-      async provideCompletionItems(model, position) {
+      async provideCompletionItems(model, position, _, token) {
         const { lineNumber, column } = position;
         if ((await textKindAt(model, position)) === 'sentence') return { suggestions: [] };
         const prefix = typedPrefix(model.getLineContent(lineNumber).slice(0, column - 1));
@@ -29,8 +29,9 @@ export function installWordCompletion(): void {
         const range = new monaco.Range(lineNumber, column - prefix.length, lineNumber, column);
         // offered itself, the word being typed would swallow the Enter behind it
         const typed = model.getWordAtPosition({ lineNumber, column })?.word;
+        const named = await namesOfOthers(token);
         const words = collectWorkspaceWords().filter(
-          (word) => word !== typed && word.toLowerCase().startsWith(prefix),
+          (word) => word !== typed && !named.has(word) && word.toLowerCase().startsWith(prefix),
         );
         const { Text } = monaco.languages.CompletionItemKind;
         return {
@@ -40,7 +41,36 @@ export function installWordCompletion(): void {
         };
       },
     });
+    hearOthers(monaco.languages);
   });
+}
+
+/** What the others answer, by the token that all get who are asked at once. */
+const answers = new WeakMap<
+  Monaco.CancellationToken,
+  Monaco.languages.ProviderResult<Monaco.languages.CompletionList>[]
+>();
+
+/** Whoever registers from now on is heard, as the language services do with the first file of theirs. */
+function hearOthers(languages: typeof Monaco.languages): void {
+  const register = languages.registerCompletionItemProvider;
+  const registerCompletionItemProvider: typeof register = (selector, provider) => {
+    const ask = provider.provideCompletionItems.bind(provider);
+    provider.provideCompletionItems = (model, position, context, token) => {
+      const answer = ask(model, position, context, token);
+      answers.set(token, [...(answers.get(token) ?? []), answer]);
+      return answer;
+    };
+    return register(selector, provider);
+  };
+  Object.assign(languages, { registerCompletionItemProvider });
+}
+
+/** Whoever knows what a name stands for lists it alone. */
+async function namesOfOthers(token: Monaco.CancellationToken): Promise<ReadonlySet<string>> {
+  const lists = await Promise.allSettled(answers.get(token) ?? []);
+  const items = lists.flatMap((list) => (list.status === 'fulfilled' && list.value?.suggestions) || []);
+  return new Set(items.map(({ label }) => (typeof label === 'string' ? label : label.label)));
 }
 
 /** In ms. Who types goes through many words while no new one is written. */
