@@ -58,11 +58,13 @@ interface FoldProps {
 
 /** A section that folds. */
 export function Fold({ title, storageKey = '', name = title, open = true, state, children }: FoldProps) {
-  const remember = (event: TargetedEvent<HTMLDetailsElement>) => {
-    if (storageKey) saveFold(storageKey, name, event.currentTarget.open);
+  const isOpen = () => loadFoldState(storageKey)[name] ?? open;
+  // One that is open from the start tells of that, too, which nobody has chosen.
+  const remember = ({ currentTarget }: TargetedEvent<HTMLDetailsElement>) => {
+    if (storageKey && currentTarget.open !== isOpen()) saveFold(storageKey, name, currentTarget.open);
   };
   return (
-    <details class="fold" open={loadFoldState(storageKey)[name] ?? open} onToggle={remember}>
+    <details class="fold" open={isOpen()} onToggle={remember}>
       <summary>
         {title}
         {state}

@@ -69,6 +69,7 @@ export function DebugSection() {
         title="Profile"
         storageKey={FOLDS}
         name="profile"
+        open={false}
         state={<span class="debug-about">{basename(targetPath)}</span>}
       >
         <Profile />
@@ -243,19 +244,21 @@ function Standing() {
   const { frames, variables } = stop.value;
   return (
     <>
-      {readStack(frames, folder.value).map(({ frames: calls, isFolded }, at) => {
-        const rows = calls.map((frame, row) => <Frame key={row} of={frame} isHere={at === 0} />);
-        if (!isFolded) return rows;
-        return (
-          <details key={at} class="fold-line debug-libraries">
-            <summary>
-              <ChevronRight size={13} aria-hidden="true" />
-              {counted(calls.length, 'call')} within libraries
-            </summary>
-            {rows}
-          </details>
-        );
-      })}
+      <div class="debug-frames">
+        {readStack(frames, folder.value).map(({ frames: calls, isFolded }, at) => {
+          const rows = calls.map((frame, row) => <Frame key={row} of={frame} isHere={at === 0} />);
+          if (!isFolded) return rows;
+          return (
+            <details key={at} class="fold-line debug-libraries">
+              <summary>
+                <ChevronRight size={13} aria-hidden="true" />
+                {counted(calls.length, 'call')} within libraries
+              </summary>
+              {rows}
+            </details>
+          );
+        })}
+      </div>
       <div class="debug-variables">
         {variables.length === 0 && <p class="debug-none">No variables here</p>}
         {variables.map((variable) => (
