@@ -120,6 +120,25 @@ test('what one looks for in a file that is still on its way is looked for there,
   await press('Control+z');
 });
 
+test('chords that come before the file act in it, each where the ones before have led', async () => {
+  for (const [name, keys, expected] of [
+    ['select.js', ['Control+Shift+ArrowRight', 'a'], 'a two one\nthree'],
+    ['many.js', ['Control+d', 'Control+d', 'x', 'y'], 'xy two xy\nthree'],
+    ['lines.js', ['Alt+ArrowDown', 'Control+/', 'End', 'Enter', 'z'], 'three\n// one two one\nz'],
+    ['undo.js', ['a', 'ArrowDown', 'b', 'Control+z', 'Control+Shift+k'], 'aone two one'],
+    ['copy.js', ['Shift+ArrowDown', 'Shift+End', 'Control+c', 'End', 'z'], 'one two one\nthreez'],
+    ['paste.js', ['Tab', 'Control+v', 'z'], '  one two one\nthreezone two one\nthree'],
+  ] as const) {
+    app.home.write(`shop/${name}`, `one two one\nthree\n${'long '.repeat(1_000_000)}`);
+    await press('Control+p');
+    await type(name);
+    await expect.poll(rows).toHaveLength(1);
+    await press('Enter', ...keys);
+    const top = async () => (await shown()).replaceAll('\u00a0', ' ').split('\nlong')[0];
+    await expect.poll(top, { message: name }).toBe(expected);
+  }
+});
+
 test('a file that comes while one looks for it is found', async () => {
   await press('Control+p');
   await type('late');

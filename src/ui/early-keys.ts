@@ -1,17 +1,22 @@
 /**
  * Holds what is typed for a part of the page that still loads. Without it the keys would go to whatever had the
- * focus before: a command meant for a terminal into the open file. `signOf` gives a key that writes nothing its place in the text.
+ * focus before: a command meant for a terminal into the open file. `signOf` gives a key that writes nothing, or what is pasted, its place in the text.
  */
-export function holdKeys(label: string, signOf?: (event: KeyboardEvent) => string): () => HeldKeys {
+export function holdKeys(
+  label: string,
+  signOf?: (event: KeyboardEvent | ClipboardEvent) => string,
+): () => HeldKeys {
   const field = document.createElement('textarea');
   field.className = 'early-keys';
   field.ariaLabel = label;
-  field.addEventListener('keydown', (event) => {
+  const hold = (event: KeyboardEvent | ClipboardEvent) => {
     const sign = signOf?.(event);
     if (!sign) return;
     event.preventDefault();
     field.value += sign;
-  });
+  };
+  field.addEventListener('keydown', hold);
+  field.addEventListener('paste', hold);
   document.body.append(field);
   field.focus();
   return () => {

@@ -1,7 +1,6 @@
 /** What menus, keys and the palette can do with documents and editors. */
 import { computed, effect } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
-import { holdKeys } from '../../../ui/early-keys.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, findCommand, isEnabled, runCommand } from '../../workbench/page/commands.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
@@ -17,12 +16,10 @@ import {
   openTabInPane,
   setSplitMode,
 } from './documents.ts';
-import { typeInto } from './early-moves.ts';
 import {
   editors,
   fileInHand,
   focusEditor,
-  initMonacoEditor,
   openPicked,
   openToType,
   resolveFocusedMonacoEditor,
@@ -55,13 +52,9 @@ export function installEditorCommands(): void {
     { id: 'toggle-split', label: 'Toggle Split Editor', run: toggleSplit },
     { id: 'undo', label: 'Undo', run: () => goThrough('undo') },
     { id: 'redo', label: 'Redo', run: () => goThrough('redo') },
-    { id: 'editor-find', label: 'Find', run: () => find('actions.find') },
+    { id: 'editor-find', label: 'Find', run: () => act('actions.find') },
     { id: 'go-to-definition', label: 'Go to Definition', run: goToDefinition },
-    {
-      id: 'editor-replace',
-      label: 'Replace',
-      run: () => find('editor.action.startFindReplaceAction'),
-    },
+    { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
   );
   leadInlineEdit();
 }
@@ -147,28 +140,6 @@ function goThrough(steps: 'undo' | 'redo'): void {
   // It had none left, and the browser went on in another one.
   document.execCommand(steps === 'undo' ? 'redo' : 'undo');
   field.focus();
-}
-
-/** Stands for Escape in what was typed before there was anything to look for it in. */
-const LEFT = '\u001b';
-
-/** Waits for a file that is still on its way: what one types behind the key is looked for there, until Escape. */
-async function find(action: string): Promise<void> {
-  if (editors.peek() && !document.activeElement?.matches('.early-keys')) return act(action);
-  const there = Promise.all([fileInHand(), initMonacoEditor()]);
-  const release = holdKeys('Find', ({ key }) => (key === 'Escape' ? LEFT : ''));
-  await there;
-  const { text, isInUse } = release();
-  if (!isInUse) return;
-  await act(action);
-  const [words = '', ...written] = text.split(LEFT);
-  const [sought, ...enters] = words.split('\n');
-  if (sought) document.execCommand('insertText', false, sought);
-  const editor = resolveFocusedMonacoEditor();
-  for (const _ of enters) editor?.trigger('keyboard', 'editor.action.nextMatchFindAction', null);
-  if (!editor || !written.length) return;
-  editor.trigger('keyboard', 'closeFindWidget', null);
-  typeInto(editor, written.join(''));
 }
 
 async function act(action: string): Promise<void> {

@@ -6,7 +6,6 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { caretIsStill } from '../../../ui/caret.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
-import type { HeldKeys } from '../../../ui/early-keys.ts';
 import { readStored, writeStored } from '../../../ui/storage.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -24,7 +23,7 @@ import {
   splitDocument,
   workIn,
 } from './documents.ts';
-import { holdKeysForText, typeInto } from './early-moves.ts';
+import { type HeldForText, holdKeysForText, typeInto } from './early-moves.ts';
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { indentByTags } from './script-tags.ts';
@@ -364,7 +363,7 @@ export function openToType(pane: Pane, open: () => Promise<OpenDocument | undefi
 async function openHoldingKeys(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
   const release = holdKeysForText();
   const mayBeCovered = !document.querySelector(':modal');
-  let held: HeldKeys | undefined;
+  let held: HeldForText | undefined;
   const opened = await open()
     .then(readyForKeys)
     .finally(async () => {
@@ -394,7 +393,7 @@ async function readyForKeys(document: OpenDocument | undefined): Promise<OpenDoc
 /** Leaves the keyboard, unless the person presses into the editor before the file is there: they mean to type into it. */
 async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
   const other = containers[pane === 'primary' ? 'secondary' : 'primary'];
-  let release: (() => HeldKeys) | undefined;
+  let release: (() => HeldForText) | undefined;
   const press = (event: MouseEvent) => {
     const target = event.target as Element;
     // Where no file is open yet, commands stand in its place.
@@ -404,7 +403,7 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
     release ??= holdKeysForText();
   };
   addEventListener('mousedown', press, { capture: true });
-  let held: HeldKeys | undefined;
+  let held: HeldForText | undefined;
   const document = await open().finally(() => {
     removeEventListener('mousedown', press, { capture: true });
     held = release?.();
@@ -415,17 +414,16 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
 }
 
 /** What was typed for a file goes into it, also where another one has come to the front since. */
-function typeHeld(document: OpenDocument, pane: Pane, { text, isInUse }: HeldKeys): void {
+function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): void {
+  if (held.isInUse) focusEditor(pane);
   const isTextShown = pane === 'secondary' || !viewInPlace();
-  if (text && isTextShown) {
-    whenEditorsExist((both) => {
-      const front = (pane === 'primary' ? activeDocument : splitDocument).peek();
-      openTabInPane(document, pane, latestTurn[pane]);
-      typeInto(both[pane], text);
-      if (front) openTabInPane(front, pane, latestTurn[pane]);
-    });
-  }
-  if (isInUse) focusEditor(pane);
+  if (!held.text || !isTextShown) return;
+  whenEditorsExist(async (both) => {
+    const front = (pane === 'primary' ? activeDocument : splitDocument).peek();
+    openTabInPane(document, pane, latestTurn[pane]);
+    await typeInto(both[pane], held);
+    if (front && front !== document) openTabInPane(front, pane, latestTurn[pane]);
+  });
 }
 
 /** The editor that the user works in; null until the editors exist. */
@@ -456,9 +454,9 @@ export function focusEditor(pane = focusedPane()): void {
   if (!made.peek() && !viewInPlace()) {
     const release = holdKeysForText();
     return whenEditorsExist((both) => {
-      const { text, isInUse } = release();
-      if (isInUse) both[pane].focus();
-      typeInto(both[pane], text);
+      const held = release();
+      if (held.isInUse) both[pane].focus();
+      void typeInto(both[pane], held);
     });
   }
   const focus = () => {
