@@ -4,6 +4,7 @@
  */
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import { openCalls } from '../calls.ts';
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -28,10 +29,9 @@ interface Message {
 }
 
 export function openPipe(toEngine: Writable, fromEngine: Readable): Pipe {
-  const waiting = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>();
+  const calls = openCalls();
   const listeners = new Map<string, ((params: never, session?: string) => void)[]>();
   let rest: Buffer[] = [];
-  let lastId = 0;
 
   const take = (message: Message) => {
     if (message.id === undefined) {
@@ -40,10 +40,8 @@ export function openPipe(toEngine: Writable, fromEngine: Readable): Pipe {
       }
       return;
     }
-    const call = waiting.get(message.id);
-    waiting.delete(message.id);
-    if (message.error) call?.reject(new Error(message.error.message));
-    else call?.resolve(message.result as never);
+    if (message.error) calls.fail(message.id, new Error(message.error.message));
+    else calls.answer(message.id, message.result);
   };
 
   fromEngine.on('data', (chunk: Buffer) => {
@@ -56,20 +54,18 @@ export function openPipe(toEngine: Writable, fromEngine: Readable): Pipe {
     }
     if (start < chunk.length) rest.push(chunk.subarray(start));
   });
-  fromEngine.on('close', () => {
-    for (const { reject } of waiting.values()) reject(new Error('The browser engine has ended.'));
-    waiting.clear();
-  });
+  const ended = () => new Error('The browser engine has ended.');
+  fromEngine.on('close', () => calls.failAll(ended()));
   // The end of the engine is told by the stream above; a request that comes too late fails there too.
   toEngine.on('error', () => {});
 
   return {
-    send: (method, params, session) =>
-      new Promise((resolve, reject) => {
-        if (fromEngine.destroyed) return reject(new Error('The browser engine has ended.'));
-        waiting.set(++lastId, { resolve, reject });
-        toEngine.write(`${JSON.stringify({ id: lastId, method, params, sessionId: session })}\0`);
-      }),
+    async send(method, params, session) {
+      if (fromEngine.destroyed) throw ended();
+      return calls.ask((id) =>
+        toEngine.write(`${JSON.stringify({ id, method, params, sessionId: session })}\0`),
+      );
+    },
     on(event, run) {
       listeners.set(event, [...(listeners.get(event) ?? []), run as (params: never) => void]);
     },

@@ -2,6 +2,7 @@
  * The host's end of the bridge. Features register what they answer with `handle` and `listen`, and tell
  * windows things with `push`; the types come from the channel's line in the feature's `channels.ts`.
  */
+import { openCalls } from '../../calls.ts';
 import { sanitizeUserFacingMessage } from '../../features/messages/messages.ts';
 import type { Answer, PushChannel, PushNote, RequestChannel, SendChannel } from '../channel.ts';
 import type { Connection } from '../connection.ts';
@@ -67,8 +68,8 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
 
   function take(page: ConnectedPage, message: ToHost): void {
     if (message.kind === 'request') void answer(page, message.id, message.channel, message.payload);
-    else if (message.kind === 'taken') page.settle(message.id, undefined);
-    else if (message.kind === 'reply') page.settle(message.id, message.reply);
+    else if (message.kind === 'taken') page.calls.answer(message.id, undefined);
+    else if (message.kind === 'reply') page.calls.answer(message.id, message.reply);
     else if (message.kind === 'given up') page.asked.get(message.id)?.abort();
     else if (more && !sends.has(message.channel)) void more.then(() => hear(page, message));
     else hear(page, message);
@@ -156,10 +157,10 @@ class ConnectedPage implements PageWindow {
   readonly desktopWindow: string | undefined;
   /** What it waits to hear, by the number of the question. */
   readonly asked = new Map<number, AbortController>();
+  /** What it is asked itself. */
+  readonly calls = openCalls();
   readonly #connection: Connection;
-  readonly #waiting = new Map<number, (reply: unknown) => void>();
   readonly #ends: (() => void)[] = [];
-  #lastQuestion = 0;
   isOpen = true;
 
   constructor(id: number, desktopWindow: string | undefined, connection: Connection) {
@@ -174,19 +175,10 @@ class ConnectedPage implements PageWindow {
     if (this.isOpen) this.#connection.send(written(message), lane);
   }
 
-  /** Sends a message that the page settles, and gives back what it settles it with. */
-  request(message: (id: number) => ToPage): Promise<unknown> {
-    if (!this.isOpen) return Promise.resolve(undefined);
-    const id = ++this.#lastQuestion;
-    return new Promise((resolve) => {
-      this.#waiting.set(id, resolve);
-      this.send(message(id));
-    });
-  }
-
-  settle(id: number, reply: unknown): void {
-    this.#waiting.get(id)?.(reply);
-    this.#waiting.delete(id);
+  /** Sends a message that the page answers; undefined once it has gone. */
+  async request(message: (id: number) => ToPage): Promise<unknown> {
+    if (!this.isOpen) return undefined;
+    return this.calls.ask((id) => this.send(message(id))).catch(() => undefined);
   }
 
   onClosed(end: () => void): void {
@@ -196,8 +188,7 @@ class ConnectedPage implements PageWindow {
 
   end(): void {
     this.isOpen = false;
-    for (const settle of this.#waiting.values()) settle(undefined);
-    this.#waiting.clear();
+    this.calls.failAll('The page has gone.');
     for (const asked of this.asked.values()) asked.abort();
     for (const end of this.#ends.splice(0)) end();
   }

@@ -3,6 +3,7 @@
  * from the page to the host.
  */
 import { signal } from '@preact/signals';
+import { openCalls } from '../../calls.ts';
 import { type Channel, type PushNote, shaped } from '../channel.ts';
 import { type DevLogEntry, devLogEntry } from '../channels.ts';
 import type { Connection } from '../connection.ts';
@@ -16,11 +17,10 @@ const requests = new Map(channels.flatMap((c) => (c.kind === 'request' ? [[c.nam
 /** Failures of these are no news: they report failures themselves. */
 const UNLOGGED = new Set(['ide:report-renderer-error', 'ide:test-sentry', 'ide:test-backend-sentry']);
 
-const waiting = new Map<number, { resolve: (answer: never) => void; reject: (error: Error) => void }>();
+const calls = openCalls();
 const listeners = new Map<string, Set<Listener>>();
 const questions = new Map<string, (payload: never) => unknown>();
 let connection: Connection | undefined;
-let lastId = 0;
 
 /**
  * False in the page that the platform's own web server serves: there is no host, and a twin answers in its place
@@ -37,8 +37,7 @@ export function connectHost(host: Connection): void {
   host.onText((text) => take(read(text)));
   host.onClosed(() => {
     hostIsThere.value = false;
-    for (const { reject } of waiting.values()) reject(new Error('Quorvia has stopped.'));
-    waiting.clear();
+    calls.failAll(new Error('Quorvia has stopped.'));
   });
 }
 
@@ -47,16 +46,10 @@ const post = (message: ToHost, channel = ''): void =>
   connection?.send(written(message), requests.get(channel)?.lane ?? (channel || undefined));
 
 function take(message: ToPage): void {
-  if (message.kind === 'answer') settle(message.id)?.resolve(message.answer as never);
-  else if (message.kind === 'unanswered') settle(message.id)?.reject(new Error(message.message));
+  if (message.kind === 'answer') calls.answer(message.id, message.answer);
+  else if (message.kind === 'unanswered') calls.fail(message.id, new Error(message.message));
   else if (message.kind === 'question') void reply(message.id, message.about, message.payload);
   else void dispatch(message);
-}
-
-function settle(id: number) {
-  const call = waiting.get(id);
-  waiting.delete(id);
-  return call;
 }
 
 let more: Promise<void> | undefined;
@@ -122,16 +115,13 @@ export async function invoke(channel: string, payload?: unknown, signal?: AbortS
   }
   let giveUp = () => {};
   try {
-    const answer = await new Promise<unknown>((resolve, reject) => {
-      if (!hostIsThere.peek()) return reject(new Error('Quorvia has stopped.'));
-      signal?.throwIfAborted();
-      const id = ++lastId;
-      waiting.set(id, { resolve, reject });
+    if (!hostIsThere.peek()) throw new Error('Quorvia has stopped.');
+    signal?.throwIfAborted();
+    const answer = await calls.ask((id) => {
       post({ kind: 'request', id, channel, payload }, channel);
       giveUp = () => {
-        waiting.delete(id);
         post({ kind: 'given up', id }, channel);
-        reject(signal?.reason);
+        calls.fail(id, signal?.reason);
       };
       signal?.addEventListener('abort', giveUp);
     });

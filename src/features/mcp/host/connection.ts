@@ -5,6 +5,7 @@
  */
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { openCalls } from '../../../calls.ts';
 import { isJsonObject, type JsonObject, parseJson, recordOf } from '../../../json.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import type { McpToolDescriptor, ServerEntry } from '../records.ts';
@@ -17,19 +18,13 @@ const LONGEST_DESCRIPTION = 2_000;
 /** Characters without a line break that still may become a message. */
 const LONGEST_LINE = 64 * 1024 * 1024;
 
-interface Waiting {
-  resolve(result: JsonObject): void;
-  reject(reason: Error): void;
-}
-
 type Tool = Omit<McpToolDescriptor, 'server'>;
 
 export type Connection = ReturnType<typeof openConnection>;
 
 export function openConnection({ command, args, env, cwd }: ServerEntry, workspace: string) {
   const folder = resolve(workspace, cwd);
-  const waiting = new Map<number, Waiting>();
-  let lastId = 0;
+  const calls = openCalls();
   let rest = '';
   /** Why nothing more can be asked. */
   let end: Error | undefined;
@@ -46,8 +41,7 @@ export function openConnection({ command, args, env, cwd }: ServerEntry, workspa
 
   function close(why: string): void {
     end ??= new Error(why);
-    for (const { reject } of waiting.values()) reject(end);
-    waiting.clear();
+    calls.failAll(end);
     program.end();
   }
 
@@ -64,36 +58,26 @@ export function openConnection({ command, args, env, cwd }: ServerEntry, workspa
     if (!isJsonObject(message) || 'method' in message || message.id == null) return;
     const id = Number(message.id);
     const { error, result } = message;
-    if (error == null) waiting.get(id)?.resolve(recordOf(result));
-    else waiting.get(id)?.reject(new Error(text(recordOf(error).message) || JSON.stringify(error)));
-    waiting.delete(id);
+    if (error == null) calls.answer(id, recordOf(result));
+    else calls.fail(id, new Error(text(recordOf(error).message) || JSON.stringify(error)));
   }
 
   const write = (message: object) => program.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
 
-  function request(method: string, params: object, patience = PATIENCE_MS): Promise<JsonObject> {
-    if (end) return Promise.reject(end);
-    const id = ++lastId;
-    return new Promise<JsonObject>((resolve, reject) => {
-      const timer = setTimeout(() => {
-        waiting.delete(id);
-        reject(new Error(`MCP timeout: ${method}`));
-      }, patience);
-      const settled = <T>(settle: (value: T) => void) => {
-        return (value: T) => {
-          clearTimeout(timer);
-          settle(value);
-        };
-      };
-      waiting.set(id, { resolve: settled(resolve), reject: settled(reject) });
+  async function request(method: string, params: object, patience = PATIENCE_MS): Promise<JsonObject> {
+    if (end) throw end;
+    let timer: NodeJS.Timeout | undefined;
+    const answer = calls.ask<JsonObject>((id) => {
+      timer = setTimeout(() => calls.fail(id, new Error(`MCP timeout: ${method}`)), patience);
       write({ id, method, params });
     });
+    return answer.finally(() => clearTimeout(timer));
   }
 
   /** A server that is silent at such a question is given up, unless a tool keeps it busy; it can start anew. */
   const ask = (method: string, params: object) =>
     request(method, params).catch((error: Error) => {
-      if (!waiting.size && error.message.startsWith('MCP timeout')) close(error.message);
+      if (calls.isIdle() && error.message.startsWith('MCP timeout')) close(error.message);
       throw error;
     });
 

@@ -1,5 +1,6 @@
 /** Long work in threads beside the host, which answers everybody else meanwhile: the functions of one module. */
 import { parentPort, Worker } from 'node:worker_threads';
+import { openCalls } from '../../../calls.ts';
 
 type Jobs = Record<string, (...given: never[]) => unknown>;
 interface Question {
@@ -29,25 +30,21 @@ export function answerWith(jobs: Jobs): void {
 
 /** The thread starts with the first job. It lives as long as the host, or until nobody has asked for `idleMs`. */
 export function openThread<J extends Jobs>(module: URL, { idleMs }: { idleMs?: number } = {}): Thread<J> {
-  const waiting = new Map<number, { resolve(result: never): void; reject(error: unknown): void }>();
+  const calls = openCalls();
   let thread: Worker | undefined;
   let idle: NodeJS.Timeout | undefined;
-  let last = 0;
 
   function start(): Worker {
     const worker = new Worker(module);
     const end = (error: unknown) => {
       if (thread !== worker) return;
       thread = undefined;
-      for (const { reject } of waiting.values()) reject(error);
-      waiting.clear();
+      calls.failAll(error);
     };
     worker.on('message', (answer: Answer) => {
-      const asked = waiting.get(answer.id);
-      waiting.delete(answer.id);
-      if (idleMs && !waiting.size) idle = setTimeout(rest, idleMs).unref();
-      if ('error' in answer) asked?.reject(answer.error);
-      else asked?.resolve(answer.result as never);
+      if ('error' in answer) calls.fail(answer.id, answer.error);
+      else calls.answer(answer.id, answer.result);
+      if (idleMs && calls.isIdle()) idle = setTimeout(rest, idleMs).unref();
     });
     worker.on('error', end);
     worker.on('exit', () => end(new Error('The work on the project has ended early.')));
@@ -61,10 +58,9 @@ export function openThread<J extends Jobs>(module: URL, { idleMs }: { idleMs?: n
   }
 
   return (job, ...given) =>
-    new Promise((resolve, reject) => {
+    calls.ask((id) => {
       clearTimeout(idle);
       thread ??= start();
-      waiting.set(++last, { resolve, reject });
-      thread.postMessage({ id: last, job, given } satisfies Question);
+      thread.postMessage({ id, job, given } satisfies Question);
     });
 }
