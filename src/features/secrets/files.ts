@@ -3,9 +3,6 @@
 /** Files that are written to be shared, without real values: `.env.example`, `secrets.sample.yml`. */
 const TEMPLATE = /(?:^|[._-])(?:example|sample|template|dist|tmpl|tpl)(?:\.|$)/;
 
-/** `.env`, `.env.local`, `prod.env`, `.envrc`. */
-const ENVIRONMENT = /^\.env(?:rc|\..*)?$|.\.env$/;
-
 /** Private keys, and what keeps them. `example.com.key` is no template. */
 const KEYS =
   /\.(?:pem|key|p8|p12|pfx|pkcs12|jks|keystore|ppk|kdbx|ovpn)$|^id_(?:rsa|dsa|ecdsa|ed25519)(?!.*\.pub$)/;
@@ -14,6 +11,8 @@ const KEYS =
 const DATA = '(?:json|ya?ml|toml|ini|cfg|conf|config|properties|plist|xml|csv|txt|enc)';
 
 const LOGINS: readonly RegExp[] = [
+  // `.env`, `.env.local`, `prod.env`, `.envrc`.
+  /^\.env(?:rc|\..*)?$|.\.env$/,
   new RegExp(`(?:^|[._-])(?:credentials?|secrets?|passwords)(?:\\.[\\w-]+)*\\.${DATA}$`),
   /^(?:credentials|kubeconfig|pgpass\.conf|[._]netrc)$|^client_secret.*\.json$|service[-_]?account.*\.json$/,
   /^\.(?:npmrc|pypirc|pgpass|my\.cnf|mylogin\.cnf|htpasswd|dockercfg|s3cfg|boto|git-credentials|vault[-_].*)$/,
@@ -31,19 +30,11 @@ const comparable = (path: string): string =>
     .replace(/(?::\d+){1,2}$/, '')
     .toLowerCase();
 
-const nameIn = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
-
-/** Whether the path names an environment file that may hold secrets. */
-function isSensitiveEnvPath(path: string): boolean {
-  const name = nameIn(comparable(path));
-  return ENVIRONMENT.test(name) && !TEMPLATE.test(name);
-}
-
 /** Whether the file holds secrets, as far as its name tells. */
 export function isSecretFile(path: string): boolean {
   const place = comparable(path);
-  const name = nameIn(place);
-  if (SECRET_PLACES.test(place) || KEYS.test(name) || isSensitiveEnvPath(place)) return true;
+  const name = place.slice(place.lastIndexOf('/') + 1);
+  if (SECRET_PLACES.test(place) || KEYS.test(name)) return true;
   return !TEMPLATE.test(name) && LOGINS.some((names) => names.test(name));
 }
 

@@ -188,50 +188,45 @@ function isAlone(text: string, { start, end }: Name): boolean {
 
 // ── Behind a user's name, and in requests
 
-/** Up to the last "@": passwords have some, too, above all those of cameras. */
-const LOGIN = /(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g;
-/** Whoever knows such an address may do there what its owner may. */
-const HOOK = /(https:\/\/(?:hooks\.|[^\s"'`]{0,60}webhook)[^\s"'`]{0,200}\/|[?&]sig=)[\w%-]{20,}/g;
-/** `curl -u ann:…`; but `docker run -u node:node` names a group. */
-const OPTION = /((?<!\S)(?:-u|--user)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g;
 const optionOf = (program: string, option: string) => `${program}[ \\t][^\\n|;&]{0,100}?(?<=[ \\t])${option}`;
 /** Programs that take a password without a word for it. */
-const COMMAND = new RegExp(
-  `(\\b(?:${[
-    optionOf('mysql(?:dump|admin)?', '-p'),
-    optionOf('sshpass', '-p[ \\t]*'),
-    optionOf('redis-cli', '-a[ \\t]+'),
-    optionOf('docker login', '-p[ \\t]+'),
-    optionOf('mosquitto_\\w+', '-P[ \\t]+'),
-    optionOf('nmcli', 'password[ \\t]+'),
-    'IDENTIFIED BY[ \\t]+',
-    'requirepass[\\s"\',-]{1,40}',
-  ].join('|')})["']?)[^\\s"']{4,}`,
-  'g',
-);
-/** So do calls that take it behind the user's name: `new mysqli("localhost", "shop", "…")`, `smtp.login("ann", "…")`. */
-const CALLED =
-  /((?:\b(?:mysqli(?:_connect)?|PDO|FTP|getConnection|connect)\([^,()\n]{1,120},|(?:\.login|username_pw_set|BasicAuth|auth=)\()[ \t]*["'][^"'\n]{1,80}["'],[ \t]*["'])[^"'\n]{4,80}(?=["'])/g;
-/** Boards do, too: `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line. */
-const NETWORK =
-  /((?:(?:[Ww]i[Ff]i|wlan)\w{0,20}\.(?:begin|connect|softAP|addAP)\([ \t]*|AT\+CW[JS]AP\w{0,9}=)["'][^"'\n]{1,40}["'],[ \t]*["'])[^"'\n]{4,64}/g;
-const TICKET = /((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi;
+const COMMANDS = [
+  optionOf('mysql(?:dump|admin)?', '-p'),
+  optionOf('sshpass', '-p[ \\t]*'),
+  optionOf('redis-cli', '-a[ \\t]+'),
+  optionOf('docker login', '-p[ \\t]+'),
+  optionOf('mosquitto_\\w+', '-P[ \\t]+'),
+  optionOf('nmcli', 'password[ \\t]+'),
+  'IDENTIFIED BY[ \\t]+',
+  'requirepass[\\s"\',-]{1,40}',
+];
+
+/** What leads to a secret is the first group of each; the second column judges the rest. */
+const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
+  // In an address, up to the last "@": passwords have some, too, above all those of cameras.
+  [/(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g, isOpen],
+  // Whoever knows such an address may do there what its owner may.
+  [
+    /(https:\/\/(?:hooks\.|[^\s"'`]{0,60}webhook)[^\s"'`]{0,200}\/|[?&]sig=)[\w%-]{20,}/g,
+    (value) => isRandom(value.replaceAll('%', '+')),
+  ],
+  // `curl -u ann:…`; but `docker run -u node:node` names a group.
+  [/((?<!\S)(?:-u|--user)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g, isOpen],
+  [new RegExp(`(\\b(?:${COMMANDS.join('|')})["']?)[^\\s"']{4,}`, 'g'), isOpen],
+  // Calls that take it behind the user's name or that of a network: `new mysqli("localhost", "shop", "…")`,
+  // `smtp.login("ann", "…")`, `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line.
+  [
+    /((?:\b(?:mysqli(?:_connect)?|PDO|FTP|getConnection|connect)\([^,()\n]{1,120},|(?:\.login|username_pw_set|BasicAuth|auth=|(?:[Ww]i[Ff]i|wlan)\w{0,20}\.(?:begin|connect|softAP|addAP))\(|AT\+CW[JS]AP\w{0,9}=)[ \t]*["'][^"'\n]{1,80}["'],[ \t]*["'])[^"'\n]{4,80}/g,
+    isOpen,
+  ],
+  [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
+];
 
 /** Passwords in addresses and on command lines, and what a request shows to be let in. */
-export function loginsIn(text: string): Place[] {
-  return [
-    ...behindPart(LOGIN, text, isOpen),
-    ...behindPart(HOOK, text, (value) => isRandom(value.replaceAll('%', '+'))),
-    ...behindPart(OPTION, text, isOpen),
-    ...behindPart(COMMAND, text, isOpen),
-    ...behindPart(CALLED, text, isOpen),
-    ...behindPart(NETWORK, text, isOpen),
-    ...behindPart(TICKET, text, isRandom),
-  ];
-}
-
-/** What of each match follows its first group. */
-const behindPart = (form: RegExp, text: string, isSecret: (value: string) => boolean): Place[] =>
-  [...text.matchAll(form)]
-    .map(({ 0: all, 1: before = '', index }) => ({ start: index + before.length, end: index + all.length }))
-    .filter(({ start, end }) => isSecret(text.slice(start, end)));
+export const loginsIn = (text: string): Place[] =>
+  LOGINS.flatMap(([form, isSecret]) =>
+    Array.from(text.matchAll(form), ({ 0: all, 1: before = '', index }) => ({
+      start: index + before.length,
+      end: index + all.length,
+    })).filter(({ start, end }) => isSecret(text.slice(start, end))),
+  );
