@@ -7,7 +7,7 @@ import { dirname } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import {
   entryPath,
   refuseOwnData,
@@ -48,7 +48,7 @@ interface ChangesHost {
 export function registerChanges({ bridge, userData, hasUnsavedElsewhere, startedByGit }: ChangesHost): void {
   const storeOf = keepReplacedFiles(userData, 'replaced');
 
-  bridge.handle(changesChannels.changeByAgent, (change) => changeFile(storeOf(activeWorkspace()), change));
+  bridge.handle(changesChannels.changeByAgent, (change) => changeFile(storeOf(requireFolder()), change));
 
   bridge.handle(changesChannels.getChangeTargets, async (paths) => ({
     targets: await targetsOf(paths, startedByGit),
@@ -81,7 +81,6 @@ function changeFile(
   store: ReplacedFiles,
   { batch, path, base, content, isSeen }: AgentChange,
 ): AgentChangeResult {
-  if (!activeWorkspace()) throw new Refusal('Open a folder first');
   if (content === undefined) return deleteEntry(store, batch, path, isSeen);
   // a text goes where a link leads
   const target = requireWorkspacePath(path, { allowRoot: false, byAgent: true });

@@ -4,7 +4,7 @@
  */
 import { basename, relative } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
+import { activePlace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
@@ -20,7 +20,7 @@ export function registerAgentFiles({ bridge }: { readonly bridge: Bridge }): voi
 
 /** Where a file really lies; refuses one outside the open folder, and one whose place there is none for the agent. */
 export function requireForAgent(path: string): string {
-  if (!activeWorkspace()) throw new Refusal('Open a folder first');
+  requireFolder();
   const folder = activePlace();
   const real = destinationOf(path);
   const keptBack = isWithin(folder, real) ? whyBlocked(relative(folder, real)) : 'outside';

@@ -4,7 +4,7 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { realPath } from '../../../real-path.ts';
 import { howToInstall, onThisSystem } from '../../run/host/launch.ts';
 import { findRuntime } from '../../run/runtimes.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { type Breakpoint, type DebugAction, type DebugStart, debugChannels } from '../channels.ts';
 import { type DebuggerId, findDebugger } from '../debuggers.ts';
@@ -32,8 +32,7 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
   let active: Session | undefined;
 
   handle(debugChannels.debugStart, async (request, window) => {
-    const folder = activeWorkspace();
-    if (!folder) throw new Refusal('Open a workspace first');
+    const folder = requireFolder('Open a workspace first');
     const known = findDebugger(String(request?.runtime || 'node'));
     if (!known) {
       throw new Refusal(

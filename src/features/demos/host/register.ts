@@ -8,7 +8,7 @@ import { utcStamp } from '../../../stamp.ts';
 import { runCommand } from '../../agent/host/command.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
+import { activeWorkspace, openWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { leaveWorkspace } from '../../workspace/host/leaving.ts';
 import { demoChannels } from '../channels.ts';
@@ -27,10 +27,8 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
   const { handle } = bridge;
   const projects = openProjects(userData);
 
-  const folderOf = ({ cwd }: { cwd?: string }) => {
-    if (!cwd?.trim() && !activeWorkspace()) throw new Refusal('No workspace open.');
-    return requireWorkspacePath(cwd?.trim() || activeWorkspace());
-  };
+  const folderOf = ({ cwd }: { cwd?: string }) =>
+    requireWorkspacePath(cwd?.trim() || requireFolder('No workspace open.'));
 
   handle(
     demoChannels.prepareGuidedDemoWorkspace,

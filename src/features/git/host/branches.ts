@@ -1,7 +1,7 @@
 /** Local branches: which there are, a new one, and going to another. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
-import { git, gitOnline, isNoRepository, openFolder, read } from './git.ts';
+import { git, gitOnline, openFolder, read, refuseWithoutRepository } from './git.ts';
 import { withSubmodules } from './submodules.ts';
 import { repository } from './working-tree.ts';
 
@@ -22,12 +22,8 @@ export function registerBranches(bridge: Bridge): void {
     const wanted = name?.trim();
     if (!wanted) throw new Refusal('Branch name is required');
     if (!/^(?!-)[\p{L}\p{M}\d_./-]+$/u.test(wanted)) throw new Refusal(INVALID);
-    await git(['switch', '--create', wanted]).catch((error) => {
-      if (!isNoRepository(error)) throw error;
-      throw new Refusal('Not a Git repository. Click Init Repo first, then Create branch.', {
-        notRepo: true,
-      });
-    });
+    const noRepository = 'Not a Git repository. Click Init Repo first, then Create branch.';
+    await git(['switch', '--create', wanted]).catch(refuseWithoutRepository(noRepository));
     return {};
   });
 

@@ -17,7 +17,7 @@ import {
   withoutCredentials,
 } from '../remote-url.ts';
 import { knowAsOwn } from './consent.ts';
-import { begin } from './git.ts';
+import { begin, reword } from './git.ts';
 import { bringAllSubmodules } from './submodules.ts';
 import type { Tokens } from './tokens.ts';
 
@@ -89,10 +89,9 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   ],
 ];
 
-function explain(error: unknown): never {
-  if (!(error instanceof Refusal)) throw error;
-  const known = REASONS.find(([sign]) => sign.test(error.message))?.[1];
+const explain = reword((said) => {
+  const known = REASONS.find(([sign]) => sign.test(said))?.[1];
   // Of the rest only the last lines say why; the others count what went well.
-  const reason = error.message.split(/[\r\n]+/).filter((line) => /^(fatal|error|remote):/i.test(line));
-  throw new Refusal(known ?? (reason.join('\n') || error.message));
-}
+  const reason = said.split(/[\r\n]+/).filter((line) => /^(fatal|error|remote):/i.test(line));
+  return known ?? (reason.join('\n') || said);
+});

@@ -8,7 +8,7 @@ import { isWithin } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
 import { requireOwnData } from './consent.ts';
-import { isNoRepository, openFolder, readAny } from './git.ts';
+import { openFolder, readAny, refuseWithoutRepository } from './git.ts';
 import { repository } from './working-tree.ts';
 
 const MOST_DIFF = 14_000;
@@ -19,10 +19,9 @@ export function registerCommitContext(bridge: Bridge): void {
     gitChannels.gitCommitContext,
     async ({ inFolder }) => {
       const within = inFolder ? '.' : ':(top)';
-      const { branch, root, files, unfiltered } = await repository().catch((error) => {
-        if (!isNoRepository(error)) throw error;
-        throw new Refusal('Not a Git repository. Click Init Repo first.');
-      });
+      const { branch, root, files, unfiltered } = await repository().catch(
+        refuseWithoutRepository('Not a Git repository. Click Init Repo first.'),
+      );
       await requireOwnData(openFolder());
       const isSent = (path: string) =>
         !isBlockedPath(path) && (!inFolder || isWithin(openFolder(), join(root, path)));

@@ -4,7 +4,7 @@
  * terminal. Both fail with git's own words.
  */
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { requireFolder } from '../../workspace/host/active.ts';
 import { requireConsent } from './consent.ts';
 import { LOOKING, lookingOnly, OWN_MODULES, type Ways, waysOf } from './looking.ts';
 import { type GitOptions, runGit } from './run-git.ts';
@@ -14,10 +14,7 @@ import { signedIn } from './tokens.ts';
 /** Without a folder it is the open one. */
 type Options = Partial<GitOptions>;
 
-export const openFolder = (): string => {
-  if (!activeWorkspace()) throw new Refusal('Open a workspace first');
-  return activeWorkspace();
-};
+export const openFolder = (): string => requireFolder('Open a workspace first');
 
 export async function git(args: readonly string[], options: Options = {}): Promise<string> {
   const limits = await limitsIn(options.folder ?? openFolder());
@@ -98,3 +95,17 @@ const run = (args: readonly string[], { folder = openFolder(), ...options }: Opt
 
 export const isNoRepository = (error: unknown): boolean =>
   error instanceof Refusal && /not a git repository/i.test(error.message);
+
+/** For a failure: says so where the folder belongs to no repository, and passes on all else. */
+export const refuseWithoutRepository =
+  (words: string) =>
+  (error: unknown): never => {
+    throw isNoRepository(error) ? new Refusal(words, { notRepo: true }) : error;
+  };
+
+/** For a failure: what git has said, in other words. */
+export const reword =
+  (wordsFor: (said: string) => string) =>
+  (error: unknown): never => {
+    throw error instanceof Refusal ? new Refusal(wordsFor(error.message), error.fields) : error;
+  };

@@ -9,7 +9,7 @@ import {
   withoutCredentials,
 } from '../remote-url.ts';
 import { existingBranch } from './branches.ts';
-import { git, gitOnline, isNoRepository, openFolder, read, readAny } from './git.ts';
+import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword } from './git.ts';
 import { refuseWithConflicts } from './merge.ts';
 import { withSubmodules } from './submodules.ts';
 import { isSecure, type Tokens } from './tokens.ts';
@@ -28,10 +28,9 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     });
 
   bridge.handle(gitChannels.gitGetRemotes, async () => {
-    const remotes = await listRemotes().catch((error) => {
-      if (!isNoRepository(error)) throw error;
-      throw new Refusal('Not a Git repository. Click Init Repo first.', { notRepo: true });
-    });
+    const remotes = await listRemotes().catch(
+      refuseWithoutRepository('Not a Git repository. Click Init Repo first.'),
+    );
     const origin = remotes.find(({ name }) => name === 'origin') ?? remotes[0];
     return { remotes, originUrl: origin?.url ?? '' };
   });
@@ -147,7 +146,4 @@ async function listRemotes(): Promise<GitRemote[]> {
   return [...remotes.values()];
 }
 
-function explain(error: unknown): never {
-  if (!(error instanceof Refusal)) throw error;
-  throw new Refusal(humanizeGitRemoteError(error.message), error.fields);
-}
+const explain = reword(humanizeGitRemoteError);

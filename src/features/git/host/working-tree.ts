@@ -10,7 +10,17 @@ import { type GitTexts, gitChannels } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
 import { knowAsOwn } from './consent.ts';
 import { findUnfiltered } from './filters.ts';
-import { begin, exactly, git, isNoRepository, openFolder, read, readAny } from './git.ts';
+import {
+  begin,
+  exactly,
+  git,
+  isNoRepository,
+  openFolder,
+  read,
+  readAny,
+  refuseWithoutRepository,
+  reword,
+} from './git.ts';
 
 /** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
 const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
@@ -19,16 +29,11 @@ const MOST_COMMITS = 30;
 
 export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitStatus, async () => {
-    try {
-      const { root, branch, upstream, files } = await repository();
-      const head = `## ${branch || 'HEAD (no branch)'}${upstream ? `...${upstream}` : ''}`;
-      return { status: `${head}\n${shortStatus(files)}`.trim(), root };
-    } catch (error) {
-      if (!isNoRepository(error)) throw error;
-      throw new Refusal('This folder is not a Git repository. Click Init Repo, then create a branch.', {
-        notRepo: true,
-      });
-    }
+    const { root, branch, upstream, files } = await repository().catch(
+      refuseWithoutRepository('This folder is not a Git repository. Click Init Repo, then create a branch.'),
+    );
+    const head = `## ${branch || 'HEAD (no branch)'}${upstream ? `...${upstream}` : ''}`;
+    return { status: `${head}\n${shortStatus(files)}`.trim(), root };
   });
   bridge.handle(gitChannels.getGitFiles, async () => ({ files: [...(await repository()).files] }));
   bridge.handle(gitChannels.gitInit, initialise);
@@ -146,10 +151,11 @@ async function initialise() {
 }
 
 /** Git lists every changed file before it comes to the point. */
-function explainNothingStaged(error: unknown): never {
-  const reason = error instanceof Refusal && /^no(?:thing| changes) added to commit/m.test(error.message);
-  throw reason ? new Refusal('Nothing is staged. Stage the files that belong to the commit first.') : error;
-}
+const explainNothingStaged = reword((said) =>
+  /^no(?:thing| changes) added to commit/m.test(said)
+    ? 'Nothing is staged. Stage the files that belong to the commit first.'
+    : said,
+);
 
 // ---- differences
 

@@ -5,7 +5,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { requireFolder } from '../../workspace/host/active.ts';
 import { mcpChannels } from '../channels.ts';
 import { addServer, readMcpConfig, writeMcpConfig } from './config.ts';
 import { type McpServers, openServers } from './servers.ts';
@@ -48,7 +48,7 @@ export function registerMcp({ bridge, userData }: { bridge: Bridge; userData: Us
   handle(mcpChannels.mcpCallTool, async (request) => {
     const folder = openFolder();
     const [server, tool] = [request.server, request.tool].map((name) => String(name ?? '').trim());
-    if (!server || !tool) throw refusal('server and tool are required');
+    if (!server || !tool) throw new Refusal(NO_TOOL, { error: NO_TOOL });
     return servers.callTool(folder, { server, tool, arguments: recordOf(request.arguments) });
   });
 
@@ -60,9 +60,6 @@ export function registerMcp({ bridge, userData }: { bridge: Bridge; userData: Us
   return servers;
 }
 
-function openFolder(): string {
-  if (!activeWorkspace()) throw refusal('Open a folder first');
-  return activeWorkspace();
-}
-
-const refusal = (message: string) => new Refusal(message, { error: message });
+const openFolder = (): string => requireFolder(NO_FOLDER, { error: NO_FOLDER });
+const NO_FOLDER = 'Open a folder first';
+const NO_TOOL = 'server and tool are required';

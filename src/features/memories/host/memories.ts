@@ -8,7 +8,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject, type JsonObject, parseJson } from '../../../json.ts';
 import { readForAgent, requireForAgent } from '../../context/host/agent-files.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { memoriesChannels } from '../channels.ts';
 import { type Memory, QAV_MEMORY_TEXT_MAX } from '../memory.ts';
@@ -48,10 +48,7 @@ export function registerMemories({ bridge }: { readonly bridge: Bridge }): void 
   handle(memoriesChannels.memoriesClear, () => ({ memories: writeQavMemoriesDoc([]) }));
 }
 
-function openFile(): string {
-  if (!activeWorkspace()) throw new Refusal('Open a folder first', { memories: [] });
-  return join(activeWorkspace(), PATH);
-}
+const openFile = (): string => join(requireFolder('Open a folder first', { memories: [] }), PATH);
 
 function readQavMemoriesDoc(): { memories: readonly Memory[]; isDamaged: boolean } {
   const path = openFile();

@@ -9,7 +9,7 @@ import { type AiFailure, toAiFailure } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
+import { activeWorkspace, onWorkspaceChange, requireFolder } from '../../workspace/host/active.ts';
 import { planChannels } from '../channels.ts';
 import type { ComposerCheckpoint } from '../checkpoint.ts';
 
@@ -45,16 +45,16 @@ export function registerPlans({ bridge, config, platform, userData }: PlansHost)
   const isOpenElsewhere = (window: PageWindow) => holder?.isOpen === true && holder !== window;
 
   bridge.handle(planChannels.composerCheckpointSave, (plan, window) => {
-    if (!activeWorkspace()) throw new Refusal('No workspace loaded');
+    const folder = requireFolder('No workspace loaded');
     const doc: ComposerCheckpoint = { version: 1, savedAt: Date.now(), status: 'unfinished', ...plan };
-    writeJsonFile(placeOf(activeWorkspace()), doc);
+    writeJsonFile(placeOf(folder), doc);
     holder = window;
     return {};
   });
 
   bridge.handle(planChannels.composerCheckpointLoad, (_, window) => {
-    if (!activeWorkspace()) throw new Refusal('No workspace loaded', { needsPrompt: false, doc: null });
-    const doc = isOpenElsewhere(window) ? null : readCheckpoint(placeOf(activeWorkspace()));
+    const folder = requireFolder('No workspace loaded', { needsPrompt: false, doc: null });
+    const doc = isOpenElsewhere(window) ? null : readCheckpoint(placeOf(folder));
     if (doc) holder = window;
     return { needsPrompt: doc !== null, doc };
   });

@@ -6,7 +6,7 @@ import { type PageServer, siteName } from '../../../bridge/host/server.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { previewChannels } from '../channels.ts';
@@ -147,8 +147,7 @@ function serveFolders({ bridge, server, userData }: PreviewHost): void {
   };
 
   bridge.handle(previewChannels.serveFolder, (_, window) => {
-    const root = activeWorkspace();
-    if (!root) throw new Refusal('Open a folder first');
+    const root = requireFolder();
     const before = sites.get(window);
     if (before?.root === root) return { origin: before.origin, folderUrl: before.folderUrl };
     before?.close();

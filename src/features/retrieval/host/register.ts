@@ -7,7 +7,7 @@ import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../workspace/host/text-files.ts';
 import { retrievalChannels } from '../channels.ts';
@@ -62,8 +62,7 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
   bridge.handle(
     retrievalChannels.buildComposerBundle,
     async ({ prompt = '' }) => {
-      const workspace = activeWorkspace();
-      if (!workspace) throw new Refusal('Open a workspace folder first');
+      const workspace = requireFolder('Open a workspace folder first');
       if (!isFolder(workspace)) throw new Refusal('Invalid workspace directory');
       if (isForEverything(workspace)) {
         throw new Refusal(

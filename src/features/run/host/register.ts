@@ -5,7 +5,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { type RunTarget, runChannels } from '../channels.ts';
 import { findRuntime } from '../runtimes.ts';
@@ -30,7 +30,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
   });
 
   handle(runChannels.runStart, (request, window) => {
-    const folder = requireFolder();
+    const folder = openFolder();
     return slot.start(window, async (signal) => {
       const id = String(request?.runtime ?? '').toLowerCase();
       const path = targetOf(request);
@@ -59,7 +59,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
     empty: 'No active task process',
   });
   handle(runChannels.taskStart, (request, window) => {
-    const folder = requireFolder();
+    const folder = openFolder();
     return task.start(window, async () => {
       const line = String(request?.command ?? '').trim();
       if (!line) throw new Refusal('Task command is required');
@@ -79,7 +79,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
   handle(
     runChannels.packageProject,
     async (request) => {
-      const workspace = requireFolder();
+      const workspace = openFolder();
       const targetPath = targetOf(request);
       if (!targetPath) throw new Refusal('Select a target file first (Python, C/C++, or HTML)');
       requireWorkspacePath(targetPath);
@@ -98,7 +98,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
       title: 'Choose a File to Run',
       pick: 'file',
       confirmLabel: 'Choose',
-      startIn: requireFolder(),
+      startIn: openFolder(),
     });
     if (!targetPath) throw new Refusal('Selection cancelled');
     requireWorkspacePath(targetPath);
@@ -111,11 +111,7 @@ const inShell = (line: string, folder: string): Launch['command'] =>
     ? ['cmd.exe', '/c', lineForCmd(line, folder, process.env)]
     : [process.env.SHELL || 'bash', '-lc', line];
 
-function requireFolder(): string {
-  const folder = activeWorkspace();
-  if (!folder) throw new Refusal('Open a workspace first');
-  return folder;
-}
+const openFolder = (): string => requireFolder('Open a workspace first');
 
 /** What a person types may begin in the open folder. The guard still has to see each "..". */
 function targetOf(request: Partial<RunTarget> | undefined): string {

@@ -5,7 +5,7 @@ import { isJsonObject, recordOf } from '../../../json.ts';
 import { keepReplacedFiles } from '../../changes/host/replaced-files.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import { isSamePath } from '../../workspace/paths.ts';
@@ -61,8 +61,7 @@ export function registerSearch({ bridge, userData, hasUnsavedElsewhere }: Search
   });
 
   bridge.handle(searchChannels.restoreFiles, ({ batch, unsaved, evenChanged }, window) => {
-    if (!activeWorkspace()) throw new Refusal('Open a folder first');
-    const store = storeOf(activeWorkspace());
+    const store = storeOf(requireFolder());
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('The earlier texts of these files are no longer kept.');
     return restore(store, found, { isUnsaved: unsavedTest(unsaved, window), evenChanged });

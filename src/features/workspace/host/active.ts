@@ -24,6 +24,12 @@ const followers: ((change: WorkspaceChange) => void)[] = [];
 /** Absolute path of the open folder; empty while there is none. */
 export const activeWorkspace = (): string => folder;
 
+/** The same for whoever can do nothing without one: the person reads these words. */
+export function requireFolder(words = 'Open a folder first', fields: object = {}): string {
+  if (!folder) throw new Refusal(words, fields);
+  return folder;
+}
+
 /**
  * Where the open folder really lies. Refuses once its path leads elsewhere: a pull of the repository around it may have put a
  * link there, and nobody has opened that place.

@@ -3,7 +3,7 @@ import ownRules, { basename, dirname, join, type PlatformPath, resolve, sep } fr
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { realPath } from '../../../real-path.ts';
 import { userDataFolder } from '../../../shell/folders.ts';
-import { activePlace, activeWorkspace } from './active.ts';
+import { activePlace, activeWorkspace, requireFolder } from './active.ts';
 import { isRepositoryData } from './repository-data.ts';
 
 export interface GuardOptions {
@@ -21,12 +21,12 @@ export function requireWorkspacePath(
   path: string,
   { allowRoot = true, byAgent = false }: GuardOptions = {},
 ): string {
-  if (!activeWorkspace()) throw new Refusal('Open a folder first');
+  const folder = requireFolder();
   if (!path) throw new Refusal('Missing target path');
   if (/(^|[\\/])\.\.([\\/]|$)/.test(path.trim())) throw new Refusal('Path traversal is not allowed.');
   refuseSystemPath(path);
   const [place, written, real] = [activePlace(), resolve(path), destinationOf(path)];
-  const isInside = isWithin(place, real) || (!byAgent && isWithin(activeWorkspace(), written));
+  const isInside = isWithin(place, real) || (!byAgent && isWithin(folder, written));
   if (!isInside) throw new Refusal('Path outside active workspace');
   if (byAgent) [written, real].forEach(refuseOwnData);
   if (!allowRoot && real === place) throw new Refusal('Operation not allowed at workspace root');

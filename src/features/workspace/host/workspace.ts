@@ -7,7 +7,7 @@ import type { OpenDialog, Shell } from '../../../shell/shell.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { workspaceChannels } from '../channels.ts';
-import { activeWorkspace, onWorkspaceChange, openWorkspace } from './active.ts';
+import { activeWorkspace, onWorkspaceChange, openWorkspace, requireFolder } from './active.ts';
 import { rememberPickedFile } from './file-handlers.ts';
 import { requireWorkspacePath } from './guard.ts';
 import { askBeforeLeaving, leaveWorkspace } from './leaving.ts';
@@ -127,7 +127,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   });
 
   handle(workspaceChannels.saveWorkspaceAs, async (_, window) => {
-    const folder = requireOpenFolder();
+    const folder = requireFolder();
     const chosen = await shell.showSaveDialog(window, {
       title: 'Save Workspace As',
       startAt: join(dirname(folder), `${basename(folder)}-copy`),
@@ -139,7 +139,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   });
 
   handle(workspaceChannels.duplicateWorkspace, async (_, window) => {
-    const folder = requireOpenFolder();
+    const folder = requireFolder();
     await leaveWorkspace(window);
     openWorkspace(await copyFolder(folder, copyPathBeside(folder)));
     return { folderPath: activeWorkspace() };
@@ -167,9 +167,4 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
     },
     'Could not open a new window.',
   );
-}
-
-function requireOpenFolder(): string {
-  if (!activeWorkspace()) throw new Refusal('Open a folder first');
-  return activeWorkspace();
 }
