@@ -1,49 +1,78 @@
-/** The editor's language ids by file name. */
+/** In which language a file is written, by its name: the editor's ids, and those of languages that it does not colour. */
 
+/** Endings, and names without one. */
 const BY_EXTENSION: Readonly<Record<string, string>> = {
   javascript: 'js jsx mjs cjs',
-  typescript: 'ts tsx',
+  typescript: 'ts tsx mts cts',
   json: 'json jsonc webmanifest',
-  html: 'html htm vue svelte astro',
+  html: 'html htm vue svelte astro ejs erb hbs twig liquid njk j2 cshtml razor',
   css: 'css',
   scss: 'scss sass',
   less: 'less',
   php: 'php',
-  python: 'py',
+  python: 'py pyi pyx',
   java: 'java',
   c: 'c',
-  cpp: 'cpp cc cxx h hh hpp ino',
-  go: 'go',
+  cpp: 'cpp cc cxx h hh hpp ino cu cuh',
+  go: 'go go.mod',
   rust: 'rs',
   shell: 'sh bash zsh fish env',
-  markdown: 'md mdx',
-  xml: 'xml svg',
+  markdown: 'md mdx rmd qmd',
+  xml: 'xml svg xsd xsl xslt xaml csproj vbproj fsproj resx',
   yaml: 'yaml yml',
   sql: 'sql psql mysql',
-  ruby: 'rb',
+  ruby: 'rb rake gemspec gemfile rakefile podfile vagrantfile',
   r: 'r',
   swift: 'swift',
   kotlin: 'kt kts',
   dart: 'dart',
   csharp: 'cs',
   fsharp: 'fs',
-  vb: 'vb',
-  scala: 'scala',
+  vb: 'vb vbs bas',
+  scala: 'scala sbt',
   elixir: 'ex exs',
   haskell: 'hs',
-  erlang: 'erl',
-  perl: 'pl',
+  erlang: 'erl hrl',
+  perl: 'pl pm',
   lua: 'lua',
-  powershell: 'ps1',
+  powershell: 'ps1 psm1',
   bat: 'bat cmd',
-  ini: 'toml ini conf cfg cnf properties service timer socket mount target desktop',
+  ini: 'toml ini conf cfg cnf properties service timer socket mount target desktop pipfile requirements.txt',
   graphql: 'graphql gql',
   proto: 'proto',
   sol: 'sol',
   ocaml: 'ml mli',
-  clojure: 'clj cljs',
+  clojure: 'clj cljs cljc edn',
   coffeescript: 'coffee',
   latex: 'tex',
+  dockerfile: 'dockerfile',
+  makefile: 'makefile mk',
+  cmake: 'cmake cmakelists.txt',
+  groovy: 'groovy gradle jenkinsfile',
+  hcl: 'tf hcl',
+  julia: 'jl',
+  zig: 'zig',
+  nim: 'nim',
+  elm: 'elm',
+  crystal: 'cr',
+  nix: 'nix',
+  objectivec: 'm mm',
+  pascal: 'pas dpr',
+  fortran: 'f f90 f95',
+  cobol: 'cob cbl',
+  ada: 'adb ads',
+  lisp: 'lisp el scm rkt',
+  tcl: 'tcl',
+  assembly: 'asm s',
+  verilog: 'v sv',
+  vhdl: 'vhd vhdl',
+  glsl: 'glsl vert frag hlsl wgsl',
+  gdscript: 'gd',
+  prisma: 'prisma',
+  pug: 'pug',
+  stylus: 'styl',
+  restructuredtext: 'rst',
+  asciidoc: 'adoc',
 };
 
 const languages = new Map(
@@ -68,9 +97,14 @@ const INTERPRETERS = new Map(
 /** "plaintext" where neither the name nor the first line says anything. */
 export function detectLanguage(fileName: string, text = ''): string {
   const name = fileName.toLowerCase();
-  if (name === 'dockerfile' || name === 'makefile') return name;
   if (name === '.env' || name.startsWith('.env.')) return 'shell';
   const program = RUN_BY.exec(text)?.[1] ?? '';
   const ending = name.slice(name.lastIndexOf('.') + 1);
-  return languages.get(ending) ?? INTERPRETERS.get(program) ?? languages.get(program) ?? 'plaintext';
+  return (
+    languages.get(name) ??
+    languages.get(ending) ??
+    INTERPRETERS.get(program) ??
+    languages.get(program) ??
+    'plaintext'
+  );
 }

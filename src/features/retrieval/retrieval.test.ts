@@ -102,13 +102,16 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   expect(embedded().join()).toContain('Vienna');
 });
 
-test('nobody in a list is sent because its folder is open, a plan takes one along that it names', async () => {
+test('only code is sent because its folder is open, a plan takes along what it names', async () => {
   const people = Array.from({ length: 20 }, (_, at) => ({ id: at, name: `Hilde ${at}` }));
   const rows = people.map(({ id, name }) => `(${id}, '${name}')`);
   await start({
     'patients.csv': 'name;diagnosis\nHilde Brandt;dementia\n',
     'db/dump.sql': `CREATE TABLE people (id INT);\nINSERT INTO people VALUES ${rows.join(',\n')};`,
     'db/more.sql': `INSERT INTO people VALUES ('Hilde Brandt', 'x')${",\n('Hilde Brandt', 'x')".repeat(20)};`,
+    'letters/march.txt': 'Dear Hilde Brandt,\nwe are sorry',
+    'letters/april.eml': 'To: Hilde Brandt\n\nAgain',
+    'ward.log': 'Hilde Brandt has left',
     'db/roles.sql': "INSERT INTO roles VALUES (1, 'nurse');",
     'export.json': JSON.stringify({ people }, null, 2),
     'settings.json': '{"ward":"north"}',

@@ -1,7 +1,13 @@
 /**
- * Which files are lists that somebody keeps: customers, grades, patients. They are no secrets, and whoever shows or names
- * one sends it; but nothing takes them along by itself.
+ * What of a folder goes along by itself: its program. Whatever else lies there may speak of anybody: letters, notes, and
+ * lists of customers, grades and patients. These are no secrets, and whoever shows or names one sends it.
  */
+import { detectLanguage } from '../editor/language.ts';
+import { basename } from '../workspace/paths.ts';
+
+/** What no language is known for is no code. */
+export const isCode = (path: string, text: string): boolean =>
+  detectLanguage(basename(path), text) !== 'plaintext' && !isDataFile(path, text);
 
 /** Always lists, however short, and what programs have put out. */
 const LISTS = /\.(?:csv|tsv|jsonl|ndjson|vcf|mbox|log|ipynb)$/i;
@@ -19,11 +25,11 @@ const BETWEEN: readonly (readonly [RegExp, RegExp])[] = [
 /** `[{…` and `{"customers": [{…`; a schema or settings begin otherwise. */
 const JSON_LIST = /^\s*(?:\{\s*"[^"]*"\s*:\s*)?\[\s*\{/;
 
-/** What of a list goes along by itself: the names of its columns, by which the agent can work with it. */
-export function columnsOf(text: string): string {
+/** What of a table goes along by itself: the names of its columns, by which the agent can work with it. */
+export function columnsOf(path: string, text: string): string {
   const tables = text.match(/^CREATE TABLE[^;]*;/gim);
   const [line = ''] = text.split('\n', 1);
-  const isHead = /[,;\t]/.test(line) && !/[\d{]|\bVALUES\b/i.test(line);
+  const isHead = /\.[ct]sv$/i.test(path) && /[,;\t]/.test(line) && !/[\d{]|\bVALUES\b/i.test(line);
   const columns = tables?.join('\n') ?? (isHead ? line.trim() : '');
   return columns && `${columns}\n[rows not shown]`;
 }

@@ -34,7 +34,7 @@ const SERVER = `
     const { id, method } = JSON.parse(line);
     if (method === 'initialize') answer(id, {});
     if (method === 'tools/list') answer(id, { tools: [{ name: 'look' }] });
-    const text = require('fs').readFileSync('settings.txt', 'utf8');
+    const text = require('fs').readFileSync('settings.ini', 'utf8');
     if (method === 'tools/call') answer(id, { content: [{ type: 'text', text }] });
   });`;
 
@@ -68,16 +68,16 @@ beforeAll(async () => {
   app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } });
   const servers = { it: { command: process.execPath, args: ['-e', SERVER] } };
   const files = {
-    'settings.txt': 'greeting = hi\n',
+    'settings.ini': 'greeting = hi\n',
     '.qav/mcp.json': JSON.stringify({ mcpServers: servers }),
   };
   for (const [path, text] of Object.entries({ ...files, ...HELD_BACK })) app.home.write(`shop/${path}`, text);
   const project = join(app.home.folder, 'shop');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: project });
   git('init', '-q');
-  git('add', 'settings.txt');
+  git('add', 'settings.ini');
   git('-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', 'commit', '-qm', 'Begin');
-  app.home.write('shop/settings.txt', SETTINGS);
+  app.home.write('shop/settings.ini', SETTINGS);
   await app.desktopIDE.openWorkspace({ folderPath: project });
   await app.page.getByText('shop').first().waitFor();
   const { servers: found = [] } = await app.desktopIDE.mcpLook();
@@ -93,7 +93,7 @@ test('a prompt takes along files and differences without them', async () => {
   const { openFileByPath } = await import('../editor/page/documents.ts');
   for (const name of Object.keys(HELD_BACK)) await openFileByPath(join(app.home.folder, 'shop', name));
   platform.script(TURN, stream(final));
-  await ask('@git @settings.txt what do settings.txt, .env, secrets.yml and id_rsa say?');
+  await ask('@git @settings.ini what do settings.ini, .env, secrets.yml and id_rsa say?');
   await tells(TURN, '\ngreeting = hello\n', '\n+greeting = hello\n', 'DB_PASSWORD=[REDACTED]');
   await button('Send').waitFor();
 });
@@ -108,7 +108,7 @@ test('the index and a commit message are made without them', async () => {
 });
 
 test('the agent hears what a command has printed without them', async () => {
-  platform.script(TURN, stream(...asksToRun('cat settings.txt')));
+  platform.script(TURN, stream(...asksToRun('cat settings.ini')));
   platform.script('sorvik/ai-chat-terminal-resume', stream(final));
   await ask('what does the program print?');
   await button('OK').click();
@@ -139,13 +139,13 @@ test('and what a tool of an MCP server has answered', async () => {
 test('what the agent writes back holds them again, and what it cannot know is not written', async () => {
   const { changeSettings } = await import('../preferences/page/settings.ts');
   changeSettings({ aiAutoApplyActions: true });
-  const path = join(app.home.folder, 'shop/settings.txt');
+  const path = join(app.home.folder, 'shop/settings.ini');
   const [first, ...rest] = scrubText(SETTINGS).split('\n');
   const content = [first!.replace('hello', 'goodbye'), ...rest].join('\n');
   const copy = { type: 'create_file', path: 'copy.txt', content: 'db:\n  password: "[REDACTED]"\n' };
-  const actions = [{ type: 'write_full_file', path: 'settings.txt', content }];
+  const actions = [{ type: 'write_full_file', path: 'settings.ini', content }];
   platform.script(TURN, stream({ ...final, actions, agent_mode: 'tool' }));
-  await ask('say goodbye in settings.txt');
+  await ask('say goodbye in settings.ini');
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(SETTINGS.replace('hello', 'goodbye'));
   await button('Send').waitFor();
 

@@ -120,17 +120,28 @@ test('the agent sees open files with their unsaved text, each once, and never a 
   expect(run.audit.secretRedactions).toBe(1);
 });
 
-test('a list of people goes along where it is in front or named, not because it is there', async () => {
+test('what is no code goes along where it is in front or named, not because it is there', async () => {
   await openFolder({ 'patients.csv': 'Hilde;dementia', 'patients.js': 'list();' });
   expect(await pathsFor('Sort the patients by name')).toEqual(['patients.js']);
-  expect(run.audit.keptBack.get('patients.csv')).toBe('data');
+  expect(run.audit.keptBack.get('patients.csv')).toBe('no code');
 
   await documents.openFileByPath(at('patients.csv'));
   expect(await pathsFor('Sort the patients by name')).toContain('patients.csv');
   await documents.openFileByPath(at('patients.js'));
   expect(await pathsFor('How do I sort a list?')).toEqual(['patients.js']);
+  documents.setSplitMode(true);
+  await documents.openFileByPath(at('patients.csv'), 'secondary');
+  expect(await pathsFor('How do I sort a list?')).toContain('patients.csv');
+  documents.setSplitMode(false);
   expect(await pathsFor('Sort patients.csv by name')).toEqual(['patients.js', 'patients.csv']);
   expect(run.audit.keptBack.has('patients.csv')).toBe(false);
+
+  // Nor because the agent would like to see it.
+  await openFolder({ 'letter.txt': 'Dear Hilde,', 'patients.js': 'list();' });
+  const wanted = ['letter.txt', 'patients.js'];
+  const pathsIn = async (prompt: string) => (await build(prompt, { wanted })).files.map(({ path }) => path);
+  expect(await pathsIn('Sort the patients by name')).toEqual(['patients.js']);
+  expect(await pathsIn('What does letter.txt say?')).toEqual(['letter.txt', 'patients.js']);
 });
 
 test('small talk takes no files along, a task the likeliest ones', async () => {

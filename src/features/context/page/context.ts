@@ -77,7 +77,7 @@ function addFrame({ context, run }: Draft): void {
 async function addLikelyFiles({ prompt, context, addFiles }: Draft): Promise<void> {
   const { targets, paths } = likelyFiles(prompt);
   if (targets) context.inferred_targets = targets;
-  await addFiles(paths, undefined, MOST_LIKELY_FILES, false);
+  await addFiles(paths, undefined, MOST_LIKELY_FILES);
 }
 
 /** What a turn is sent to repair comes first; else the agent sees what the editor complains about. */

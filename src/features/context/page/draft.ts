@@ -4,7 +4,7 @@ import type { AttachedImage } from '../../composer/images.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
 import { type FileText, noteKeptBack, type RedactionAudit } from '../redact.ts';
 import { textToSend } from './sendable.ts';
 import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
@@ -52,7 +52,8 @@ export interface Draft {
   readonly context: AiContextPayload;
   /**
    * Adds files by absolute path, each cut after `limit` characters, at most `most` of them. Those that are there
-   * already, must not leave the machine or cannot be read are passed over, and data that nobody has asked for.
+   * already, must not leave the machine or cannot be read are passed over, and so is what is no code, unless the person
+   * has asked for it or names it.
    */
   addFiles(paths: readonly string[], limit?: number, most?: number, isAskedFor?: boolean): Promise<void>;
   /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
@@ -72,6 +73,9 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
 
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
+  const said = order.toLowerCase();
+  const isNamed = (path: string) => said.includes(basename(path).toLowerCase());
+
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);
     if (isBlockedPath(name)) noteKeptBack(run.audit, name);
@@ -84,11 +88,13 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
     order,
     run,
     context,
-    async addFiles(paths, limit = MOST_OF_FILE, most = paths.length, isAskedFor = true) {
+    async addFiles(paths, limit = MOST_OF_FILE, most = paths.length, isAskedFor = false) {
       if (run.signal.aborted) return;
       const missing = [...new Set(paths)].filter(isMissing).slice(0, most);
       const texts = await Promise.all(
-        missing.map((path) => textToSend(path, limit, run.audit, isAskedFor).catch(() => undefined)),
+        missing.map((path) =>
+          textToSend(path, limit, run.audit, isAskedFor || isNamed(path)).catch(() => undefined),
+        ),
       );
       for (const [at, path] of missing.entries()) {
         const content = texts[at];
@@ -103,7 +109,7 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
       const { fields, chunks, files } = await answer;
       Object.assign(context, fields);
       if (chunks) context.rag_chunks = withoutRepeats([...(context.rag_chunks ?? []), ...chunks]);
-      if (files) await draft.addFiles(files, undefined, files.length, false);
+      if (files) await draft.addFiles(files);
     },
   };
   return draft;

@@ -106,8 +106,8 @@ async function addDocs(draft: Draft): Promise<void> {
     /^\/docs\/.*\.(?:md|txt|rst)$|\/docs\/.*\.(?:md|txt)$/.test(place),
   );
   const pathsOf = (found: typeof files) => found.map(({ path }) => path);
-  await draft.addFiles(pathsOf(known), 30_000);
-  await draft.addFiles(pathsOf(texts), 20_000, AI_MAX_CONTEXT_FILES);
+  await draft.addFiles(pathsOf(known), 30_000, known.length, true);
+  await draft.addFiles(pathsOf(texts), 20_000, AI_MAX_CONTEXT_FILES, true);
 }
 
 async function addProblems({ context }: Draft): Promise<void> {
@@ -136,7 +136,7 @@ async function addFolder(draft: Draft, path: string): Promise<void> {
     .slice(0, MOST_LISTED);
   const listed = (draft.context.mentioned_folders as object[] | undefined) ?? [];
   draft.context.mentioned_folders = [...listed, { path, listing: files.map(nameOf) }];
-  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), 25_000);
+  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), 25_000, MOST_FROM_FOLDER, true);
 }
 
 /** The menu offers what the open tabs declare; the search index, where there is one, knows more. */

@@ -24,7 +24,7 @@ export async function loadProjectRules(folder: string, audit: RedactionAudit): P
 }
 
 async function readRules(name: string, path: string, audit: RedactionAudit): Promise<string> {
-  const text = (await textToSend(path, RULES_MAX_CHARS + 1, audit))?.trim();
+  const text = (await textToSend(path, RULES_MAX_CHARS + 1, audit, true))?.trim();
   return text ? `# Project rules (${name})\n${text}` : '';
 }
 

@@ -5,12 +5,13 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { fileText } from '../../editor/file-text.ts';
 import {
-  currentDocument,
+  activeDocument,
   documentAt,
   type OpenDocument,
+  splitDocument,
   unsavedElsewhere,
 } from '../../editor/page/documents.ts';
-import { isDataFile } from '../../secrets/data.ts';
+import { isCode } from '../../secrets/data.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
@@ -21,13 +22,13 @@ const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name
 
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
- * cannot be read or has to stay here; the audit notes why. Data goes only where the person has asked for the file.
+ * cannot be read or has to stay here; the audit notes why. What is no code goes only where the person has asked for it.
  */
 export async function textToSend(
   path: string,
   limit: number,
   audit?: RedactionAudit,
-  isAskedFor = true,
+  isAskedFor = false,
 ): Promise<string | undefined> {
   const open = documentAt(path);
   if (open)
@@ -40,8 +41,8 @@ export async function textToSend(
   }
   const draft = await unsavedElsewhere(path);
   const text = draft?.value ?? (file.ok ? fileText(file.content).text : undefined);
-  if (!isAskedFor && isDataFile(path, text ?? '')) {
-    noteKeptBack(audit, nameOf(path), 'data');
+  if (!isAskedFor && !isCode(path, text ?? '')) {
+    noteKeptBack(audit, nameOf(path), 'no code');
     return undefined;
   }
   if (text !== undefined && text.length < limit) audit?.sent.set(path, text);
@@ -71,8 +72,8 @@ export async function whyNotSent(document: OpenDocument, isAskedFor = true): Pro
   const byName = whyBlocked(nameFor(document));
   if (byName) return byName;
   // What is in front the person shows.
-  const isShown = isAskedFor || document === currentDocument.peek();
-  if (!isShown && isDataFile(nameFor(document), document.read())) return 'data';
+  const isShown = isAskedFor || document === activeDocument.peek() || document === splitDocument.peek();
+  if (!isShown && !isCode(nameFor(document), document.read())) return 'no code';
   if (isUntitled) return undefined;
   const isLink = realPath !== '' && !isSamePath(path, realPath);
   // The person has saved it elsewhere themselves.

@@ -4,7 +4,7 @@
  */
 import { realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { columnsOf, isDataFile } from '../../secrets/data.ts';
+import { columnsOf, isCode } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { readBytes, textIn } from '../../workspace/host/reading.ts';
@@ -174,7 +174,7 @@ export const jobs = {
   listProject: (workspace: string, paths: readonly string[], omitted: readonly string[]): string =>
     buildProjectIndexMapText(basename(workspace), placesIn(workspace, paths), omitted),
 
-  /** Data comes along where the prompt names its file. */
+  /** What is no code comes along where the prompt names it. */
   bundleProject: (
     workspace: string,
     paths: readonly string[],
@@ -230,7 +230,8 @@ function readText(workspace: string, path: string, isAskedFor = false): string |
   const bytes = readBytes(file, MAX_FILE_BYTES + 1);
   if (bytes && !isWithin(realpathSync.native(workspace), realpathSync.native(file))) return undefined;
   const text = bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
-  return text && !isAskedFor && isDataFile(path, text) ? columnsOf(text) : text;
+  if (!text || isAskedFor || isCode(path, text)) return text;
+  return columnsOf(path, text) || undefined;
 }
 
 const textToEmbed = (chunk: Chunk): string =>
