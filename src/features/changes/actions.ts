@@ -107,6 +107,8 @@ export interface FileActionRange {
 export interface FileActionMeta {
   /** The workbench made this action itself; no model sent it. */
   inferred?: boolean;
+  /** The agent has not proposed it by itself. */
+  spokenOf?: boolean;
   /** Where an inferred action comes from. */
   source?: string;
   reason?: string;

@@ -103,6 +103,9 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     const isFirstEnv = isNew && [place, ...files].every((path) => /(?:^|\/)\.env$/.test(path));
     const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish);
     if (danger) return { why: danger.why, isDoubt, isForAll: danger.isSuspicious };
+    const isAskedFor = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
+    if (isNew && action.meta?.spokenOf && !isAskedFor)
+      return { why: 'not asked for by name', isForAll: true };
     if (isNew) return undefined;
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied) return { why: 'would be empty', isForAll: true };
@@ -195,3 +198,9 @@ export const filesInReply = (reply: string, { wish, project }: Asked): FileActio
     const place = project.placeOf(path);
     return !wish.isQuestion && place !== null && !project.exists(place) && !project.hasFile(path);
   });
+
+/** A change that the agent has not proposed by itself: its words may only tell what a page or a README says. */
+export const spokenOf = (action: FileActionRecord): FileActionRecord => ({
+  ...action,
+  meta: { ...action.meta, spokenOf: true },
+});

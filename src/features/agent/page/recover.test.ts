@@ -79,6 +79,23 @@ test('no question ends in a file', async () => {
   expect(wrong).toEqual([]);
 }, 120_000);
 
+test('what the agent has only been led to make is written where the prompt names it, else offered', async () => {
+  const madeUp = { type: 'create_file', path: 'made-up.txt', content: 'made up\n' };
+  const prompts = [
+    'check whether README.md is up to date',
+    'have a look at src/app.py',
+    'Create made-up.txt',
+  ];
+  const written: boolean[] = [];
+  for (const prompt of prompts) {
+    platform.reset();
+    platform.script('sorvik/ai-chat', json({ success: true, actions: [madeUp] }));
+    written.push('made-up.txt' in (await play(prompt)));
+    expect(platform.requests('sorvik/ai-chat')).toHaveLength(1);
+  }
+  expect(written).toEqual([false, false, true]);
+});
+
 test('no file that is there gives way to an empty start', async () => {
   const wrong: string[] = [];
   for (const prompt of work) {

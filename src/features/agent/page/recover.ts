@@ -3,7 +3,7 @@
  * files, or edits that do not fit. Then one way after another is tried, until nothing lacks or nobody wants more.
  */
 import { actionTarget, type FileActionRecord, isBegun } from '../../changes/actions.ts';
-import { filesInReply } from '../../changes/decide.ts';
+import { filesInReply, spokenOf } from '../../changes/decide.ts';
 import { replacementOnDisk } from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { extractJsonPlan, humanizeProtocolChatText } from '../../changes/reply-markup.ts';
@@ -172,9 +172,16 @@ function ask(run: Run, reply: string, note: string, asking?: Asking): Promise<Fi
 }
 
 /** What can be done already stays; what cannot gives way to what came for a file of that name. */
-function joined({ found, lack: { done } }: Search, more: readonly FileActionRecord[]): FileActionRecord[] {
+function joined(
+  { run, found, lack: { done, files } }: Search,
+  more: readonly FileActionRecord[],
+): FileActionRecord[] {
   const paths = new Set(done.map(actionTarget));
-  const news = more.filter((action) => !paths.has(actionTarget(action)));
+  const isProposed = (action: FileActionRecord) =>
+    run.openActions.includes(action) || files.includes(actionTarget(action));
+  const news = more
+    .filter((action) => !paths.has(actionTarget(action)))
+    .map((action) => (isProposed(action) ? action : spokenOf(action)));
   const names = new Set(news.map((action) => basename(actionTarget(action))));
   const left = found.filter((action) => done.includes(action) || !names.has(basename(actionTarget(action))));
   return [...left, ...news];
