@@ -191,13 +191,16 @@ test('in a terminal a command from words waits for Enter, and an error can be ex
   expect(await screen()).not.toMatch(/^42|reboot/m);
   await expect.poll(() => press('Enter').then(screen)).toMatch(/^42/m);
 
+  await app.page.keyboard.type('clear');
+  await press('Enter');
   await app.page.keyboard.type('echo "./.env: foo: command not found"');
   await press('Enter');
   await app.page.getByRole('button', { name: 'AI Suggestion' }).click();
   await says(/The shell knows no program/);
   const [request] = platform.requests('sorvik/ai-chat-stream');
   expect(request?.body).toMatchObject({ message: expect.stringContaining('Fix this terminal error') });
-  expect(JSON.stringify(request?.body)).not.toContain('hunter22');
+  // Nor what the person has cleared away.
+  expect(JSON.stringify(request?.body)).not.toMatch(/hunter22|40 \+ 2/);
   await app.page.getByRole('button', { name: 'Dismiss' }).click();
   await says(/generates a shell command/);
 });

@@ -138,9 +138,10 @@ test('what is no code goes along where it is in front or named, not because it i
 
   // Nor because the agent would like to see it.
   await openFolder({ 'letter.txt': 'Dear Hilde,', 'patients.js': 'list();' });
-  const wanted = ['letter.txt', 'patients.js'];
+  const wanted = ['letter.txt', 'gone.txt', 'patients.js'];
   const pathsIn = async (prompt: string) => (await build(prompt, { wanted })).files.map(({ path }) => path);
   expect(await pathsIn('Sort the patients by name')).toEqual(['patients.js']);
+  expect([...run.audit.keptBack.keys()]).not.toContain('gone.txt');
   expect(await pathsIn('What does letter.txt say?')).toEqual(['letter.txt', 'patients.js']);
 });
 

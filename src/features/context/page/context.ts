@@ -55,7 +55,7 @@ export async function buildContext(
     await draft.ask('serial monitor');
     await draft.ask('project index');
     if (!context.codebase_mention) await draft.ask('retrieval');
-    await draft.addFiles([targetOf(prompt)].filter(Boolean));
+    await draft.addFiles([targetOf(order)].filter(Boolean));
     // What the search index has found in the texts is no guess.
     if (!context.rag_hits) await addLikelyFiles(draft);
   }

@@ -41,12 +41,13 @@ export async function textToSend(
   }
   const draft = await unsavedElsewhere(path);
   const text = draft?.value ?? (file.ok ? fileText(file.content).text : undefined);
-  if (!isAskedFor && !isCode(path, text ?? '')) {
+  if (text === undefined) return undefined;
+  if (!isAskedFor && !isCode(path, text)) {
     noteKeptBack(audit, nameOf(path), 'no code');
     return undefined;
   }
-  if (text !== undefined && text.length < limit) audit?.sent.set(path, text);
-  return text?.slice(0, limit);
+  if (text.length < limit) audit?.sent.set(path, text);
+  return text.slice(0, limit);
 }
 
 /** Those of the documents whose text may be sent. With an audit, it is read at once. */

@@ -13,6 +13,8 @@ export interface FoundError {
 }
 
 const KEPT = 16_000;
+/** Whoever clears the screen shows nobody what stood there. */
+const CLEARED = /^[\s\S]*\x1b\[[23]J/;
 const outputs = new WeakMap<Terminal, string>();
 const found = signal<FoundError | undefined>(undefined);
 
@@ -24,7 +26,8 @@ export const shownError = computed(() =>
 export function watchOutput(): void {
   onTerminalOutput((terminal, chunk) => {
     // With what came before, as a sequence may arrive in pieces.
-    const output = stripAnsiSequences((outputs.get(terminal) ?? '') + chunk).slice(-KEPT);
+    const said = ((outputs.get(terminal) ?? '') + chunk).replace(CLEARED, '');
+    const output = stripAnsiSequences(said).slice(-KEPT);
     outputs.set(terminal, output);
     const kind = shellErrorIn(output);
     if (!kind) {
