@@ -192,6 +192,17 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+s');
   });
 
+  test('so they are at the end of a file that has only just come', async () => {
+    app.home.write('shop/far.js', 'call(() => {});\n'.repeat(3000));
+    press('ctrl+p');
+    act('type', 'far.js');
+    await app.page.getByRole('option', { name: 'far.js' }).waitFor();
+    press('Return', 'ctrl+End');
+    act('type', '--delay', '5', 'function f() {\nreturn 2;');
+    await expect.poll(() => inEditor().textContent()).toMatch(/f\(\)\s\{\s\sreturn\s2;\}$/);
+    press('ctrl+s', 'ctrl+w');
+  });
+
   test('Ctrl+Tab shows the next file, and one types there', async () => {
     await open('other.js');
     press('ctrl+Tab');

@@ -122,22 +122,18 @@ interface Typed extends CodeEditor {
   onDidType(hear: (text: string) => void): void;
 }
 interface Readable extends Monaco.editor.ITextModel {
-  readonly tokenization: { tokenizeIfCheap(line: number): void };
+  readonly tokenization: Record<'tokenizeIfCheap' | 'forceTokenization', (line: number) => void>;
 }
 
 /**
- * Indents a line only where those before it have been read. The component reads them when the page is idle, and who types
- * fast does not wait for that.
+ * Indents a line, and closes a bracket, only where all before it has been read. The component reads when the page is idle, and
+ * who goes to the end of a file and types on does not wait for that. All of a very long one would hold up the keys.
  */
-function readLines(
-  model: Monaco.editor.ITextModel,
-  changes: readonly Monaco.editor.IModelContentChange[],
-): void {
-  const { tokenization } = model as Readable;
-  for (const { range } of changes.toReversed()) {
-    const last = Math.min(range.startLineNumber + 1, model.getLineCount());
-    for (let line = range.startLineNumber; line <= last; line++) tokenization.tokenizeIfCheap(line);
-  }
+function readUpTo(model: Monaco.editor.ITextModel, position: Monaco.IPosition): void {
+  const isNear = model.getOffsetAt(position) < 200_000;
+  const last = Math.min(position.lineNumber + 1, model.getLineCount());
+  for (let line = position.lineNumber; line <= last; line++)
+    (model as Readable).tokenization[isNear ? 'forceTokenization' : 'tokenizeIfCheap'](line);
 }
 
 function makeEditors(monaco: typeof Monaco): Editors {
@@ -155,7 +151,9 @@ function makeEditors(monaco: typeof Monaco): Editors {
       if (line) editor.revealPositionInCenterIfOutsideViewport(line);
     });
     observer.observe(containers[pane]);
-    editor.onDidChangeModelContent(({ changes }) => readLines(editor.getModel()!, changes));
+    editor.onDidChangeCursorPosition(({ position, secondaryPositions }) => {
+      for (const place of [position, ...secondaryPositions]) readUpTo(editor.getModel()!, place);
+    });
     answerKeys(monaco, editor);
     (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
     return editor;
