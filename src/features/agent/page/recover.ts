@@ -177,12 +177,12 @@ function joined(
   more: readonly FileActionRecord[],
 ): FileActionRecord[] {
   const paths = new Set(done.map(actionTarget));
-  const isProposed = (action: FileActionRecord) =>
-    run.openActions.includes(action) || files.includes(actionTarget(action));
+  const nameOf = (action: FileActionRecord) => basename(actionTarget(action));
+  const proposed = [...files.map((path) => basename(path)), ...run.openActions.map(nameOf)];
   const news = more
     .filter((action) => !paths.has(actionTarget(action)))
-    .map((action) => (isProposed(action) ? action : spokenOf(action)));
-  const names = new Set(news.map((action) => basename(actionTarget(action))));
-  const left = found.filter((action) => done.includes(action) || !names.has(basename(actionTarget(action))));
+    .map((action) => (proposed.includes(nameOf(action)) ? action : spokenOf(action)));
+  const names = new Set(news.map(nameOf));
+  const left = found.filter((action) => done.includes(action) || !names.has(nameOf(action)));
   return [...left, ...news];
 }
