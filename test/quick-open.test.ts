@@ -72,8 +72,8 @@ test('so does the key that saves, however soon it comes', async () => {
   await press('Control+p');
   await type('long');
   await expect.poll(rows).toHaveLength(1);
-  await press('Enter', 'x', 'Control+s');
-  await expect.poll(() => text('long.txt').slice(0, 5)).toBe('xlong');
+  await press('Enter', 'x', 'ArrowRight', 'y', 'Control+s');
+  await expect.poll(() => text('long.txt').slice(0, 5)).toBe('xlyon');
   expect(text('c/index.js')).not.toContain('unsaved');
 });
 

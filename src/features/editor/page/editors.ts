@@ -370,7 +370,7 @@ async function openHoldingKeys(pane: Pane, open: () => Promise<OpenDocument | un
       held = release();
     });
   if (!opened || !held) return false;
-  typeHeld(opened, pane, held);
+  await typeHeld(opened, pane, held);
   return true;
 }
 
@@ -406,22 +406,21 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
     removeEventListener('mousedown', press, { capture: true });
     held = release?.();
   });
-  if (held && document) typeHeld(document, pane, held);
+  if (held && document) await typeHeld(document, pane, held);
   else if (held?.isInUse) focusEditor(pane);
   return document !== undefined;
 }
 
 /** What was typed for a file goes into it, also where another one has come to the front since. */
-function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): void {
+async function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): Promise<void> {
   if (held.isInUse) focusEditor(pane);
   const isTextShown = pane === 'secondary' || !viewInPlace();
   if (!held.text || !isTextShown) return;
-  whenEditorsExist(async (both) => {
-    const front = (pane === 'primary' ? activeDocument : splitDocument).peek();
-    openTabInPane(document, pane, latestTurn[pane]);
-    await typeInto(both[pane], held);
-    if (front && front !== document) openTabInPane(front, pane, latestTurn[pane]);
-  });
+  const both = await exist;
+  const front = (pane === 'primary' ? activeDocument : splitDocument).peek();
+  openTabInPane(document, pane, latestTurn[pane]);
+  await typeInto(both[pane], held);
+  if (front && front !== document) openTabInPane(front, pane, latestTurn[pane]);
 }
 
 /** The editor that the user works in; null until the editors exist. */
