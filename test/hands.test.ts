@@ -268,6 +268,25 @@ test('where both have changed the same line, the change waits unticked and says 
   expect(await editor().innerText()).toContain('is');
 });
 
+test('what a pull changes shows around what one types, which stays at its height', async () => {
+  const lines = Array.from({ length: 200 }, (_, at) => `line ${at + 1}`);
+  app.home.write('site/long.txt', lines.join('\n'));
+  await openFile('long.txt');
+  await editor().click();
+  await press('Control+End');
+  await type(' is mine');
+  const mine = editor().locator('.view-line', { hasText: 'mine' });
+  const { y } = (await mine.boundingBox())!;
+  app.home.write('site/long.txt', ['new', 'new', ...lines.with(197, 'theirs')].join('\n'));
+  await editor().getByText('theirs').waitFor();
+  expect((await mine.boundingBox())!.y).toBe(y);
+  await type(', too');
+  await press('Control+s');
+  await expect
+    .poll(() => read('long.txt'))
+    .toMatch(/^new\nnew\nline 1\n.*theirs\nline 199\nline 200 is mine, too$/s);
+});
+
 test('who presses the tab of a chat and then Ctrl+L means the prompt, where the tab has led already', async () => {
   await editor().click();
   await app.page.getByRole('tablist', { name: 'Chats' }).getByRole('tab').first().click();

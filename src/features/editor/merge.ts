@@ -9,7 +9,10 @@ export interface Merged {
 
 export function mergeTexts(base: string, mine: string, theirs: string): Merged {
   const from = linesOf(base);
-  const [own, other] = [mine, theirs].map((text) => lineChanges(from, linesOf(text))) as [Changes, Changes];
+  const [all, other] = [mine, theirs].map((text) => lineChanges(from, linesOf(text))) as [Changes, Changes];
+  // What both have written stands there once.
+  const known = new Set(other.map((change) => JSON.stringify(change)));
+  const own = all.filter((change) => !known.has(JSON.stringify(change)));
 
   const lines: string[] = [];
   let takesOut = false;

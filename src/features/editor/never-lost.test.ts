@@ -81,6 +81,7 @@ const load = async () => {
     ...(await import('./page/closing.ts')),
     ...(await import('./page/drafts.ts')),
     ...(await import('./page/auto-save.ts')),
+    ...(await import('./page/follow-disk.ts')),
     ...(await import('../changes/page/apply.ts')),
     ...(await import('../changes/page/given.ts')),
     ...(await import('../explorer/page/flows.tsx')),
@@ -89,6 +90,7 @@ const load = async () => {
   };
   page.installDrafts();
   page.installAutoSave();
+  page.installFollowDisk();
   page.installUndo();
   return page;
 };

@@ -1,6 +1,7 @@
 /**
  * Shows what other programs and other windows make of the files on screen: when the host tells of a change, and
- * whenever something else gets the focus, as not every system tells. Unsaved text stays as it is.
+ * whenever something else gets the focus, as not every system tells. Unsaved text stays, with what others have written
+ * around it.
  */
 import { effect } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
@@ -16,6 +17,7 @@ import {
   repointOpenTabsAfterRename,
   splitDocument,
 } from './documents.ts';
+import { showOthers } from './saving.ts';
 
 export function installFollowDisk(): void {
   const look = (mayHaveChanged = (_: OpenDocument) => true) => {
@@ -80,4 +82,14 @@ async function takeOver(document: OpenDocument): Promise<void> {
   document.hasLostFile = time.mtimeMs === 0;
   const isNew = time.mtimeMs !== 0 && time.mtimeMs !== document.mtimeMs;
   if (isNew && !document.isDirty) await reloadOpenEditorsAfterAiDiskChange([path]);
+  else if (isNew && (await isWritten(path, time.mtimeMs))) await showOthers(document);
+}
+
+/** In ms. Who writes a file anew empties it first: nobody's text belongs to that. */
+const WRITTEN_AFTER = 200;
+
+async function isWritten(path: string, mtimeMs: number): Promise<boolean> {
+  await new Promise((resolve) => setTimeout(resolve, WRITTEN_AFTER));
+  const now = await desktopIDE.getFileTime(path);
+  return now.ok && now.mtimeMs === mtimeMs;
 }

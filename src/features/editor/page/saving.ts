@@ -7,7 +7,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { dirname, isWithin, relativePath } from '../../workspace/paths.ts';
 import { defaultUntitledSaveFileName } from '../file-text.ts';
 import { mergeTexts } from '../merge.ts';
-import type { OpenDocument } from './document.ts';
+import type { FileOnDisk, OpenDocument } from './document.ts';
 import {
   activeDocument,
   documentAt,
@@ -41,13 +41,25 @@ export function saveFileByPath(path: string): Promise<boolean> {
  */
 export function saveDocument(document: OpenDocument): Promise<boolean> {
   document.problem = '';
-  const save = (underWay.get(document) ?? Promise.resolve())
-    .then(() => (document.isUntitled ? saveUntitled(document) : saveFile(document)))
-    .catch(() => false)
-    .finally(() => underWay.get(document) === save && underWay.delete(document));
-  underWay.set(document, save);
-  return save;
+  return inTurn(document, () => (document.isUntitled ? saveUntitled(document) : saveFile(document)));
 }
+
+function inTurn(document: OpenDocument, run: () => Promise<boolean>): Promise<boolean> {
+  const turn = (underWay.get(document) ?? Promise.resolve())
+    .then(run)
+    .catch(() => false)
+    .finally(() => underWay.get(document) === turn && underWay.delete(document));
+  underWay.set(document, turn);
+  return turn;
+}
+
+/** Shows what others have written in the file beside what is typed and not yet saved, as a save would bring both together. */
+export const showOthers = (document: OpenDocument): Promise<boolean> =>
+  inTurn(document, async () => {
+    await moved(document);
+    const now = await readFromDisk(document.path);
+    return 'hash' in now && document.isDirty && join(document, now);
+  });
 
 export async function saveAndTell(document: OpenDocument): Promise<void> {
   merged.delete(document);
@@ -75,8 +87,22 @@ function textOfBoth(document: OpenDocument, theirs: string): string | undefined 
   return isSure ? text : undefined;
 }
 
+/** False where both have changed the same place. */
+function join(document: OpenDocument, now: FileOnDisk): boolean {
+  const both = document.rival ? undefined : textOfBoth(document, now.text);
+  if (both === undefined) return false;
+  if (both !== document.read()) document.joinWith(both);
+  document.takeUnder(now, both);
+  return true;
+}
+
+/** Waits for who moves the file or changes it. */
+async function moved({ path }: OpenDocument): Promise<void> {
+  for (const move of moving) if (isWithin(move.path, path)) await move.end;
+}
+
 async function saveFile(document: OpenDocument): Promise<boolean> {
-  for (const { path, end } of moving) if (isWithin(path, document.path)) await end;
+  await moved(document);
   const write = async (base: string) => {
     const snapshot = document.snapshot();
     const content = document.mark + snapshot.text;
@@ -91,18 +117,14 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
     const now = await readFromDisk(document.path);
     if ('hash' in now) {
       const isSameText = now.text === document.savedText && !document.rival;
-      const both = document.rival ? undefined : textOfBoth(document, now.text);
       if (isSameText) answer = await write(now.hash);
       else if (!document.isDirty) {
         document.takeFromDisk(now);
         return true;
-      } else if (both === undefined) document.rival = now;
-      else {
-        document.joinWith(both);
-        document.takeUnder(now, both);
+      } else if (join(document, now)) {
         answer = await write(now.hash);
         merged.add(document);
-      }
+      } else document.rival = now;
     }
   }
   if (answer.ok) saved.tell(document);
