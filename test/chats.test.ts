@@ -30,7 +30,8 @@ test('chats side by side, found again in the history and after the program was k
     await open(app);
     await app.page.getByRole('button', { name: 'Toggle AI panel' }).click();
     await ask(app, 'Round the prices');
-    await app.page.keyboard.press('Control+t');
+    // Pressed again, the new one is there already.
+    for (const chord of ['Control+t', 'Control+Shift+l']) await app.page.keyboard.press(chord);
     await ask(app, 'Import the prices');
     await prompt(app).fill('half a thought');
     // The second chat knows nothing of the first.

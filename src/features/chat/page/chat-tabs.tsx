@@ -9,11 +9,12 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { chordOf } from '../../workbench/page/keymap.ts';
 import { activeChat, type Chat, chats, isAtWork, newChat } from './chats.ts';
-import { closeChat, hasWaiting, isAwake, showChat } from './keeping.ts';
+import { closeChat, hasWaiting, isAwake, isBlank, showChat } from './keeping.ts';
 
 export function addChatCommands(): void {
   const begin = () => {
-    activeChat.value = newChat();
+    const unused = chats.peek().find((chat) => isBlank(chat) && !chat.name.peek());
+    activeChat.value = unused ?? newChat();
     openComposer();
   };
   addCommands(

@@ -175,7 +175,7 @@ export const hasWaiting = (chat: Chat): boolean => unsent(chat) !== chat.draft.p
 const hasWords = ({ bubbles, images }: Chat): boolean => bubbles.peek().length + images.peek().length > 0;
 
 /** There is nothing to keep of it. */
-const isBlank = (chat: Chat): boolean =>
+export const isBlank = (chat: Chat): boolean =>
   kept.get(chat)?.pieces !== null && !hasWords(chat) && !unsent(chat).trim();
 
 /** The chat as it is now, and what the host does not have of that. */
