@@ -64,11 +64,12 @@ export async function renameEntryFlow(entry: FolderEntry): Promise<void> {
   showStatus('Renamed');
 }
 
-export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<void> {
+export async function deleteEntryFlow({ name, fullPath, isDirectory }: FolderEntry): Promise<void> {
   const isMeant = (unsaved: readonly string[]) => {
     const files = unsaved.map((path) => `"${basename(path)}"`).join(', ');
     const warning = files && ` Unsaved text in ${files} goes with it.`;
-    const question = `Delete "${name}"?${warning} This cannot be undone.`;
+    const history = isDirectory && name === '.git' ? " The project's whole history goes with it." : '';
+    const question = `Delete "${name}"?${warning}${history} This cannot be undone.`;
     return confirmWithRemember('Delete item', question, files ? '' : 'explorer_delete_confirm');
   };
   const isGone = await deleteWithTexts(fullPath, isMeant, async () => {
