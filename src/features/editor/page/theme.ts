@@ -37,6 +37,7 @@ const SURFACES: Readonly<Record<string, string>> = {
   'editorWidget.border': 'line-strong',
   'editorHoverWidget.background': 'raised',
   'editorHoverWidget.border': 'line-strong',
+  'editorHoverWidget.statusBarBackground': '',
   'editorSuggestWidget.background': 'raised',
   'editorSuggestWidget.border': 'line-strong',
   'editorSuggestWidget.selectedBackground': 'selected',
@@ -105,6 +106,9 @@ const SURFACES: Readonly<Record<string, string>> = {
   'scrollbarSlider.hoverBackground': 'code-slider',
   'scrollbarSlider.activeBackground': 'code-slider',
   'editorOverviewRuler.border': '',
+  'editorOverviewRuler.errorForeground': 'bad',
+  'editorOverviewRuler.warningForeground': 'warn',
+  'editorOverviewRuler.infoForeground': 'info',
 };
 
 /** Colour of code by what the word is. */
