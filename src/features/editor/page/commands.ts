@@ -127,8 +127,8 @@ async function closeEditor(): Promise<void> {
   if (!document) return showStatus('No open editor');
   const isShownTwice = isInRightHalf && document === activeDocument.peek();
   if (!isShownTwice && !(await closeDocument(document))) return;
+  // Whoever has gone elsewhere while it was saved stays there.
   if (isInRightHalf) setSplitMode(false);
-  focusEditor();
 }
 
 /** Through what was typed where the keyboard is: a field has steps of its own. */

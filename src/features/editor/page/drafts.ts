@@ -6,7 +6,7 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
-import { isSomebodyTyping } from '../../../ui/typing.ts';
+import { FIELD } from '../../../ui/typing.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { isIn } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
@@ -262,8 +262,8 @@ async function takeUp(opened: string): Promise<void> {
   if (!isShown(opened)) return;
   await openLeft((shown) => {
     bringBack(shown);
-    // Who left while typing goes on there, unless they type elsewhere by now.
-    if (readForFolder(TYPED_IN, opened) && !isSomebodyTyping())
+    // Who left while typing goes on there, unless they have gone elsewhere by now.
+    if (readForFolder(TYPED_IN, opened) && !document.activeElement?.matches(FIELD))
       focusEditor(splitDocument.peek() ? focusedPane() : 'primary');
   });
   const drafts = Object.entries(await takeFiles());

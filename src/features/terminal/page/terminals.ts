@@ -67,8 +67,10 @@ export function showTerminalBeside(step: 1 | -1): void {
 export async function closeTerminal(terminal = activeTerminal.peek()): Promise<void> {
   const session = all.peek().find((one) => one === terminal);
   if (!session) return;
-  if ((await mayEnd([session])) && all.peek().includes(session)) leave(session);
-  active.peek()?.focus();
+  if (!(await mayEnd([session])) || !all.peek().includes(session)) return;
+  const hadFocus = session.hasFocus();
+  leave(session);
+  if (hadFocus) active.peek()?.focus();
 }
 
 /** Whether something would end with the page, as far as that can be said at once. */
