@@ -41,8 +41,7 @@ function readTurn(text: string): Turn {
     else {
       if (!value.endsWith(': none')) expected.push(value);
       if (key === 'text') reply += `### ${path}\n\`\`\`\ntext\n\`\`\`\n`;
-      if (TYPES[key])
-        turn.actions.push({ type: TYPES[key], path, file: path, content: key === 'empty' ? '' : 'text\n' });
+      if (TYPES[key]) turn.actions.push({ type: TYPES[key], path, content: key === 'empty' ? '' : 'text\n' });
       if (TYPES[key] && key !== 'new') turn.files.push(path);
     }
   }

@@ -5,7 +5,7 @@ import type { AgentFinalEvent } from './protocol.ts';
 
 const final = (response_text: string, ...said: string[]): AgentFinalEvent => ({
   type: 'final',
-  actions: said.map((text): FileActionRecord => ({ type: 'chat', text })),
+  actions: said.map((text): FileActionRecord => ({ type: 'chat', path: '', text })),
   response_text,
   agent_mode: '',
   latency_notice: '',

@@ -1,6 +1,6 @@
 /** What follows a reply in the modes that change no files. */
 
-import { actionTarget, type FileActionRecord, firstNonEmpty } from '../changes/actions.ts';
+import type { FileActionRecord } from '../changes/actions.ts';
 import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
 
 /** Says below a reply why its suggestions were not applied, unless the reply says so itself. */
@@ -15,15 +15,8 @@ export function appendAskModeGuidanceFooter(reply: string, mode: ComposerMode): 
 
 /** Where no file can be changed, the texts that the agent has for them stand in its reply, to be copied. */
 export function appendFileTexts(reply: string, actions: readonly FileActionRecord[]): string {
-  const files = actions.map((action) => {
-    const name = actionTarget(action);
-    const text = firstNonEmpty(action, [
-      'content',
-      'new_snippet',
-      'new_code_block',
-      'new_text',
-      'replacement',
-    ]);
+  const files = actions.map(({ path: name, content, edits = [] }) => {
+    const text = content || edits.map(({ new_text }) => new_text).join('\n\n');
     const longest = Math.max(2, ...[...text.matchAll(/`+/g)].map(([ticks]) => ticks.length));
     const fence = '`'.repeat(longest + 1);
     const language = /\.(\w+)$/.exec(name)?.[1] ?? '';

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, test } from 'vitest';
 import { readActions } from './actions.ts';
 
 describe('actions from outside', () => {
@@ -8,11 +8,11 @@ describe('actions from outside', () => {
       'x',
       { type: ' edit_file ', path: 7, file: null, content: { a: 1 }, extra: [1] },
       { type: 'apply_edit', edits: [null, { old_text: 'a', range: 3 }, 'x'], meta: 'no' },
-      { path: 'a' },
+      { path: ' a ' },
     ];
     expect(readActions(raw)).toEqual([
-      { type: 'apply_edit', path: '7', file: '7', original_snippet: '', new_snippet: '', extra: [1] },
-      { type: 'apply_edit', edits: [{ old_text: 'a' }] },
+      { type: 'apply_edit', path: '7' },
+      { type: 'apply_edit', path: '', edits: [{ old_text: 'a', new_text: '' }] },
       { type: '', path: 'a' },
     ]);
     expect(readActions({ type: 'chat' })).toEqual([]);
@@ -21,37 +21,49 @@ describe('actions from outside', () => {
   it('bring each edit once, unless it names lines by their number', () => {
     const [edit, cut] = [
       { old_text: 'a', new_text: 'a\nb' },
-      { new_text: '', range: { start_line: 2 } },
+      { new_text: '', range: { start_line: 2, end_line: 2 } },
     ];
-    const action = { type: 'apply_edit', file: 'a.js', edits: [edit, edit, cut, cut] };
-    const other = { type: 'apply_edit', file: 'b.js', old_text: 'a', new_text: 'b' };
+    const action = { type: 'apply_edit', path: 'a.js', edits: [edit, edit, cut, cut] };
+    const other = { type: 'apply_edit', path: 'b.js', edits: [edit] };
     expect(readActions([action, other, other])).toEqual([{ ...action, edits: [edit, cut, cut] }, other]);
   });
-});
 
-describe('normal form', () => {
-  it('has one new file a row, without rows that have no path', () => {
-    const files = [{ file: ' a.txt ', content: 'x', meta: { source: 'row' } }, { content: 'x' }];
-    expect(readActions([{ type: 'create_multiple_files', files, meta: { source: 'parent' } }])).toEqual([
-      {
-        type: 'create_file',
-        path: 'a.txt',
-        content: 'x',
-        meta: { source: 'row', expanded_from_multiple: true, tool: 'create_multiple_files' },
-      },
-    ]);
+  it('say nothing that the workbench alone may say', () => {
+    const meta = { inferred: true, doubt: '', base: 'a', moved: 'KEY=1', tool: 't' };
+    expect(readActions([{ type: 'delete_file', path: 'a', meta }])[0]!.meta).toEqual({ tool: 't' });
   });
-
-  it.each([
-    [{ path: 'src/app.py', old_text: 'a', content: 'b' }, 'a', 'b'],
-    [{ file: 'src/app.py', original_snippet: '', old_text: 'a', new_snippet: '', new_text: 'b' }, '', ''],
-    [{ file: 'src/app.py', search: 'a', replace: 'b' }, '', 'b'],
-  ])('has one kind of edit: %j', (fields, search, replacement) =>
-    expect(readActions([{ type: 'edit_file', ...fields }])[0]).toMatchObject({
-      type: 'apply_edit',
-      file: 'src/app.py',
-      original_snippet: search,
-      new_snippet: replacement,
-    }),
-  );
 });
+
+test('several new files are an action each, without those that have no path', () => {
+  const files = [{ file: ' a.txt ', content: 'x', meta: { source: 'row' } }, { content: 'x' }];
+  expect(readActions([{ type: 'create_multiple_files', files, meta: { source: 'parent' } }])).toEqual([
+    {
+      type: 'create_file',
+      path: 'a.txt',
+      content: 'x',
+      meta: { source: 'row', expanded_from_multiple: true, tool: 'create_multiple_files' },
+    },
+  ]);
+});
+
+test.each([
+  [{ path: 'src/app.py', old_text: 'a', content: 'b' }, 'a', 'b'],
+  [{ file: 'src/app.py', original_snippet: '', old_text: 'a', new_snippet: '', new_text: 'b' }, 'a', 'b'],
+  [{ file: 'src/app.py', search: 'a', replace: 'b' }, 'a', 'b'],
+])('an edit by another name is one as well: %j', (fields, old_text, new_text) =>
+  expect(readActions([{ type: 'edit_file', ...fields }])).toEqual([
+    expect.objectContaining({ type: 'apply_edit', path: 'src/app.py', edits: [{ old_text, new_text }] }),
+  ]),
+);
+
+test.each([
+  [{ start_line: 0, end_line: 1 }, undefined],
+  [{ start_line: '', startLine: 1, end_line: 1 }, undefined],
+  [
+    { startLine: '2', endLine: '1' },
+    { start_line: 2, end_line: 2 },
+  ],
+  [undefined, undefined],
+])('knows a range of lines: %j', (range, read) =>
+  expect(readActions([{ type: 'apply_edit', edits: [{ range }] }])[0]!.edits?.[0]?.range).toEqual(read),
+);

@@ -1,10 +1,6 @@
 /**
- * The record in which every proposed file change travels, whoever proposes it, and the rules by which a
- * list of them is read from outside JSON and brought into one form.
- *
- * Models and services name the same thing in many ways, so a record has alias fields. Two rules pick among
- * them, and which of the two applies differs by field: `firstSet` stops at an empty text, `firstNonEmpty`
- * goes on past it.
+ * The record in which every proposed file change travels, whoever proposes it, and how such changes are read. Models and
+ * services name the same thing in many ways: nobody but this file meets more than one.
  */
 import { isJsonObject } from '../../json.ts';
 
@@ -14,11 +10,6 @@ export type FileActionType =
   | 'write_full_file'
   | 'apply_edit'
   | 'delete_file'
-  /** Several new files; becomes `create_file` actions before anything else looks at it. */
-  | 'create_multiple_files'
-  /** Both become `apply_edit`. */
-  | 'propose_edit'
-  | 'edit_file'
   /** A sign that the run proposed changes; never applied. */
   | 'show_diff'
   /** Prose of the reply, in `text`. */
@@ -26,109 +17,46 @@ export type FileActionType =
 
 export interface FileActionRecord {
   /** A `FileActionType`, or one that this version does not know. */
-  type: string;
-  /** The target, relative to the workspace or absolute. */
-  path?: string;
-  /** The same; of an `apply_edit` it counts first. */
-  file?: string;
-  content?: string;
-  files?: NewFileRow[];
-
-  original_code_block?: string;
-  original_snippet?: string;
-  old_code_block?: string;
-  old_text?: string;
-  search?: string;
-  before?: string;
-  from?: string;
-
-  new_code_block?: string;
-  new_snippet?: string;
-  new_text?: string;
-  new_code?: string;
-  replacement?: string;
-  replace?: string;
-  to?: string;
-
-  edits?: FileActionEdit[];
-
-  /** Either of these asks an `apply_edit` to replace the whole file. */
-  full_file?: boolean;
-  replacement_mode?: string;
-  modified?: string;
-  new_content?: string;
-  after?: string;
-
-  text?: string;
-  snippet?: string;
-  file_existed?: boolean;
-  fileExisted?: boolean;
-  meta?: FileActionMeta;
+  readonly type: string;
+  /** The target, relative to the workspace or absolute; empty when it names none. */
+  readonly path: string;
+  /** All that the file is to hold. */
+  readonly content?: string;
+  /** Of an `apply_edit`, one after another. */
+  readonly edits?: readonly FileActionEdit[];
+  /** An `apply_edit` that puts `content` in the place of all that the file holds. */
+  readonly full_file?: true;
+  readonly text?: string;
+  readonly meta?: FileActionMeta;
 }
 
-/** One row of a `create_multiple_files`. */
-export interface NewFileRow {
-  path?: string;
-  file?: string;
-  content?: string;
-  meta?: FileActionMeta;
-}
-
-/** One partial edit of an `apply_edit`: a search text and its replacement, or a range of lines. */
-export interface FileActionEdit {
-  old_text?: string;
-  original_snippet?: string;
-  original_code_block?: string;
-  search?: string;
-  before?: string;
-  from?: string;
-
-  new_text?: string;
-  replacement?: string;
-  replace?: string;
-  to?: string;
-  /** Agents write these beside `original_snippet`, `original_code_block` and `before`. */
-  new_snippet?: string;
-  new_code_block?: string;
-  after?: string;
-
-  /** Used only without a search text. */
-  range?: FileActionRange;
-}
+/** Puts a text in the place of another one, which has to stand in the file once, or of some lines. */
+export type FileActionEdit = { readonly new_text: string } & (
+  | { readonly old_text: string; readonly range?: undefined }
+  | { readonly range: FileActionRange; readonly old_text?: undefined }
+);
 
 /** Lines counted from 1, the last one included, in the text as the edits before left it. */
 export interface FileActionRange {
-  start_line?: number | string | null;
-  startLine?: number | string | null;
-  end_line?: number | string | null;
-  endLine?: number | string | null;
+  readonly start_line: number;
+  readonly end_line: number;
 }
 
 export interface FileActionMeta {
   /** The workbench made this action itself; no model sent it. */
-  inferred?: boolean;
+  readonly inferred?: boolean;
   /** The agent has not proposed it by itself. */
-  spokenOf?: boolean;
-  /** Where an inferred action comes from. */
-  source?: string;
-  reason?: string;
+  readonly spokenOf?: boolean;
   /** Why nobody may take it unseen: it stands unticked in a review, with these words. */
-  doubt?: string;
+  readonly doubt?: string;
   /** The text that the agent made it from, where it is known: what a person has written since then stays. */
-  base?: string | undefined;
+  readonly base?: string | undefined;
   /** Lines with secrets that the same answer takes out of other files, for a file that may hold them. */
-  moved?: string;
-  /** The agent's tool that produced the action. */
-  tool?: string;
-  expanded_from_multiple?: boolean;
-  scoped_from_multiple?: boolean;
-  coerced_from_create?: boolean;
-  file_existed?: boolean;
-  fileExisted?: boolean;
+  readonly moved?: string;
   /** Counted from 1, when an `apply_edit` was split into one action an edit. */
-  hunk_index?: number;
-  hunk_total?: number;
-  [key: string]: unknown;
+  readonly hunk_index?: number;
+  readonly hunk_total?: number;
+  readonly [key: string]: unknown;
 }
 
 /** What became of one batch of actions. */
@@ -179,158 +107,15 @@ export interface AgentJsonPlan {
   [key: string]: unknown;
 }
 
-const ACTION_TEXTS = [
-  'path',
-  'file',
-  'content',
-  'original_code_block',
-  'original_snippet',
-  'old_code_block',
-  'old_text',
-  'search',
-  'before',
-  'from',
-  'new_code_block',
-  'new_snippet',
-  'new_text',
-  'new_code',
-  'replacement',
-  'replace',
-  'to',
-  'replacement_mode',
-  'modified',
-  'new_content',
-  'after',
-  'text',
-  'snippet',
-] as const;
-
-const ROW_TEXTS = ['path', 'file', 'content'] as const;
-
-const EDIT_TEXTS = [
-  'old_text',
-  'original_snippet',
-  'original_code_block',
-  'search',
-  'before',
-  'from',
-  'new_text',
-  'replacement',
-  'replace',
-  'to',
-  'new_snippet',
-  'new_code_block',
-  'after',
-] as const;
-
-type Json = Record<string, unknown>;
-
-/**
- * Reads actions as the service has sent them, and brings them into one form: nobody else meets several new files in one
- * action, or an edit by another name. Never fails: what is no object is dropped, a field of the wrong kind counts as
- * absent, and fields unknown here are kept.
- */
-export function readActions(json: unknown): FileActionRecord[] {
-  const actions = objectsIn(json).map((raw): FileActionRecord => {
-    const action = withTexts(raw, ACTION_TEXTS);
-    readMeta(action);
-    keepIf(action, 'full_file', (value) => typeof value === 'boolean');
-    if (action.files !== undefined) {
-      action.files = objectsIn(action.files).map((row) => readMeta(withTexts(row, ROW_TEXTS)));
-    }
-    if (action.edits !== undefined) {
-      const edits = objectsIn(action.edits).map((edit) =>
-        keepIf(withTexts(edit, EDIT_TEXTS), 'range', isJsonObject),
-      );
-      action.edits = withoutRepeats(edits, (edit) => searchOf(edit) !== '');
-    }
-    return { ...action, type: typeof raw.type === 'string' ? raw.type.trim() : '' };
-  });
-  return normalizeActions(
-    withoutRepeats(actions, ({ type, edits = [] }) => EDITS.test(type) && edits.every(searchOf)),
-  );
-}
-
-const EDITS = /^(?:apply_edit|propose_edit|edit_file)$/;
-
-/**
- * Agents may send an edit twice: what it adds would stand there twice, or it would seem to fail. One of a range means
- * other lines the second time.
- */
-function withoutRepeats<T>(list: readonly T[], hasPlace: (one: T) => boolean): T[] {
-  const seen = new Set<string>();
-  return list.filter((one) => {
-    const text = JSON.stringify(one);
-    const isRepeated = hasPlace(one) && seen.has(text);
-    seen.add(text);
-    return !isRepeated;
-  });
-}
-
-/** The text that an edit replaces. */
-export const searchOf = (edit: FileActionEdit): string =>
-  firstNonEmpty(edit, ['old_text', 'original_snippet', 'original_code_block', 'search', 'before', 'from']);
-
-const objectsIn = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isJsonObject) : []);
-
-function withTexts(raw: Json, fields: readonly string[]): Json {
-  const read = { ...raw };
-  for (const field of fields) {
-    const value = raw[field];
-    if (typeof value === 'number' || typeof value === 'boolean') read[field] = String(value);
-    else if (typeof value !== 'string') delete read[field];
-  }
-  return read;
-}
-
-/** The workbench alone says these of a change: an agent's own would spare it the review. */
-const OURS: ReadonlySet<string> = new Set(['inferred', 'doubt', 'base', 'moved']);
-
-function readMeta(record: Json): Json {
-  const { meta } = keepIf(record, 'meta', isJsonObject);
-  if (meta) record.meta = Object.fromEntries(Object.entries(meta).filter(([name]) => !OURS.has(name)));
-  return record;
-}
-
-function keepIf(record: Json, field: string, fits: (value: unknown) => boolean): Json {
-  if (!fits(record[field])) delete record[field];
-  return record;
-}
-
-/** The first of the fields that is there, even when it holds an empty text; else the empty text. */
-export function firstSet<F extends string>(record: { [K in F]?: string }, fields: readonly F[]): string {
-  for (const field of fields) {
-    const text = record[field];
-    if (text !== undefined && text !== null) return text;
-  }
-  return '';
-}
-
-/** The first of the fields that holds at least one character; else the empty text. */
-export function firstNonEmpty<F extends string>(record: { [K in F]?: string }, fields: readonly F[]): string {
-  for (const field of fields) {
-    const text = record[field];
-    if (text) return text;
-  }
-  return '';
-}
-
 const MUTATIONS: ReadonlySet<string> = new Set<FileActionType>([
   'create_file',
   'apply_edit',
   'write_full_file',
   'delete_file',
-  'create_multiple_files',
-  'propose_edit',
-  'edit_file',
 ]);
 
 /** Whether applying the action would change something on disk. */
-export const isAiFileMutationAction = (action: FileActionRecord): boolean => MUTATIONS.has(action.type);
-
-/** The path that an action names as its target, as written; the empty text when it names none. */
-export const actionTarget = (action: FileActionRecord): string =>
-  firstNonEmpty(action, action.type === 'apply_edit' ? ['file', 'path'] : ['path', 'file']);
+export const isAiFileMutationAction = ({ type }: FileActionRecord): boolean => MUTATIONS.has(type);
 
 /** Whether the action makes a file and leaves it empty. That never replaces what is there. */
 export const isEmptyFile = ({ type, content = '' }: FileActionRecord): boolean =>
@@ -340,50 +125,170 @@ const MEANT_EMPTY = /(?:^|[\\/])(?:__init__\.pyi?|py\.typed|\.(?:git)?keep|\.noj
 
 /** Whether the file still waits for its text. Making it so never counts as a change. */
 export const isBegun = (action: FileActionRecord): boolean =>
-  isEmptyFile(action) && !MEANT_EMPTY.test(actionTarget(action).trim());
+  isEmptyFile(action) && !MEANT_EMPTY.test(action.path);
+
+// ---- as others write them
+
+type Json = Readonly<Record<string, unknown>>;
+type Texts = Readonly<Record<string, string>>;
+
+const EDITS = /^(?:apply_edit|propose_edit|edit_file)$/;
+const OTHERS = /^(?:create_file|write_full_file|delete_file|create_multiple_files|show_diff|chat)$/;
+
+/** Whether JSON with this type is an action. */
+export const isActionType = (type: unknown): boolean =>
+  typeof type === 'string' && (EDITS.test(type) || OTHERS.test(type));
+
+/** Actions as the service has sent them. */
+export const readActions = (json: unknown): FileActionRecord[] =>
+  readKeptActions(json).map((action) => {
+    if (!action.meta) return action;
+    // The workbench alone says these of a change: an agent's own would spare it the review.
+    const { inferred, doubt, base, moved, ...meta } = action.meta;
+    return { ...action, meta };
+  });
 
 /**
- * An edit that is coerced always gets a `new_snippet`, and one that is set hides the last three; they must
- * be looked at here, or a replacement would become a deletion.
+ * Actions as a workbench has kept them, also an earlier version. Never fails: what is no object is dropped, and a field of
+ * the wrong kind counts as absent.
  */
-const REPLACEMENTS_OF_COERCED = [
-  'new_snippet',
-  'new_code',
-  'new_text',
-  'content',
-  'replacement',
-  'replace',
-  'to',
-] as const;
+export const readKeptActions = (json: unknown): FileActionRecord[] =>
+  withoutRepeats(
+    objectsIn(json).flatMap(readAction),
+    ({ type, edits = [] }) => type === 'apply_edit' && !edits.some(({ range }) => range),
+  );
 
-/** Turns a `create_multiple_files` into its files and the other names of an edit into `apply_edit`: for what comes from outside. */
-export function normalizeActions(actions: readonly FileActionRecord[]): FileActionRecord[] {
-  return actions.flatMap((action) => {
-    switch (action.type) {
-      case 'create_multiple_files':
-        return newFilesOf(action);
-      case 'propose_edit':
-      case 'edit_file':
-        return {
-          ...action,
-          type: 'apply_edit',
-          file: firstNonEmpty(action, ['file', 'path']).trim(),
-          original_snippet: firstSet(action, ['original_snippet', 'original_code_block', 'old_text']),
-          new_snippet: firstSet(action, REPLACEMENTS_OF_COERCED),
-        };
-      default:
-        return action;
-    }
+/**
+ * Agents may send an edit twice: what it adds would stand there twice, or it would seem to fail. One of a range means
+ * other lines the second time.
+ */
+function withoutRepeats<T>(list: readonly T[], isOnce: (one: T) => boolean): T[] {
+  const seen = new Set<string>();
+  return list.filter((one) => {
+    const text = JSON.stringify(one);
+    const isRepeated = isOnce(one) && seen.has(text);
+    seen.add(text);
+    return !isRepeated;
   });
 }
 
-function newFilesOf(parent: FileActionRecord): FileActionRecord[] {
-  return (parent.files ?? []).flatMap((row) => {
-    const path = firstNonEmpty(row, ['path', 'file']).trim();
-    const content = row.content ?? '';
+const objectsIn = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isJsonObject) : []);
+
+/** Numbers and the like count as their text. */
+const textsIn = (raw: Json): Texts =>
+  Object.fromEntries(
+    Object.entries(raw).flatMap(([name, value]) =>
+      /^(?:string|number|boolean)$/.test(typeof value) ? [[name, String(value)]] : [],
+    ),
+  );
+
+/** The first of these that is there, even when it is empty. */
+const firstSet = (texts: Texts, ...names: readonly string[]): string =>
+  names.map((name) => texts[name]).find((text) => text !== undefined) ?? '';
+
+/** The first of these that says something. */
+const firstNonEmpty = (texts: Texts, ...names: readonly string[]): string =>
+  names.map((name) => texts[name]).find(Boolean) ?? '';
+
+function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
+  const texts = textsIn(raw);
+  const { content, text } = texts;
+  const type = firstSet(texts, 'type').trim();
+  const isEdit = EDITS.test(type);
+  const action = {
+    type: isEdit ? 'apply_edit' : type,
+    path: firstNonEmpty(texts, ...(isEdit ? ['file', 'path'] : ['path', 'file'])).trim(),
+    ...(content !== undefined && { content }),
+    ...(text !== undefined && { text }),
+    ...(isJsonObject(raw.meta) && { meta: raw.meta }),
+  };
+  if (type === 'create_multiple_files') return newFilesIn(raw);
+  if (!isEdit) return action;
+  const edits = editsIn(raw, type === 'apply_edit' ? texts : coerced(texts));
+  if (edits.length) return { ...action, edits };
+  // A fragment in `content` must not replace a whole file unless that was asked for.
+  const isWhole = raw.full_file === true || texts.replacement_mode?.toLowerCase() === 'full_file';
+  const whole = firstNonEmpty(texts, 'modified', 'new_content', 'content', 'after');
+  return isWhole && whole ? { ...action, full_file: true, content: whole } : action;
+}
+
+function newFilesIn({ files, meta }: Json): FileActionRecord[] {
+  const shared = isJsonObject(meta) ? meta : {};
+  return objectsIn(files).flatMap((row) => {
+    const texts = textsIn(row);
+    const path = firstNonEmpty(texts, 'path', 'file').trim();
     if (!path) return [];
-    const tool = parent.meta?.tool || 'create_multiple_files';
-    const meta = { ...parent.meta, ...row.meta, expanded_from_multiple: true, tool };
-    return { type: 'create_file', path, content, meta };
+    const own = isJsonObject(row.meta) ? row.meta : {};
+    const tool = shared.tool || 'create_multiple_files';
+    const all = { ...shared, ...own, expanded_from_multiple: true, tool };
+    return { type: 'create_file', path, content: firstSet(texts, 'content'), meta: all };
   });
+}
+
+/** An edit by another name may have the new text in further places. */
+const coerced = (texts: Texts): Texts => ({
+  ...texts,
+  original_snippet: firstSet(texts, 'original_snippet', 'original_code_block', 'old_text'),
+  new_snippet: firstSet(
+    texts,
+    'new_snippet',
+    'new_code',
+    'new_text',
+    'content',
+    'replacement',
+    'replace',
+    'to',
+  ),
+});
+
+/** A block decides alone; else what is listed, else a snippet. */
+function editsIn({ edits }: Json, texts: Texts): FileActionEdit[] {
+  const block = firstNonEmpty(texts, 'original_code_block', 'original_snippet', 'old_code_block');
+  if (block) {
+    return [{ old_text: block, new_text: firstSet(texts, 'new_code_block', 'new_snippet', 'new_text') }];
+  }
+  const listed = withoutRepeats(objectsIn(edits).flatMap(readEdit), ({ range }) => !range);
+  if (listed.length) return listed;
+  const old_text = firstNonEmpty(texts, 'old_text', 'search', 'before', 'from');
+  const new_text = firstSet(
+    texts,
+    'new_text',
+    'new_snippet',
+    'new_code_block',
+    'replacement',
+    'replace',
+    'to',
+    'after',
+  );
+  return old_text ? [{ old_text, new_text }] : [];
+}
+
+/** None where it names no place. */
+function readEdit(raw: Json): FileActionEdit | [] {
+  const texts = textsIn(raw);
+  const old_text = firstNonEmpty(
+    texts,
+    'old_text',
+    'original_snippet',
+    'original_code_block',
+    'search',
+    'before',
+    'from',
+  );
+  const new_text = firstSet(
+    texts,
+    'new_text',
+    'replacement',
+    'replace',
+    'to',
+    'new_snippet',
+    'new_code_block',
+    'after',
+  );
+  if (old_text) return { old_text, new_text };
+  const range = isJsonObject(raw.range) ? raw.range : {};
+  const start = Number(range.start_line ?? range.startLine);
+  const end = Number(range.end_line ?? range.endLine);
+  if (!Number.isFinite(start) || !Number.isFinite(end) || start < 1 || end < 1) return [];
+  return { range: { start_line: Math.trunc(start), end_line: Math.trunc(Math.max(start, end)) }, new_text };
 }

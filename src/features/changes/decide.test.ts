@@ -123,9 +123,8 @@ test('one change in two forms is one change', () => {
   } as const;
   const edit = (from: string, to: string) => ({
     type: 'apply_edit',
-    file: 'a.py',
-    original_snippet: from,
-    new_snippet: to,
+    path: 'a.py',
+    edits: [{ old_text: from, new_text: to }],
   });
   const whole = { type: 'write_full_file', path: 'a.py', content: 'x = 2\n' };
   const left = decideChanges([edit('1', '2'), whole, edit('1', '2'), edit('x', 'y')], asked);

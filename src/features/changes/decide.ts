@@ -10,7 +10,7 @@ import { hasUnseen } from '../../unseen.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
 import { basename } from '../workspace/paths.ts';
-import { actionTarget, type FileActionRecord, isAiFileMutationAction } from './actions.ts';
+import { type FileActionRecord, isAiFileMutationAction } from './actions.ts';
 import { dangerOf } from './dangers.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { newTextIfItFits } from './new-text.ts';
@@ -57,7 +57,7 @@ interface Objection {
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
   const { wish, gate, project, autoApply, made, isForPerson = () => false } = asked;
   const changes = withoutOvertaken(actions.filter(isAiFileMutationAction)).map((action): Change => {
-    const place = project.placeOf(actionTarget(action).trim());
+    const place = project.placeOf(action.path);
     return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
   });
   const objections = objectionsTo(changes, asked);
@@ -142,7 +142,7 @@ function whyRefused(
 ): string {
   if (onlyChecks) return 'this turn only checks';
   if (!canApplyAiFileMutations(gate)) return getAiFileMutationBlockReason(gate);
-  if (place === null) return actionTarget(action).trim() ? 'it lies outside the folder' : 'it names no file';
+  if (place === null) return action.path ? 'it lies outside the folder' : 'it names no file';
   if (project.targetOf(place).isGits) return "it is git's own data";
   // It would be read as another one wherever it is named.
   return hasUnseen(place) && !project.exists(place) ? 'nobody can see all of its name' : '';
@@ -161,7 +161,7 @@ export function refusalsIn(decisions: readonly Decision[]): string[] {
   const refused = decisions.filter(({ outcome }) => outcome === 'refused');
   return [...new Set(refused.map(({ why }) => why))].map((reason) => {
     const files = refused.flatMap(({ action, why }) =>
-      why === reason ? asName(basename(actionTarget(action))) || 'A change' : [],
+      why === reason ? asName(basename(action.path)) || 'A change' : [],
     );
     return `${[...new Set(files)].join(', ')} left alone: ${reason}`;
   });
@@ -173,12 +173,12 @@ const writesWhole = ({ type }: FileActionRecord): boolean => /^(?:create_file|wr
 function withoutOvertaken(actions: readonly FileActionRecord[]): FileActionRecord[] {
   const texts = new Map<string, string>();
   return actions.filter((action, at) => {
-    const path = actionTarget(action).trim();
+    const path = action.path;
     if (writesWhole(action)) texts.set(path, action.content ?? '');
     if (action.type !== 'apply_edit') return true;
     const written = texts.get(path);
     if (written === undefined) {
-      return !actions.slice(at).some((later) => writesWhole(later) && actionTarget(later).trim() === path);
+      return !actions.slice(at).some((later) => writesWhole(later) && later.path === path);
     }
     const edited = newTextIfItFits(written, action) ?? written;
     texts.set(path, edited);
@@ -188,7 +188,7 @@ function withoutOvertaken(actions: readonly FileActionRecord[]): FileActionRecor
 
 /** Whether the action only writes where nothing stands. */
 export function isNewFile(action: FileActionRecord, { placeOf, exists }: Project): boolean {
-  const place = placeOf(actionTarget(action).trim());
+  const place = placeOf(action.path);
   return writesWhole(action) && place !== null && !exists(place);
 }
 

@@ -9,7 +9,9 @@ const lines = (start_line: number, end_line: number, new_text: string): FileActi
   new_text,
 });
 
-const split = (edits: FileActionEdit[]) => expandActionsToHunks([{ type: 'apply_edit', file: 'a', edits }]);
+const cut = (old_text: string): FileActionEdit => ({ old_text, new_text: '' });
+
+const split = (edits: FileActionEdit[]) => expandActionsToHunks([{ type: 'apply_edit', path: 'a', edits }]);
 
 function applyOnly(text: string, edits: FileActionEdit[], chosen: readonly number[]): string {
   const hunks = chooseHunks(split(edits), (_hunk, index) => chosen.includes(index), text);
@@ -17,20 +19,20 @@ function applyOnly(text: string, edits: FileActionEdit[], chosen: readonly numbe
 }
 
 it('splits an edit and leaves everything else in its place', () => {
-  const single = { type: 'apply_edit', file: 'b', edits: [{ old_text: 'a' }] };
+  const single = { type: 'apply_edit', path: 'b', edits: [cut('a')] };
   const other = { type: 'delete_file', path: 'c' };
-  const edits = [{ old_text: 'a' }, {}, { old_text: 'b' }];
+  const edits = [cut('a'), cut('c'), cut('b')];
   const hunks = expandActionsToHunks([
     single,
-    { type: 'apply_edit', file: 'a', edits, meta: { tool: 't' } },
+    { type: 'apply_edit', path: 'a', edits, meta: { tool: 't' } },
     other,
   ]);
   expect(hunks).toHaveLength(5);
   expect(hunks[0]).toBe(single);
   expect(hunks[3]).toEqual({
     type: 'apply_edit',
-    file: 'a',
-    edits: [{ old_text: 'b' }],
+    path: 'a',
+    edits: [cut('b')],
     meta: { tool: 't', hunk_index: 3, hunk_total: 3 },
   });
   expect(hunks[4]).toBe(other);
@@ -41,12 +43,7 @@ describe('a hunk applied without the ones before it', () => {
 
   it.each<[string, FileActionEdit[], number[], string]>([
     ['moves up by lines added above', [lines(1, 1, 'a\nb\nc'), lines(6, 6, 'x')], [1], '1\n2\n3\nx\n5\n6'],
-    [
-      'moves down by lines removed above',
-      [{ old_text: '1\n2\n' }, lines(1, 1, 'x')],
-      [1],
-      '1\n2\nx\n4\n5\n6',
-    ],
+    ['moves down by lines removed above', [cut('1\n2\n'), lines(1, 1, 'x')], [1], '1\n2\nx\n4\n5\n6'],
     ['stays when they lie below', [lines(5, 5, 'a\nb\nc'), lines(2, 2, 'x')], [1], '1\nx\n3\n4\n5\n6'],
     [
       'counts those that are applied',

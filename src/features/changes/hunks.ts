@@ -1,13 +1,13 @@
 /** Review of an edit hunk by hunk: the split, and what becomes of line numbers when hunks are left out. */
 
 import { resolveActionFilePath } from '../workspace/action-paths.ts';
-import { actionTarget, type FileActionEdit, type FileActionRecord, searchOf } from './actions.ts';
-import { lineRangeOf, newTextIfItFits } from './new-text.ts';
+import type { FileActionEdit, FileActionRecord } from './actions.ts';
+import { newTextIfItFits } from './new-text.ts';
 
 /** One action an edit, for every `apply_edit` that carries several; all others stay as they are. */
 export function expandActionsToHunks(actions: readonly FileActionRecord[]): FileActionRecord[] {
   return actions.flatMap((action) => {
-    const edits = action.type === 'apply_edit' ? (action.edits ?? []).filter(Boolean) : [];
+    const { edits = [] } = action;
     if (edits.length < 2) return action;
     let base = action.meta?.base;
     return edits.map((edit, index) => {
@@ -66,7 +66,7 @@ export function chooseActions(
 ): FileActionRecord[] {
   const files = new Map<string, number[]>();
   for (const [index, action] of actions.entries()) {
-    const path = resolveActionFilePath(actionTarget(action), workspace);
+    const path = resolveActionFilePath(action.path, workspace);
     files.set(path, [...(files.get(path) ?? []), index]);
   }
   const chosen = new Map<number, FileActionRecord>();
@@ -104,12 +104,8 @@ function changedLines(text: string, action: FileActionRecord): ChangedLines | nu
 /** Stands in for the new text, to find the place where an action puts it. */
 const PROBE = '\0';
 
-const withNewText = (action: FileActionRecord, text: string): FileActionRecord => ({
-  ...action,
-  new_code_block: text,
-  new_text: text,
-  edits: action.edits?.map((edit) => ({ ...edit, new_text: text })),
-});
+const withNewText = (action: FileActionRecord, text: string): FileActionRecord =>
+  action.edits ? { ...action, edits: action.edits.map((edit) => ({ ...edit, new_text: text })) } : action;
 
 const countBreaks = (text: string): number => text.split('\n').length - 1;
 
@@ -120,9 +116,9 @@ function moveRanges(action: FileActionRecord, leftOut: readonly ChangedLines[]):
 }
 
 function moveRange(edit: FileActionEdit, leftOut: readonly ChangedLines[]): FileActionEdit {
-  const range = searchOf(edit) ? null : lineRangeOf(edit);
-  if (!range) return edit;
-  const above = leftOut.filter(({ next }) => next <= range.start);
+  if (!edit.range) return edit;
+  const { start_line, end_line } = edit.range;
+  const above = leftOut.filter(({ next }) => next <= start_line);
   const shift = above.reduce((lines, { grown }) => lines + grown, 0);
-  return { ...edit, range: { start_line: range.start - shift, end_line: range.end - shift } };
+  return { ...edit, range: { start_line: start_line - shift, end_line: end_line - shift } };
 }

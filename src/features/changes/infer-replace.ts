@@ -22,5 +22,5 @@ export function replacementIn(prompt: string, source: string, file: string): Fil
     const place = { start_line: index + 1, end_line: index + 1 };
     return new_text === line ? [] : { range: place, new_text };
   });
-  return edits.length ? { type: 'apply_edit', file, edits, meta: { inferred: true } } : null;
+  return edits.length ? { type: 'apply_edit', path: file, edits, meta: { inferred: true } } : null;
 }

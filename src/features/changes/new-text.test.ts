@@ -1,12 +1,13 @@
 import { describe, expect, it } from 'vitest';
-import type { FileActionRecord } from './actions.ts';
-import { explainSnippetReplaceFailure, formatAiApplyError, lineRangeOf, newTextOf } from './new-text.ts';
+import { readActions } from './actions.ts';
+import { explainSnippetReplaceFailure, formatAiApplyError, newTextOf } from './new-text.ts';
 
-const edited = (text: string, fields: Partial<FileActionRecord>) =>
-  newTextOf(text, { type: 'apply_edit', file: 'a', ...fields });
+/** With the edit as an agent has sent it. */
+const edited = (text: string, fields: object) =>
+  newTextOf(text, readActions([{ type: 'apply_edit', file: 'a', ...fields }])[0]!);
 
 describe('the new text of a file', () => {
-  it.each<[string, string, Partial<FileActionRecord>, string]>([
+  it.each<[string, string, object, string]>([
     ['a block', 'one two', { original_snippet: 'two', new_text: 'x', new_code_block: '$&$1' }, 'one $&$1'],
     ['a snippet', 'one two', { search: 'two', replace: 'x', new_text: 'y' }, 'one y'],
     ['an empty replacement', 'one two', { old_text: ' two', new_text: '', replacement: 'x' }, 'one'],
@@ -41,7 +42,7 @@ describe('the new text of a file', () => {
     ['a whole file, not asked for', 'a', { content: 'b' }, 'a'],
   ])('follows %s', (_name, text, fields, result) => expect(edited(text, fields)).toBe(result));
 
-  it.each<[string, Partial<FileActionRecord>, string]>([
+  it.each<[string, object, string]>([
     [
       'a\r\nb\r\nc\r\n',
       { edits: [{ range: { start_line: 2, end_line: 2 }, to: 'x\ny' }] },
@@ -78,7 +79,7 @@ describe('the new text of a file', () => {
     expect(() => newTextOf('', { ...rewrite, type: 'create_file' })).toThrow(/hidden from the AI/);
   });
 
-  it.each<[string, string, Partial<FileActionRecord>, string]>([
+  it.each<[string, string, object, string]>([
     [
       'is not there',
       'a\r\nb',
@@ -103,13 +104,6 @@ it.each([
 ])('explains why a snippet cannot be replaced: %j, %j', (text, snippet, reason) =>
   expect(explainSnippetReplaceFailure(text, snippet)).toContain(reason),
 );
-
-it.each([
-  [{ start_line: 0, end_line: 1 }, false],
-  [{ start_line: '', startLine: 1, end_line: 1 }, false],
-  [{ startLine: '2', endLine: '1' }, true],
-  [undefined, false],
-])('knows a range of lines: %j', (range, known) => expect(lineRangeOf({ range }) !== null).toBe(known));
 
 it.each([
   [new Error('No space left'), 'No space left'],

@@ -7,7 +7,7 @@
  */
 
 import { type Merged, mergeTexts } from '../editor/merge.ts';
-import { type FileActionEdit, type FileActionRecord, firstNonEmpty, firstSet, searchOf } from './actions.ts';
+import type { FileActionRange, FileActionRecord } from './actions.ts';
 import { type Around, restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
@@ -62,9 +62,7 @@ export function changedTextOf(content: string, action: FileActionRecord): string
   const current = content.slice(mark.length);
   const text = newTextOf(current, action);
   if (action.type === 'apply_edit' && text === current) {
-    const snippet = [action.original_code_block, action.original_snippet, action.old_text]
-      .map((field) => field?.trim())
-      .find(Boolean);
+    const snippet = action.edits?.[0]?.old_text?.trim();
     throw new Error((snippet && explainSnippetReplaceFailure(current, snippet)) || NO_CHANGE);
   }
   return text.startsWith('\uFEFF') ? text : mark + text;
@@ -88,75 +86,21 @@ export function mergedTextOf(content: string, action: FileActionRecord): Merged 
   return { text: mark + text, takesOut };
 }
 
-const BLOCK = ['original_code_block', 'original_snippet', 'old_code_block'] as const;
-const SNIPPET = ['old_text', 'search', 'before', 'from'] as const;
-
-function editedText(current: string, action: FileActionRecord): string {
-  const block = firstNonEmpty(action, BLOCK);
-  if (block) {
-    return replaceOnce(current, block, firstSet(action, ['new_code_block', 'new_snippet', 'new_text']));
-  }
-
-  if (action.edits?.length) {
-    const edited = applyEditsToContent(current, action.edits);
-    if (edited !== current) return edited;
-  }
-
-  const snippet = firstNonEmpty(action, SNIPPET);
-  if (snippet) {
-    const replacement = firstSet(action, [
-      'new_text',
-      'new_snippet',
-      'new_code_block',
-      'replacement',
-      'replace',
-      'to',
-      'after',
-    ]);
-    return replaceOnce(current, snippet, replacement);
-  }
-
-  // A fragment in `content` must not replace a whole file unless that was asked for.
-  if (action.full_file === true || action.replacement_mode?.toLowerCase() === 'full_file') {
-    const whole = firstNonEmpty(action, ['modified', 'new_content', 'content', 'after']);
-    if (whole) return newTextFor(current, whole);
-  }
-  return current;
-}
-
-/** Applies partial edits one after another; any that does not fit fails them all. */
-function applyEditsToContent(original: string, edits: readonly FileActionEdit[]): string {
-  return edits.reduce((text, edit) => {
-    const replacement = replacementOf(edit);
-    const search = searchOf(edit);
-    if (search) return replaceOnce(text, search, replacement, original);
-    const range = lineRangeOf(edit);
-    return range
-      ? replaceLines(text, range, (lines, around) => newTextFor(original, replacement, lines, around))
-      : text;
-  }, original);
-}
-
-const replacementOf = (edit: FileActionEdit): string =>
-  firstSet(edit, ['new_text', 'replacement', 'replace', 'to', 'new_snippet', 'new_code_block', 'after']);
-
-/** Lines counted from 1, both included. */
-export interface LineRange {
-  start: number;
-  end: number;
-}
-
-/** The lines that an edit names; null unless both ends are numbers of at least 1. */
-export function lineRangeOf({ range }: FileActionEdit): LineRange | null {
-  const start = Number(range?.start_line ?? range?.startLine ?? Number.NaN);
-  const end = Number(range?.end_line ?? range?.endLine ?? Number.NaN);
-  if (!Number.isFinite(start) || !Number.isFinite(end) || start < 1 || end < 1) return null;
-  return { start: Math.trunc(start), end: Math.trunc(Math.max(start, end)) };
+/** Any edit that does not fit fails them all. */
+function editedText(original: string, { edits = [], full_file, content = '' }: FileActionRecord): string {
+  if (full_file) return newTextFor(original, content);
+  return edits.reduce(
+    (text, { old_text, range, new_text }) =>
+      range
+        ? replaceLines(text, range, (lines, around) => newTextFor(original, new_text, lines, around))
+        : replaceOnce(text, old_text, new_text, original),
+    original,
+  );
 }
 
 function replaceLines(
   text: string,
-  { start, end }: LineRange,
+  { start_line: start, end_line: end }: FileActionRange,
   replacementFor: (lines: string, around: Around) => string,
 ): string {
   const breaks = [...text.matchAll(/\r?\n/g)];
@@ -191,7 +135,7 @@ export const explainSnippetReplaceFailure = (text: string, snippet: string): str
   replaceExactOnceInFile(text, snippet, snippet).error ?? '';
 
 /** `original` is the file before any edit of the same action: what was hidden is looked up there. */
-function replaceOnce(text: string, search: string, replacement: string, original = text): string {
+function replaceOnce(text: string, search: string, replacement: string, original: string): string {
   const wanted = restoreRedacted(search, original);
   // The break that a search text begins with is found as a whole, or half of it would stay behind.
   const whole = wanted.startsWith('\n') && hasOnlyCrlf(text) ? `\r${wanted}` : wanted;

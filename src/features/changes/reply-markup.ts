@@ -4,7 +4,7 @@
  */
 
 import { type JsonObject, parseJson, parseObject } from '../../json.ts';
-import { type AgentJsonPlan, isAiFileMutationAction } from './actions.ts';
+import { type AgentJsonPlan, isActionType } from './actions.ts';
 
 export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
 
@@ -88,9 +88,6 @@ const isProtocol = (object: JsonObject | null): boolean => {
     Array.isArray(actions) && (!actions.length || actions.some((one) => isActionType(one?.type)));
   return isPlan(object) || isWrapper || isActionType(type);
 };
-
-const isActionType = (type: unknown): boolean =>
-  typeof type === 'string' && (type === 'chat' || type === 'show_diff' || isAiFileMutationAction({ type }));
 
 /** The text from the first "{" to the "}" that closes it; null when none does. */
 function firstBalancedObject(text: string): string | null {

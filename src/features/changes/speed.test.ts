@@ -97,9 +97,19 @@ const RULES: Record<string, (text: string) => unknown> = {
   'a replace request': (text) => replacementIn(text, 'a\nb', 'a'),
   'a replace request on a long file': (text) => replacementIn("replace all 'a' with 'b'", text, 'a'),
   newTextOf: (text) =>
-    tried(() => newTextOf(text, { type: 'apply_edit', edits: [{ range: { start_line: 1, end_line: 1 } }] })),
+    tried(() =>
+      newTextOf(text, {
+        type: 'apply_edit',
+        path: 'a',
+        edits: [{ range: { start_line: 1, end_line: 1 }, new_text: '' }],
+      }),
+    ),
   chooseHunks: (text) =>
-    chooseHunks([{ type: 'apply_edit', old_text: text.slice(0, 9), new_text: 'x' }], () => false, text),
+    chooseHunks(
+      [{ type: 'apply_edit', path: 'a', edits: [{ old_text: text.slice(0, 9), new_text: 'x' }] }],
+      () => false,
+      text,
+    ),
 };
 
 function tried(rule: () => unknown): unknown {

@@ -366,7 +366,6 @@ async function run(steps: readonly Step[]): Promise<void> {
         const actions = step.actions.map(({ type, path }) => ({
           type,
           path: at(path),
-          file: at(path),
           content: `written by the agent ${++count}\n`,
           edits: [{ range, new_text: `changed by the agent ${++count}` }],
         }));
@@ -390,7 +389,7 @@ async function run(steps: readonly Step[]): Promise<void> {
         const edits = [{ range: { start_line: 1, end_line: 1 }, new_text: line }];
         const action = {
           whole: { type: 'write_full_file', path, content: seen.replace(/.*/, line) },
-          line: { type: 'apply_edit', file: path, edits },
+          line: { type: 'apply_edit', path, edits },
           delete: { type: 'delete_file', path },
         }[step.how];
         const textNow = async () => (await page.textOf(path).catch(() => '')) ?? '';

@@ -3,7 +3,7 @@
  * notes beforehand what its file will then hold.
  */
 import { parseJson, recordOf } from '../../json.ts';
-import { actionTarget, type FileActionRecord } from '../changes/actions.ts';
+import type { FileActionRecord } from '../changes/actions.ts';
 
 export interface Checkpoint {
   /** What the person asked for. */
@@ -31,7 +31,7 @@ export function leftOf(
   steps: readonly (string | null)[],
   hashOf: (target: string) => string | undefined,
 ): FileActionRecord[] {
-  const targets = hunks.map((hunk) => actionTarget(hunk).trim());
+  const targets = hunks.map((hunk) => hunk.path);
   // What its file reads like now was the last step that was taken there.
   const isReached = (at: number) =>
     steps.some(

@@ -56,7 +56,7 @@ test('what is decided about changes is what happens to the files', async () => {
     const run = new page.Run({ prompt, images: [], mode, isReadOnly: false, earlier });
     run.begin();
     run.actions = actions.map((action) =>
-      action.type === 'apply_edit' ? { ...action, original_snippet: 'old', new_snippet: 'new' } : action,
+      action.type === 'apply_edit' ? { ...action, edits: [{ old_text: 'old', new_text: 'new' }] } : action,
     );
     const { changes } = await page.findChanges(run, reply);
     run.end('finished');

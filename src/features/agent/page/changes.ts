@@ -3,7 +3,7 @@
  * Which of the three, `decideChanges` says alone.
  */
 import { asName, counted } from '../../../text.ts';
-import { type AiApplyResult, actionTarget, type FileActionRecord, isBegun } from '../../changes/actions.ts';
+import { type AiApplyResult, type FileActionRecord, isBegun } from '../../changes/actions.ts';
 import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError, TAKES_OUT } from '../../changes/new-text.ts';
@@ -119,7 +119,7 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(actions))),
     write: () => writeBeforeCommand(run, actions, asked),
     decline() {
-      for (const action of actions) run.declined.add(asked.project.placeOf(actionTarget(action).trim()));
+      for (const action of actions) run.declined.add(asked.project.placeOf(action.path));
     },
   };
 }
@@ -130,7 +130,7 @@ function toldOfLeft(decisions: readonly Decision[]): string {
   const doubts = new Map<string, Set<string>>();
   for (const { action, why } of decisions.filter((one) => !refused.includes(one))) {
     const doubt = why || 'your prompt asks for no change of files';
-    doubts.set(doubt, (doubts.get(doubt) ?? new Set()).add(asName(basename(actionTarget(action)))));
+    doubts.set(doubt, (doubts.get(doubt) ?? new Set()).add(asName(basename(action.path))));
   }
   const told = [...doubts].map(
     ([doubt, names]) =>
@@ -143,7 +143,7 @@ function toldOfLeft(decisions: readonly Decision[]): string {
 function filesChangedBy(actions: readonly FileActionRecord[], { project }: Asked): ChangedBefore[] {
   const files = new Map<string, ChangedBefore>();
   for (const action of actions) {
-    const typed = project.placeOf(actionTarget(action).trim())!;
+    const typed = project.placeOf(action.path)!;
     const isDeleted = action.type === 'delete_file';
     const place = (!isDeleted && project.targetOf(typed).files[0]) || typed;
     const deed = isDeleted ? 'deleted' : project.exists(typed) ? 'changed' : 'new';
@@ -177,15 +177,14 @@ async function writeChanges(
   { project }: Asked,
 ): Promise<AiApplyResult> {
   // To the person, files that the agent has just made stay as new as they were, whatever it does to them next.
-  for (const action of actions)
-    if (isNewFile(action, project)) run.made.add(project.placeOf(actionTarget(action).trim())!);
+  for (const action of actions) if (isNewFile(action, project)) run.made.add(project.placeOf(action.path)!);
   const nothing = (message: string): AiApplyResult => ({
     ok: false,
     batch: '',
     applied: 0,
     changedPaths: [],
     changedFiles: [],
-    failed: actions.map((action) => ({ path: actionTarget(action), message })),
+    failed: actions.map(({ path }) => ({ path, message })),
     doubted: [],
     kept: [],
     message,
@@ -196,8 +195,7 @@ async function writeChanges(
     const result = await applyActions(actions, { ...optionsOf(run), isFree: run.isFree });
     if (!result.ok) return nothing(result.message ?? '');
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
-    const isDone = (action: FileActionRecord) =>
-      !left.has(actionTarget(action).trim()) && !result.doubted.includes(action);
+    const isDone = (action: FileActionRecord) => !left.has(action.path) && !result.doubted.includes(action);
     const done = actions.filter(isDone);
     noteWritten(run.turn, done, result);
     run.given.follow(done);
@@ -208,7 +206,7 @@ async function writeChanges(
 }
 
 const placesOf = (actions: readonly FileActionRecord[]): string[] =>
-  actions.map((action) => resolveActionFilePath(actionTarget(action), folder.peek()));
+  actions.map((action) => resolveActionFilePath(action.path, folder.peek()));
 
 const optionsOf = ({ gate, folder }: Run) => ({ gate, folder });
 
@@ -259,7 +257,7 @@ async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Prom
   noteProblems(run.turn, result);
   const { files, ...offer } = proposal.peek()!;
   const left = actions.filter((action) =>
-    result.left?.has(resolveActionFilePath(actionTarget(action), folder.peek())),
+    result.left?.has(resolveActionFilePath(action.path, folder.peek())),
   );
   proposal.value = left.length
     ? {

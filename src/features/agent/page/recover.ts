@@ -2,7 +2,7 @@
  * Finds what a turn is to change. Often its last event brings just that; else the model has sent words alone, empty
  * files, or edits that do not fit. Then one way after another is tried, until nothing lacks or nobody wants more.
  */
-import { actionTarget, type FileActionRecord, isBegun } from '../../changes/actions.ts';
+import { type FileActionRecord, isBegun } from '../../changes/actions.ts';
 import { filesInReply, spokenOf } from '../../changes/decide.ts';
 import { replacementOnDisk } from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
@@ -117,11 +117,11 @@ async function lackOf(run: Run, reply: string, found: readonly FileActionRecord[
     ),
   );
   const done = found.filter(
-    (action, at) => !problems.has(at) && !isBegun(action) && project.placeOf(actionTarget(action)) !== null,
+    (action, at) => !problems.has(at) && !isBegun(action) && project.placeOf(action.path) !== null,
   );
   const plan = extractJsonPlan(reply)?.files_to_create ?? [];
-  const promised = [...plan.map(String), ...found.filter(isBegun).map(actionTarget)];
-  const places = new Set(done.map((action) => project.placeOf(actionTarget(action))));
+  const promised = [...plan.map(String), ...found.filter(isBegun).map(({ path }) => path)];
+  const places = new Set(done.map((action) => project.placeOf(action.path)));
   const files = promised.filter(
     (path) => !project.exists(path) && !project.hasFile(path) && !places.has(project.placeOf(path)),
   );
@@ -176,11 +176,11 @@ function joined(
   { run, found, lack: { done, files } }: Search,
   more: readonly FileActionRecord[],
 ): FileActionRecord[] {
-  const paths = new Set(done.map(actionTarget));
-  const nameOf = (action: FileActionRecord) => basename(actionTarget(action));
+  const paths = new Set(done.map(({ path }) => path));
+  const nameOf = ({ path }: FileActionRecord) => basename(path);
   const proposed = [...files.map((path) => basename(path)), ...run.openActions.map(nameOf)];
   const news = more
-    .filter((action) => !paths.has(actionTarget(action)))
+    .filter((action) => !paths.has(action.path))
     .map((action) => (proposed.includes(nameOf(action)) ? action : spokenOf(action)));
   const names = new Set(news.map(nameOf));
   const left = found.filter((action) => done.includes(action) || !names.has(nameOf(action)));

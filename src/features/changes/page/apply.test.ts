@@ -62,11 +62,10 @@ const read = (path: string) => (existsSync(at(path)) ? readFileSync(at(path), 'u
 
 const OPTIONS = { gate: { mode: 'agent' } } as const;
 const apply = (...actions: FileActionRecord[]) => page.applyActions(actions, OPTIONS);
-const edit = (file: string, old_text: string, new_text: string) => ({
+const edit = (path: string, old_text: string, new_text: string) => ({
   type: 'apply_edit',
-  file,
-  old_text,
-  new_text,
+  path,
+  edits: [{ old_text, new_text }],
 });
 const create = (path: string, content: string) => ({ type: 'create_file', path, content });
 const remove = (path: string) => ({ type: 'delete_file', path });
@@ -87,8 +86,7 @@ describe('a batch', () => {
     write('b.txt', 'b');
     const result = await apply(
       edit('a.txt', 'one', '1'),
-      // services name the file in either way
-      { type: 'apply_edit', path: 'a.txt', old_text: 'two', new_text: '2' },
+      edit('a.txt', 'two', '2'),
       create('n/c.txt', 'c'),
       remove('b.txt'),
     );
@@ -338,7 +336,7 @@ describe('a review', () => {
     // The second counts lines as the first leaves them.
     const edits = [line(1, 'one\nand a half'), line(4, 'three'), { old_text: 'nine', new_text: '9' }];
     decide(new Set([1]));
-    await review({ type: 'apply_edit', file: 'a.txt', edits });
+    await review({ type: 'apply_edit', path: 'a.txt', edits });
     expect(seen).toHaveBeenCalledWith(['+2 -1', '+1 -1', expect.stringMatching(/Could not find/)]);
     expect(read('a.txt')).toBe('1\n2\nthree\n4\n');
   });
@@ -380,7 +378,7 @@ describe('what a person has written since the agent saw the file', () => {
   const TEXT = LINES.join('\n');
   const line = (number: number, new_text: string) => ({
     type: 'apply_edit',
-    file: 'a.txt',
+    path: 'a.txt',
     edits: [{ range: { start_line: number, end_line: number }, new_text }],
   });
 

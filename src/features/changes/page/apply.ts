@@ -25,7 +25,6 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
-  actionTarget,
   type FileActionRecord,
   type FileNote,
   isAiFileMutationAction,
@@ -112,7 +111,7 @@ async function applyBatch(
   let stopped: Error | undefined;
 
   for (const action of actions.filter(isAiFileMutationAction)) {
-    const target = actionTarget(action).trim();
+    const target = action.path;
     const path = resolveActionFilePath(target, root);
     if (!path) {
       stopped = new Error(`Invalid AI file path for ${action.type} action`);

@@ -7,7 +7,7 @@ import { onEdited } from '../../editor/page/events.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { actionTarget, type FileActionRecord } from '../actions.ts';
+import type { FileActionRecord } from '../actions.ts';
 import { newTextIfItFits } from '../new-text.ts';
 import { secretsTaken } from '../restore-redacted.ts';
 
@@ -63,7 +63,7 @@ export class GivenTexts {
     }
     // "Move the key to .env": the agent has never seen it.
     const isForKeys = (action: FileActionRecord) =>
-      action.content?.includes('[REDACTED') && isSecretFile(actionTarget(action));
+      action.content?.includes('[REDACTED') && isSecretFile(action.path);
     if (!rooted.some(isForKeys)) return rooted;
     const taken = [...bases].map(([path, text = '']) => secretsTaken(text, texts.get(path) ?? ''));
     const moved = taken.filter(Boolean).join('\n');
@@ -84,5 +84,4 @@ export class GivenTexts {
   }
 }
 
-const placeOf = (action: FileActionRecord): string =>
-  resolveActionFilePath(actionTarget(action), folder.peek());
+const placeOf = (action: FileActionRecord): string => resolveActionFilePath(action.path, folder.peek());

@@ -4,7 +4,7 @@ import { documentAt, unsavedElsewhere } from '../../editor/page/documents.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname, relativePath } from '../../workspace/paths.ts';
-import { actionTarget, type FileActionRecord } from '../actions.ts';
+import type { FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
 import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
 import { type Content, NotText, readNow } from './safe-change.ts';
@@ -46,13 +46,13 @@ export async function buildAiActionsPreview(
   return actions.flatMap((action, actionIndex) => {
     const kind = KINDS[action.type];
     if (!kind) return [];
-    const path = resolveActionFilePath(actionTarget(action), folder.peek());
+    const path = resolveActionFilePath(action.path, folder.peek());
     const file: File = files.get(path) ?? { content: undefined, failure: undefined };
     const before = file.content ?? '';
     const { content = '', problem, takesOut } = attempt(action, file);
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
     const diff = problem ? [] : alignedDiff(file.files?.join('\n') ?? before, content);
-    const filePath = path || actionTarget(action);
+    const filePath = path || action.path;
     return {
       actionIndex,
       kind,
@@ -89,7 +89,7 @@ interface File {
 
 /** The texts as the user sees them: those of open tabs, saved or not, else what is on disk. */
 async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<string, File>> {
-  const paths = new Set(actions.map((action) => resolveActionFilePath(actionTarget(action), folder.peek())));
+  const paths = new Set(actions.map((action) => resolveActionFilePath(action.path, folder.peek())));
   const read = async (path: string): Promise<File> => {
     try {
       const { path: place, content } = await readNow(path);

@@ -5,7 +5,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { latestTree, refreshTree } from '../../workspace/page/tree.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { flattenFileTree } from '../../workspace/tree.ts';
-import { actionTarget, type FileActionRecord } from '../actions.ts';
+import type { FileActionRecord } from '../actions.ts';
 import type { ChangeTarget } from '../channels.ts';
 import type { Project } from '../said.ts';
 import { readNow } from './safe-change.ts';
@@ -18,7 +18,7 @@ export async function lookAtProject(actions: readonly FileActionRecord[]): Promi
     if (!root) return path;
     return isWithin(root, whole) ? relativePath(root, whole) : null;
   };
-  const asked = new Set(actions.map(actionTarget).map(placeOf));
+  const asked = new Set(actions.map(({ path }) => placeOf(path)));
   const places = [...asked].flatMap((place) => (place && root ? place : []));
   const paths = places.map((place) => resolveActionFilePath(place, root));
   const [areThere, found] = await Promise.all([

@@ -6,7 +6,7 @@ import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../pro
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
-import { type AiApplyResult, actionTarget, type FileActionRecord } from '../actions.ts';
+import type { AiApplyResult, FileActionRecord } from '../actions.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError, TAKES_OUT } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
@@ -111,7 +111,7 @@ const isInferred = ({ meta }: FileActionRecord): boolean => meta?.inferred === t
 function report(result: AiApplyResult, what = 'file change'): AiApplyResult {
   const { applied, failed, doubted, kept } = result;
   const done = applied ? `Applied ${counted(applied, what)}` : 'No AI actions were applied';
-  const left = doubted.map((action) => ({ path: actionTarget(action), message: TAKES_OUT }));
+  const left = doubted.map(({ path }) => ({ path, message: TAKES_OUT }));
   const problem = [...failed, ...left, ...kept][0];
   if (!problem) showStatus(done);
   else {

@@ -5,6 +5,7 @@
  */
 import { computed, type ReadonlySignal } from '@preact/signals';
 import { isJsonObject, parseJson } from '../../../json.ts';
+import { readKeptActions } from '../../changes/actions.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { commandsIn } from '../facts.ts';
 import { printedBy } from '../status-log.ts';
@@ -186,7 +187,10 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   turn.log.value = commands;
   turn.notes.value = notes;
   turn.failure.value = isOpen ? NOT_FINISHED : failure;
-  if (proposal) turn.proposal.value = { ...proposal, review: async () => {} };
+  if (proposal) {
+    const actions = readKeptActions(proposal.actions);
+    turn.proposal.value = { ...proposal, actions, review: async () => {} };
+  }
   return turn;
 }
 

@@ -70,7 +70,7 @@ test('the agent works on what was typed before another folder was opened, and Un
   await openFolder('other');
   await expect.poll(() => page.documents.value.length).toBe(0);
   await openFolder('w');
-  const edit = { type: 'apply_edit', file: 'a.txt', old_text: 'one', new_text: '1' };
+  const edit = { type: 'apply_edit', path: 'a.txt', edits: [{ old_text: 'one', new_text: '1' }] };
   await expect
     .poll(() => page.applyActions([edit], { gate: { mode: 'agent' } }).then(() => read('w/a.txt')))
     .toBe('1\ntyped\n');
@@ -176,7 +176,7 @@ test('another window’s unsaved text is the agent’s to read and saved before 
   const other = await host.openWindow(load);
   await other.adoptFolder(at('w'));
   expect(await other.textOf(at('w/a.txt'))).toBe('one\ntyped\n');
-  const edit = { type: 'apply_edit', file: 'a.txt', old_text: 'one', new_text: '1' };
+  const edit = { type: 'apply_edit', path: 'a.txt', edits: [{ old_text: 'one', new_text: '1' }] };
   await other.applyActions([edit], { gate: { mode: 'agent' } });
   expect(read('w/a.txt')).toBe('1\ntyped\n');
   document.replace('one\ntyped on\n');
@@ -196,7 +196,7 @@ test.each([
     await startAnew('w');
     const document = await tabOf('w/a.txt');
     expect([document.read(), document.rival?.text]).toEqual(['typed', 'theirs']);
-    const edit = { type: 'apply_edit', file: 'a.txt', old_text: 'typed', new_text: '1' };
+    const edit = { type: 'apply_edit', path: 'a.txt', edits: [{ old_text: 'typed', new_text: '1' }] };
     await expect(page.applyActions([edit], { gate: { mode: 'agent' } })).rejects.toThrow(
       /another program has changed/,
     );

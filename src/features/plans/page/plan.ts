@@ -4,7 +4,7 @@
  */
 import { batch, computed, effect, type ReadonlySignal, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { actionTarget, type FileActionRecord } from '../../changes/actions.ts';
+import type { FileActionRecord } from '../../changes/actions.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
 import { reviewAndApply } from '../../changes/page/review.tsx';
@@ -141,7 +141,7 @@ export async function notOnDisk(
   hunks: readonly FileActionRecord[],
   steps: readonly (string | null)[],
 ): Promise<FileActionRecord[]> {
-  const targets = [...new Set(hunks.map((hunk) => actionTarget(hunk).trim()))];
+  const targets = [...new Set(hunks.map((hunk) => hunk.path))];
   const hashes = targets.map(async (target) => {
     const now = await readNow(resolveActionFilePath(target, folder.peek())).catch(() => undefined);
     return [target, now?.content === undefined ? now?.hash : await hashOf(now.content)] as const;
@@ -170,9 +170,9 @@ export async function applyPlan(decision: AiDiffDecision, shown: readonly Previe
   if (result) noteWritten(plan.turn, chosen, result);
   if (current.peek() !== plan) return;
   if (!result) return void (await keepPlan(plan));
-  const failed = new Set([...result.failed.map(({ path }) => path), ...result.doubted.map(actionTarget)]);
+  const failed = new Set([...result.failed, ...result.doubted].map(({ path }) => path));
   const waiting = await notOnDisk([...chosen, ...left], steps);
-  const actions = waiting.filter((hunk) => left.includes(hunk) || failed.has(actionTarget(hunk).trim()));
+  const actions = waiting.filter((hunk) => left.includes(hunk) || failed.has(hunk.path));
   if (!actions.length) return finish(plan);
   // Left open it would offer, ticked and below the pointer, just what was left out.
   await takePlan({ ...plan, actions }, { isWaiting: true });

@@ -2,12 +2,7 @@
 import { effect, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
-import {
-  actionTarget,
-  type FileActionRecord,
-  isAiFileMutationAction,
-  normalizeActions,
-} from '../../changes/actions.ts';
+import { type FileActionRecord, isAiFileMutationAction, readKeptActions } from '../../changes/actions.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { activeChat } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
@@ -41,7 +36,7 @@ async function offerCheckpoint(opened: string): Promise<void> {
   const answer = await desktopIDE.composerCheckpointLoad();
   const doc = answer.ok && answer.needsPrompt ? answer.doc : null;
   if (!doc) return;
-  const planned = expandActionsToHunks(normalizeActions(doc.actions ?? []));
+  const planned = expandActionsToHunks(readKeptActions(doc.actions));
   const actions = (await notOnDisk(planned, doc.steps ?? [])).filter(isAiFileMutationAction);
   if (planned.length && !actions.length) return forgetPlan();
 
@@ -68,7 +63,8 @@ async function offerCheckpoint(opened: string): Promise<void> {
   else showStatus('The Composer plan waits in the AI column.', 5_000);
 }
 
-const countFiles = (actions: readonly FileActionRecord[]): number => new Set(actions.map(actionTarget)).size;
+const countFiles = (actions: readonly FileActionRecord[]): number =>
+  new Set(actions.map(({ path }) => path)).size;
 
 /** The turn of the plan, if its chat is on show. */
 const turnOf = (message: string): Turn | undefined =>

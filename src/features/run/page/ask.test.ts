@@ -17,7 +17,7 @@ beforeAll(async () => {
     files: {
       'w/good.sh': 'echo "12 passed, 0 failed"; echo "password=hunter22"',
       'w/bad.sh': 'echo "no such book"; exit 3',
-      'w/wait.sh': 'echo waiting; sleep 100',
+      'w/wait.sh': 'echo on its way; sleep 100',
     },
     env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
   });
@@ -37,7 +37,7 @@ const composerMode = () => app.page.getByRole('button', { name: 'Composer mode' 
 test.each([
   ['good.sh', 'Exited 0', 'Ask QAV to summarize this successful run · good.sh (bash)', 'ask', false],
   ['bad.sh', 'Exited 3', 'Ask QAV about this failed run · bad.sh (exit 3)', 'agent', true],
-  ['wait.sh', 'waiting', 'Ask QAV about this running program · wait.sh', 'ask', false],
+  ['wait.sh', 'on its way', 'Ask QAV about this running program · wait.sh', 'ask', false],
 ])('%s', async (name, end, label, mode, mayChange) => {
   platform.reset();
   const content = 'echo changed';
