@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp, startDisplay, startHost } from './app.ts';
@@ -31,17 +32,24 @@ test('the window is called by the product, whatever the page wants', async () =>
   expect(asked).toEqual(['granted', 'granted', 'prompt']);
 });
 
-test("a company's proxy hears nothing of the workbench's own pages", async () => {
+test("a company's proxy hears of the platform alone", async () => {
   const asked: string[] = [];
   const proxy = createServer(({ url }, response) => {
     asked.push(url!);
     response.writeHead(502).end();
   });
+  proxy.on('connect', ({ url }, socket) => {
+    asked.push(url!);
+    socket.destroy();
+  });
   await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
   const http_proxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
-  app = await startApp({ window: true, env: { http_proxy, KUV_IDE_APP_URL: 'http://company.test' } });
+  const env = { http_proxy, https_proxy: http_proxy, KUV_IDE_APP_URL: 'http://company.test' };
+  app = await startApp({ window: true, env });
   await expect.poll(() => asked.join()).toContain('http://company.test/');
-  expect(asked.filter((url) => /window=|\/assets\//.test(url))).toEqual([]);
+  // The engine would call its maker by then.
+  await sleep(5_000);
+  expect(asked.filter((url) => !url.startsWith('http://company.test/'))).toEqual([]);
   proxy.close();
 });
 

@@ -81,6 +81,8 @@ export interface Browser {
   end(): Promise<void>;
 }
 
+const NOWHERE = 'http://127.0.0.1:9/';
+
 /** Starts the engine. It ends when this process does, however that ends. */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const profile = reachableProfile(options);
@@ -104,6 +106,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       '--hide-crash-restore-bubble',
       '--disable-background-networking',
       '--disable-component-update',
+      // It would ask its maker all the same for an update and for who is signed in there: nobody answers at this address.
+      `--component-updater=url-source=${NOWHERE}`,
+      `--gaia-url=${NOWHERE}`,
       '--disable-sync',
       '--disable-breakpad',
       '--disable-features=Translate,MediaRouter,OptimizationHints,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',
