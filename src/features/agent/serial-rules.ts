@@ -51,16 +51,19 @@ function findObstacle(payload: string): Omit<SerialRule, 'fits'> | undefined {
 /** Why the host does not send a payload; empty when it does. */
 export const validateAgentSerialPayload = (data: string): string => findObstacle(data.trim())?.refusal ?? '';
 
-/** Queries that change nothing on the device. */
+/**
+ * Queries that change nothing on the device. A "?" alone makes none: mills and printers pass over it and move at
+ * "G0X100?", and a modem dials at "ATD5551234?".
+ */
 const TRUSTED: readonly (readonly [fits: RegExp, reason: string])[] = [
-  [/^AT[\dA-Z+]*\?$/i, 'AT query (ends with ?).'],
+  [/^AT(?:\+\w+)?\?$/i, 'AT query (ends with ?).'],
   [/^AT(?:I\d*)?$/i, 'Modem identification (AT/ATI).'],
   [
     /^AT\+?(?:CGMI|CGMM|CGMR|CGSN|GMI|GMM|GMR|GSN|CSQ|COPS|CIFSR|CIPSTATUS)$/i,
     'Standard read-only AT/status command.',
   ],
   [/^(?:HELP|\?|STATUS|INFO|VERSION|VER|PING|HEAP|MEM|UPTIME)\??$/i, 'Read-only status query.'],
-  [/^[A-Z\d_+-]{1,32}\?$/, 'Short query ending with ?.'],
+  [/^(?!AT)[A-Z_]{1,32}\?$/, 'Short query ending with ?.'],
 ];
 
 interface SerialTier {
