@@ -22,64 +22,50 @@ const SET_WITHOUT = `(() => {
   Object.defineProperty(Document.prototype, 'cookie', { ...cookie, set });
 })()`;
 
+/** The site on show, by the domains of its cookies. */
+function siteOnShow() {
+  let host = '';
+  /** The domain that the page shares with others; the engine tells it once the page is there. */
+  let shared = '';
+  return {
+    has: (domain: string): boolean =>
+      domain === host ||
+      (domain.startsWith('.') && `.${host}`.endsWith(domain)) ||
+      (shared !== '' && `.${domain}`.endsWith(`.${shared}`)),
+    enter(next: string): void {
+      host = next;
+      if (!`.${host}`.endsWith(`.${shared}`)) shared = '';
+    },
+    arrive(domain: string): void {
+      shared = domain;
+    },
+    /** As the engine writes all of its hosts. */
+    pattern: (): string => (shared ? `{*.}?${shared}` : host),
+  };
+}
+type Site = ReturnType<typeof siteOnShow>;
+
 /** A frame on its way from a page of another site. */
 interface Way {
   readonly session: string;
   readonly request: string | undefined;
   /** Until an empty page has come in between. */
-  readonly isEmpty: boolean;
+  isEmpty: boolean;
 }
 
 export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) {
-  let host = '';
-  /** The domain that the page shares with others; the engine tells it once the page is there. */
-  let site = '';
-  const isOwn = (domain: string) =>
-    domain === host ||
-    (domain.startsWith('.') && `.${host}`.endsWith(domain)) ||
-    (site !== '' && `.${domain}`.endsWith(`.${site}`));
-
+  const site = siteOnShow();
   const inTurn = oneByOne();
-  const lend = (isLent = isOwn) => inTurn(() => lendCookies(pipe, isLent)).catch(() => {});
-
-  /**
-   * All else that runs in the engine gets them too: a page within the page, a worker, another window. What these ask of the
-   * site is asked in nobody's name.
-   */
-  const isForeign = ({ resourceType, frameId, request: { url, headers } }: Paused) =>
-    !(resourceType === 'Document' && isOnShow(frameId)) &&
-    headers.Origin !== undefined &&
-    isOwn(new URL(url).hostname) &&
-    !(URL.canParse(headers.Origin) && isOwn(new URL(headers.Origin).hostname));
-  pipe.on('Fetch.requestPaused', async (paused, session) => {
-    if (session) return;
-    // While cookies are on their way, nobody could say whose they are.
-    await inTurn(() => {});
-    const { requestId, request } = paused;
-    const asNobody = isForeign(paused) && { headers: withoutCookies(request) };
-    await pipe.send('Fetch.continueRequest', { requestId, ...asNobody }).catch(() => {});
-  });
-  const judging = pipe.send('Fetch.enable', { patterns: SENT.map((resourceType) => ({ resourceType })) });
+  const lend = (isLent = site.has) => inTurn(() => lendCookies(pipe, isLent)).catch(() => {});
+  // While cookies are on their way, nobody could say whose they are.
+  const judging = judgeOthers(pipe, site, isOnShow, () => inTurn(() => {}));
 
   /** By frame. The engine hands over no sockets to judge: as long as the page before is there, nobody is signed in. */
   const ways = new Map<string, Way>();
-
-  /** By request: cookies that the engine has refused. */
-  const setting = new Map<string, Promise<unknown>>();
-  pipe.on('Network.responseReceivedExtraInfo', ({ requestId, blockedCookies }, session) => {
+  const takeRefused = keepRefused(pipe, site, (requestId, session) =>
     // What the page before still asks for signs nobody in.
-    if ([...ways.values()].some((way) => way.session === session && way.request !== requestId)) return;
-    const cookies = blockedCookies.flatMap(({ cookie, blockedReasons }) => {
-      if (!cookie || !blockedReasons.some((reason) => /SameSite(Lax|Strict)/.test(reason))) return [];
-      const { name, value, domain, path, httpOnly, secure, session, expires } = cookie;
-      if (!isOwn(domain)) return [];
-      return [{ name, value, domain, path, httpOnly, secure, ...(!session && { expires: expires ?? 1 }) }];
-    });
-    if (!cookies.length) return;
-    const set = pipe.send('Storage.setCookies', { cookies }).catch(() => {});
-    setting.set(requestId, set);
-    void set.then(() => setting.get(requestId) === set && setting.delete(requestId));
-  });
+    [...ways.values()].every((way) => way.session !== session || way.request === requestId),
+  );
 
   const goOn = async (frameId: string, url: string, session: string) => {
     // Those of the page before may have outlived it.
@@ -102,8 +88,7 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
     /** A page within the page opens no sockets to the site: the engine hands over none to judge. */
     keepOut(session: string): Promise<unknown> {
       const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
-      const hosts = site ? `{*.}?${site}` : host;
-      const sockets = { urlPattern: `ws{s}?://${hosts}:*/*`, offline: true, ...speed };
+      const sockets = { urlPattern: `ws{s}?://${site.pattern()}:*/*`, offline: true, ...speed };
       const rules = { offline: true, matchedNetworkConditions: [sockets] };
       return pipe.send('Network.emulateNetworkConditionsByRule', rules, session);
     },
@@ -114,29 +99,27 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
       isFirst: boolean,
     ): Promise<boolean> {
       const { hostname } = new URL(request.url);
-      const isLeaving = isFirst || ways.has(frameId) || !isOwn(hostname);
-      host = hostname;
-      if (!`.${host}`.endsWith(`.${site}`)) site = '';
+      const isLeaving = isFirst || ways.has(frameId) || !site.has(hostname);
+      site.enter(hostname);
       if (!isLeaving) {
         await lend();
         return false;
       }
-      const way = { session, request: networkId, isEmpty: false };
+      const way: Way = { session, request: networkId, isEmpty: false };
       ways.set(frameId, way);
       await lend(() => false);
       // A form is sent but once, and so in nobody's name.
-      const isEmpty =
-        request.method === 'GET' && (isFirst || (await cookiesToChange(pipe, isOwn)).length > 0);
-      if (isEmpty) ways.set(frameId, { ...way, isEmpty });
-      return isEmpty;
+      way.isEmpty =
+        request.method === 'GET' && (isFirst || (await cookiesToChange(pipe, site.has)).length > 0);
+      return way.isEmpty;
     },
     /** Before a page gets an answer: with the next request its cookies go along. */
-    answer: ({ networkId = '' }: Paused) => setting.get(networkId),
+    answer: ({ networkId = '' }: Paused) => takeRefused(networkId),
     /** A frame's page is there. False for the empty one, which goes on by itself. */
     arrive({ id, domainAndRegistry }: Protocol.Page.Frame, address: string, session: string): boolean {
       const way = ways.get(id);
       ways.delete(id);
-      site = domainAndRegistry;
+      site.arrive(domainAndRegistry);
       if (way?.isEmpty) void goOn(id, address, session).catch(() => {});
       else void lend();
       return !way?.isEmpty;
@@ -144,19 +127,65 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
   };
 }
 
+/**
+ * All else that runs in the engine gets the cookies too: a page within the page, a worker, another window. What these ask of
+ * the site is asked in nobody's name. Resolves once that holds.
+ */
+function judgeOthers(
+  pipe: Pipe,
+  site: Site,
+  isOnShow: (frameId: string) => boolean,
+  settled: () => Promise<void>,
+): Promise<unknown> {
+  const isForeign = ({ resourceType, frameId, request: { url, headers } }: Paused) =>
+    !(resourceType === 'Document' && isOnShow(frameId)) &&
+    headers.Origin !== undefined &&
+    site.has(new URL(url).hostname) &&
+    !(URL.canParse(headers.Origin) && site.has(new URL(headers.Origin).hostname));
+  pipe.on('Fetch.requestPaused', async (paused, session) => {
+    if (session) return;
+    await settled();
+    const { requestId, request } = paused;
+    const asNobody = isForeign(paused) && { headers: withoutCookies(request) };
+    await pipe.send('Fetch.continueRequest', { requestId, ...asNobody }).catch(() => {});
+  });
+  return pipe.send('Fetch.enable', { patterns: SENT.map((resourceType) => ({ resourceType })) });
+}
+
+/** Sets cookies of the site that the engine has refused. Gives back what tells, by request, when they are there. */
+function keepRefused(pipe: Pipe, site: Site, counts: (requestId: string, session?: string) => boolean) {
+  const setting = new Map<string, Promise<unknown>>();
+  pipe.on('Network.responseReceivedExtraInfo', ({ requestId, blockedCookies }, session) => {
+    if (!counts(requestId, session)) return;
+    const cookies = blockedCookies.flatMap(({ cookie, blockedReasons }) => {
+      if (!cookie || !blockedReasons.some((reason) => /SameSite(Lax|Strict)/.test(reason))) return [];
+      return site.has(cookie.domain) ? withoutSameSite(cookie) : [];
+    });
+    if (!cookies.length) return;
+    const set = pipe.send('Storage.setCookies', { cookies }).catch(() => {});
+    setting.set(requestId, set);
+    void set.then(() => setting.get(requestId) === set && setting.delete(requestId));
+  });
+  return (requestId: string) => setting.get(requestId);
+}
+
 /** A cookie without `SameSite` goes along with whatever a page in a frame asks of its server, one with `Lax` never. */
 async function lendCookies(pipe: Pipe, isLent: (domain: string) => boolean): Promise<void> {
-  const changed = (await cookiesToChange(pipe, isLent)).map(
-    ({ name, value, domain, path, secure, httpOnly, session, expires }) => ({
-      ...{ name, value, path, secure, httpOnly },
-      // Only with its dot it is for the hosts below, too.
-      ...(domain.startsWith('.') ? { domain } : { url: `http${secure ? 's' : ''}://${domain}${path}` }),
-      ...(!session && { expires }),
-      ...(!isLent(domain) && { sameSite: 'Lax' as const }),
-    }),
-  );
-  if (changed.length) await pipe.send('Storage.setCookies', { cookies: changed });
+  const changed = await cookiesToChange(pipe, isLent);
+  const cookies = changed.map((cookie) => ({
+    ...withoutSameSite(cookie),
+    ...(!isLent(cookie.domain) && { sameSite: 'Lax' as const }),
+  }));
+  if (cookies.length) await pipe.send('Storage.setCookies', { cookies });
 }
+
+const withoutSameSite = ({ domain, path, secure, session, expires, ...cookie }: Protocol.Network.Cookie) => ({
+  ...{ name: cookie.name, value: cookie.value, path, secure, httpOnly: cookie.httpOnly },
+  // Only with its dot it is for the hosts below, too.
+  ...(domain.startsWith('.') ? { domain } : { url: `http${secure ? 's' : ''}://${domain}${path}` }),
+  // One that has none has ended.
+  ...(!session && { expires: expires ?? 1 }),
+});
 
 async function cookiesToChange(pipe: Pipe, isLent: (domain: string) => boolean) {
   const { cookies } = await pipe.send('Storage.getCookies');
