@@ -192,6 +192,22 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+s');
   });
 
+  test('the very next chord after "Go to Line" acts there', async () => {
+    await open('other.js');
+    press('ctrl+a', 'Delete');
+    act('type', '--delay', '5', 'one;\ntwo;\nthree;');
+    const line = (number: string) => {
+      press('ctrl+g');
+      act('type', '--delay', '5', `${number}\n`);
+    };
+    line('1');
+    press('alt+Down');
+    line('3');
+    press('ctrl+alt+Up', 'x');
+    await expect.poll(() => inEditor().textContent()).toBe('two;xone;xthree;');
+    press('ctrl+s');
+  });
+
   test('so they are at the end of a file that has only just come', async () => {
     app.home.write('shop/far.js', 'call(() => {});\n'.repeat(3000));
     press('ctrl+p');

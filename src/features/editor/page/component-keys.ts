@@ -6,8 +6,6 @@ type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
 
 const NOTHING_CHOSEN = 'textInputFocus && suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion';
 
-const BOX_HAS_CLOSED = 'inQuickInput && editorTextFocus';
-
 /** For all editors. */
 export function bindKeys({ editor, KeyMod, KeyCode }: typeof Monaco): void {
   editor.addKeybindingRules([
@@ -25,10 +23,12 @@ export function bindKeys({ editor, KeyMod, KeyCode }: typeof Monaco): void {
       command: 'editor.action.inlineSuggest.commit',
       when: `${NOTHING_CHOSEN} && inlineSuggestionVisible`,
     },
-    // The box of "Go to Line" is known to be closed a moment late: the first key after it would go nowhere.
-    { keybinding: KeyCode.Enter, command: '', when: BOX_HAS_CLOSED },
-    { keybinding: KeyCode.UpArrow, command: 'cursorUp', when: BOX_HAS_CLOSED },
-    { keybinding: KeyCode.DownArrow, command: 'cursorDown', when: BOX_HAS_CLOSED },
+    // On Linux the component has others for these, too.
+    { keybinding: KeyMod.CtrlCmd | KeyMod.Alt | KeyCode.UpArrow, command: 'editor.action.insertCursorAbove' },
+    {
+      keybinding: KeyMod.CtrlCmd | KeyMod.Alt | KeyCode.DownArrow,
+      command: 'editor.action.insertCursorBelow',
+    },
     // Tab would leave the editor from then on, and nothing says so. The chords of the other places lead away.
     { keybinding: KeyMod.CtrlCmd | KeyCode.KeyM, command: '-editor.action.toggleTabFocusMode' },
     // Elsewhere in the editor it opens the "Run" menu, and not the next search with another meaning.
@@ -59,6 +59,10 @@ const BY_SIGN: ReadonlyMap<string, string> = new Map([
 ]);
 
 export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
+  // The box of "Go to Line" is known to be closed a moment late: the first key after it would go nowhere.
+  const isInBox = editor.createContextKey<boolean | undefined>('inQuickInput', undefined);
+  editor.onDidFocusEditorText(() => isInBox.set(false));
+  editor.onDidBlurEditorText(() => isInBox.reset());
   editor.onKeyDown((event) => {
     const { ctrlKey, metaKey, altKey, key } = event.browserEvent;
     // A list shows a moment after it has come: until then Enter takes nothing from it, but ends the line.
