@@ -145,6 +145,17 @@ test('what is no code goes along where it is in front or named, not because it i
   expect(await pathsIn('What does letter.txt say?')).toEqual(['letter.txt', 'patients.js']);
 });
 
+test('a folder without code is told to be one, where nothing of it goes along', async () => {
+  await openFolder({ 'monday.txt': 'It rained.', 'tuesday.txt': 'Sun.' });
+  const note = vi.fn();
+  expect((await build('When did it rain?', { note })).files).toEqual([]);
+  expect(note).toHaveBeenCalledWith(expect.stringContaining('holds no code'));
+  await openFolder({ 'rain.txt': 'It rained.', 'rain.js': 'fall();' });
+  note.mockClear();
+  await build('When did it stop?', { note });
+  expect(note).not.toHaveBeenCalled();
+});
+
 test('small talk takes no files along, a task the likeliest ones', async () => {
   const files = ['auth/session.php', 'index.html', 'login.php', 'other.php', 'script.js'];
   await openFolder(Object.fromEntries(files.map((path) => [path, path])));

@@ -2,8 +2,9 @@
 
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { promptWantsWebSearch } from '../../prompt/mentions.ts';
+import { isCode } from '../../secrets/data.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { latestTree } from '../../workspace/page/tree.ts';
+import { latestTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { sanitizeContext } from '../redact.ts';
 import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
@@ -61,9 +62,18 @@ export async function buildContext(
   }
   await draft.ask('debug session');
   if (isTask) await addProblems(draft);
+  if (isTask && !context.files.length && isWithoutCode()) run.note(NO_CODE);
 
   context.task_type = normalizeAiContextTaskTypeForApi(context.task_type);
   return sanitizeContext(context, run.audit);
+}
+
+const NO_CODE =
+  'This folder holds no code: a file is sent to the AI when it is in front or your prompt names it';
+
+function isWithoutCode(): boolean {
+  const files = workspaceFiles.peek();
+  return files.length > 0 && files.every(({ fullPath }) => !isCode(fullPath, ''));
 }
 
 function addFrame({ context, run }: Draft): void {
