@@ -53,6 +53,16 @@ describe.skipIf(!program)('in the real window', () => {
     expect(await pages()).toEqual(['workbench.localhost']);
   });
 
+  test('F12 on an imported name leads into its file, and one types there', async () => {
+    await open('cart.js');
+    press('ctrl+Home', 'Down', 'F12');
+    await expect.poll(async () => (await tabs()).join()).toContain('price.js');
+    press('x');
+    await expect.poll(() => inEditor().textContent()).toMatch(/function.xtotal/);
+    press('ctrl+z', 'ctrl+w', 'ctrl+w');
+    await expect.poll(async () => (await tabs()).join()).not.toMatch(/price|cart/);
+  });
+
   test('Alt and a letter opens its menu from the editor, too', async () => {
     const { page } = app;
     await open('a.txt');

@@ -52,6 +52,7 @@ import {
   JsxEmit,
   javascriptDefaults,
   ModuleKind,
+  ModuleResolutionKind,
   ScriptTarget,
   typescriptDefaults,
 } from 'monaco-editor/languages/features/typescript/register.js';
@@ -84,10 +85,17 @@ self.MonacoEnvironment = {
 
 for (const service of [javascriptDefaults, typescriptDefaults]) {
   service.setEagerModelSync(true);
+  // Those are found by `imports.ts`.
+  service.setModeConfiguration({ ...service.modeConfiguration, definitions: false });
   service.setCompilerOptions({
     ...service.getCompilerOptions(),
     target: ScriptTarget.ESNext,
     module: ModuleKind.ESNext,
+    moduleResolution: ModuleResolutionKind.NodeJs,
+    // Either may import the other.
+    allowJs: true,
+    /** What a script without an ending is written in. */
+    plain: service === javascriptDefaults ? 'js' : 'ts',
     jsx: JsxEmit.Preserve,
     experimentalDecorators: true,
     // Many a project runs its files as they are.

@@ -173,13 +173,12 @@ function makeEditors(monaco: typeof Monaco): Editors {
   follow(monaco, both.primary, activeDocument);
   follow(monaco, both.secondary, splitDocument);
   monaco.editor.registerEditorOpener({
-    openCodeEditor(_, resource, place) {
-      const found = documentOf(monaco.editor.getModel(resource));
-      if (found) {
-        openTabInPane(found);
-        void showPlace(place).then(() => both.primary.focus());
-      }
-      return found !== undefined;
+    openCodeEditor(editor, resource, place) {
+      const model = monaco.editor.getModel(resource);
+      // There the component goes by itself.
+      if (model && model === editor.getModel()) return false;
+      const path = model ? documentOf(model)?.path : resource.scheme === 'file' && resource.fsPath;
+      return path ? revealPlace(path, place) : false;
     },
   });
   return both;
@@ -468,14 +467,19 @@ export function focusEditor(pane = focusedPane()): void {
 
 /** Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. */
 export const revealLine = (path: string, line: number, column = 1): Promise<boolean> =>
+  revealPlace(path, { lineNumber: line, column });
+
+const revealPlace = (path: string, place: TextPlace | undefined): Promise<boolean> =>
   openToType('primary', async () => {
     const document = await openFileByPath(path);
-    if (document && document === activeDocument.peek()) await showPlace({ lineNumber: line, column });
+    if (document && document === activeDocument.peek()) await showPlace(place);
     return document;
   });
 
+type TextPlace = Monaco.IRange | Monaco.IPosition;
+
 /** In the file on show. */
-async function showPlace(place: Monaco.IRange | Monaco.IPosition | undefined): Promise<void> {
+async function showPlace(place: TextPlace | undefined): Promise<void> {
   showText();
   if (!place || !(await initMonacoEditor())) return;
   const { monaco, primary: editor } = made.peek()!;

@@ -19,6 +19,7 @@ import {
 import { initMonacoEditor, keepPlaces, whenEditorsExist } from './editors.ts';
 import { installFollowDisk } from './follow-disk.ts';
 import { watchHands } from './hands.ts';
+import { installImports } from './imports.ts';
 import { installMarks } from './marks.ts';
 import { installTextsPage } from './texts-page.tsx';
 import { installWordCompletion } from './word-completion.ts';
@@ -31,6 +32,7 @@ export function installEditor(): void {
   installEditorCommands();
   watchHands();
   installMarks();
+  installImports();
   installWordCompletion();
   whenEditorsExist(endWordLinks);
   installTextsPage();

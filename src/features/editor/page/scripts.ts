@@ -4,26 +4,52 @@ import type * as Monaco from 'monaco-editor/editor.js';
 /** What stands at a place: sentences are templates and what is written between tags. */
 export type TextKind = 'code' | 'string' | 'sentence';
 
-interface ScriptWorker {
+/** Where something stands. */
+export interface Place {
+  readonly address: string;
+  readonly range: Monaco.IRange;
+}
+
+/** Addresses of files that are not open. */
+export interface Imports {
+  /** Where an import may lead whose text the reader has not. */
+  readonly missing: readonly string[];
+  /** Whose text it was given. */
+  readonly given: readonly string[];
+}
+
+interface Questions {
   isWithinFunction(address: string, offset: number): Promise<boolean>;
   textKindAt(address: string, offset: number): Promise<TextKind>;
+  definitions(address: string, offset: number): Promise<readonly Place[]>;
+}
+
+interface ScriptWorker extends Questions {
+  imports(): Promise<Imports>;
+  /** By address; without a text the file is there no more. */
+  takeTexts(texts: readonly (readonly [string, string?])[]): Promise<void>;
 }
 
 /** Answers what is asked about a place in a script; undefined for what is no script. */
-export async function askAboutScript<Question extends keyof ScriptWorker>(
+export async function askAboutScript<Question extends keyof Questions>(
   question: Question,
   model: Monaco.editor.ITextModel,
   position: Monaco.IPosition,
-): Promise<Awaited<ReturnType<ScriptWorker[Question]>> | undefined> {
+): Promise<Awaited<ReturnType<Questions[Question]>> | undefined> {
+  const worker = await scriptWorkerOf(model);
+  const answer = worker?.[question](model.uri.toString(), model.getOffsetAt(position));
+  return answer as Promise<Awaited<ReturnType<Questions[Question]>>> | undefined;
+}
+
+/** Its reader, which has its text as it stands; undefined for what is no script. */
+export async function scriptWorkerOf(model: Monaco.editor.ITextModel): Promise<ScriptWorker | undefined> {
   const language = model.getLanguageId();
   if (!/^(java|type)script$/.test(language)) return undefined;
   const scripts = await import('monaco-editor/languages/features/typescript/register.js');
   const workerFor = await (language === 'javascript'
     ? scripts.getJavaScriptWorker()
     : scripts.getTypeScriptWorker());
-  const worker = (await workerFor(model.uri)) as unknown as ScriptWorker;
-  const answer = worker[question](model.uri.toString(), model.getOffsetAt(position));
-  return answer as Promise<Awaited<ReturnType<ScriptWorker[Question]>>>;
+  return (await workerFor(model.uri)) as unknown as ScriptWorker;
 }
 
 /** In sentences no word is offered: the Enter that ends a line would take it. */

@@ -1,29 +1,125 @@
 /**
  * Checks JavaScript and TypeScript. The component's own worker takes the kind of a file from the address of its
- * model, which stays when the file gets another name; this one goes by the name. It also knows that the files beside
- * it are not there.
+ * model, which stays when the file gets another name; this one goes by the name. It also reads what open files import, and
+ * knows that packages are not there.
  */
 // @ts-expect-error the component brings no types for its workers
 import { TypeScriptWorker, ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
 import { outermost } from '../outermost.ts';
-import type { TextKind } from './scripts.ts';
+import type { Imports, Place, TextKind } from './scripts.ts';
 
 const { getScriptKind } = TypeScriptWorker.prototype;
 TypeScriptWorker.prototype.getScriptKind = function (address: string): number {
-  const name = this.getCompilationSettings().names?.[address]?.[0];
-  return getScriptKind.call(this, name ?? address);
+  const { names, plain } = this.getCompilationSettings();
+  const [, ending = plain] = /\.[cm]?([jt]sx?)$/.exec(names?.[address]?.[0] ?? address) ?? [];
+  return getScriptKind.call(this, `.${ending}`);
+};
+
+/** The texts of files that open ones import, as the page gives them. Of one that is open itself the component has the text. */
+const closed = new Map<string, { readonly text: string; readonly version: number }>();
+let versions = 0;
+
+const { _getScriptText, getScriptVersion } = TypeScriptWorker.prototype;
+TypeScriptWorker.prototype._getScriptText = function (address: string): string | undefined {
+  return _getScriptText.call(this, address) ?? closed.get(address)?.text;
+};
+TypeScriptWorker.prototype.getScriptVersion = function (address: string): string {
+  return getScriptVersion.call(this, address) || `closed ${closed.get(address)?.version}`;
+};
+TypeScriptWorker.prototype.directoryExists = (address: string): boolean => !address.includes('/node_modules');
+
+let hasOtherTexts = false;
+TypeScriptWorker.prototype.hasInvalidatedResolutions = (): boolean => hasOtherTexts;
+
+TypeScriptWorker.prototype.takeTexts = async function (
+  texts: readonly (readonly [string, string?])[],
+): Promise<void> {
+  for (const [address, text] of texts) {
+    if (closed.get(address)?.text === text) continue;
+    hasOtherTexts = true;
+    if (text === undefined) closed.delete(address);
+    else closed.set(address, { text, version: ++versions });
+  }
+  this._languageService.getProgram();
+  hasOtherTexts = false;
+};
+
+/** What open files import themselves is always read, what stands behind that only until there are so many letters. */
+const MOST_LETTERS = 1_000_000;
+
+TypeScriptWorker.prototype.imports = async function (): Promise<Imports> {
+  const program: Program = this._languageService.getProgram();
+  const letters = [...closed.values()].reduce((sum, { text }) => sum + text.length, 0);
+  const missing = new Set<string>();
+  const reached = new Set<string>(this.getScriptFileNames());
+  const open = reached.size;
+  let at = 0;
+  for (const address of reached) {
+    const mayRead = at++ < open || letters < MOST_LETTERS;
+    for (const { resolvedModule, failedLookupLocations = [] } of importsOf(program, address)) {
+      if (resolvedModule) reached.add(resolvedModule.resolvedFileName);
+      else if (mayRead)
+        for (const place of failedLookupLocations) if (IS_SCRIPT.test(place)) missing.add(place);
+    }
+  }
+  for (const address of closed.keys()) if (!reached.has(address)) closed.delete(address);
+  return { missing: [...missing], given: [...closed.keys()] };
+};
+
+const IS_SCRIPT = /^(?!.*\/node_modules\/).*\.[cm]?[jt]sx?$/;
+
+function importsOf(program: Program, address: string): Resolution[] {
+  const file = program.getSourceFile(address);
+  const names = file?.imports ?? [];
+  return names.flatMap((name) => program.getResolvedModuleFromModuleSpecifier(name, file!) ?? []);
+}
+
+/** The component would leave out those in files that are not open. Its own libraries cannot be opened. */
+TypeScriptWorker.prototype.definitions = async function (address: string, at: number): Promise<Place[]> {
+  const found: Definition[] = this._languageService.getDefinitionAtPosition(address, at) ?? [];
+  return found.flatMap(({ fileName, textSpan: { start, length } }) => {
+    if (!this._getModel(fileName) && !closed.has(fileName)) return [];
+    const file: SourceFile = this._languageService.getProgram().getSourceFile(fileName);
+    const { line, character } = file.getLineAndCharacterOfPosition(start);
+    const range = {
+      startLineNumber: line + 1,
+      startColumn: character + 1,
+      endLineNumber: line + 1,
+      endColumn: character + length + 1,
+    };
+    return { address: fileName, range };
+  });
+};
+
+/** A name changes in the open files alone. */
+const { findRenameLocations, getCodeFixesAtPosition } = TypeScriptWorker.prototype;
+TypeScriptWorker.prototype.findRenameLocations = async function (...asked: unknown[]): Promise<unknown> {
+  const found: Definition[] | undefined = await findRenameLocations.apply(this, asked);
+  return found?.filter(({ fileName }) => this._getModel(fileName));
+};
+/** The component would write what a fix changes in other files into the one at hand. */
+TypeScriptWorker.prototype.getCodeFixesAtPosition = async function (...asked: unknown[]): Promise<unknown> {
+  const fixes: { changes: Pick<Definition, 'fileName'>[] }[] = await getCodeFixesAtPosition.apply(
+    this,
+    asked,
+  );
+  return fixes.filter(({ changes }) => changes.every(({ fileName }) => fileName === asked[0]));
 };
 
 /** What only a missing project causes: unknown modules, types and globals. */
 const PROJECT_ERRORS = [2307, 2503, 2580, 2582, 2584, 2591, 2593, 2688, 2732, 2792, 2875, 6053, 7016, 7026];
 
 /**
- * Where something is missing, other types are guesses: such a file is held to its syntax alone. So is one that only
- * declares what stands elsewhere.
+ * Where something is missing, other types are guesses: such a file is held to its syntax alone. So is one that imports files
+ * which are not open, as these may lack something, and one that only declares what stands elsewhere.
  */
 const { getSemanticDiagnostics } = TypeScriptWorker.prototype;
 TypeScriptWorker.prototype.getSemanticDiagnostics = async function (address: string): Promise<unknown[]> {
   if (address.endsWith('.d.ts')) return [];
+  const imported = importsOf(this._languageService.getProgram(), address);
+  const isOpen = ({ resolvedModule }: Resolution) =>
+    !resolvedModule || this._getModel(resolvedModule.resolvedFileName);
+  if (!imported.every(isOpen)) return [];
   const errors: { code: number }[] = await getSemanticDiagnostics.call(this, address);
   return errors.some(({ code }) => PROJECT_ERRORS.includes(code)) ? [] : errors;
 };
@@ -80,6 +176,27 @@ TypeScriptWorker.prototype.textKindAt = async function (address: string, at: num
   if (SENTENCES.includes(node.kind)) return 'sentence';
   return node.kind === SyntaxKind.StringLiteral ? 'string' : 'code';
 };
+
+interface Definition {
+  readonly fileName: string;
+  readonly textSpan: { readonly start: number; readonly length: number };
+}
+
+/** What an import leads to, or else where it was looked for. */
+interface Resolution {
+  readonly resolvedModule?: { readonly resolvedFileName: string };
+  readonly failedLookupLocations?: readonly string[];
+}
+
+interface Program {
+  getSourceFile(address: string): SourceFile | undefined;
+  getResolvedModuleFromModuleSpecifier(name: SyntaxNode, file: SourceFile): Resolution | undefined;
+}
+
+interface SourceFile extends SyntaxNode {
+  readonly imports?: readonly SyntaxNode[];
+  getLineAndCharacterOfPosition(at: number): { readonly line: number; readonly character: number };
+}
 
 interface SyntaxNode {
   readonly kind: number;

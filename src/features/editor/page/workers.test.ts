@@ -3,12 +3,14 @@ import { expect, test, vi } from 'vitest';
 
 vi.stubGlobal('self', {});
 const load = (path: string) => import(path);
-const [{ CSSWorker }, { JSONWorker }] = await Promise.all([
+const [{ CSSWorker }, { JSONWorker }, { TypeScriptWorker }] = await Promise.all([
   load('monaco-editor/languages/features/css/cssWorker.js'),
   load('monaco-editor/languages/features/json/jsonWorker.js'),
+  load('monaco-editor/languages/features/typescript/tsWorker.js'),
 ]);
 await import('./css.worker.ts');
 await import('./json.worker.ts');
+await import('./typescript.worker.ts');
 
 interface Problem {
   readonly message: string;
@@ -65,4 +67,73 @@ test('of the outline of a lock file only so much reaches the page as it takes in
   const outline = await worker.findDocumentSymbols(address('package-lock.json'));
   expect(outline[1].children).toHaveLength(4_000);
   expect(JSON.stringify(outline).match(/"selectionRange"/g)).toHaveLength(5_000);
+});
+
+/** The reader of scripts with some files open. It is given what it asks for of the others, as the page does. */
+async function readerOf(open: Record<string, string>, others: Record<string, string>) {
+  const models = Object.entries(open).map(([name, text]) => ({
+    uri: { path: `/shop/${name}`, toString: () => address(name) },
+    version: 1,
+    getValue: () => text,
+  }));
+  const compilerOptions = { module: 99, moduleResolution: 2, target: 99, allowJs: true, jsx: 1, plain: 'ts' };
+  const reader = new TypeScriptWorker({ getMirrorModels: () => models }, { compilerOptions, extraLibs: {} });
+  for (let round = 0; round < 5; round++) {
+    const { missing } = await reader.imports();
+    const found = Object.entries(others).map(([name, text]) => [address(name), text]);
+    await reader.takeTexts(found.filter(([at]) => missing.includes(at)));
+  }
+  return reader;
+}
+
+test('what a script imports is found in files that are not open', async () => {
+  const leads: Record<string, string> = {
+    "{ total as a } from './price'": 'price.ts:2:14',
+    "{ total as b } from './price.js'": 'price.ts:2:14',
+    "{ total as c } from './price.ts'": 'price.ts:2:14',
+    "{ total as d } from './all.mjs'": 'price.ts:2:14',
+    "{ sum } from './all.mjs'": 'all.mts:2:14',
+    "lib from './lib'": 'lib/index.js:1:25',
+    "{ view } from './view'": 'view.tsx:1:17',
+    "{ page } from './[id]/a page'": '[id]/a page.ts:1:14',
+    "{ none } from './none'": 'cart.ts:9:10',
+    "{ price } from 'price'": 'cart.ts:10:10',
+  };
+  const cart = Object.keys(leads)
+    .map((names) => `import ${names};`)
+    .join('\n');
+  const others = {
+    'price.ts': '\nexport const total = 1;',
+    'all.mts': "export * from './price.js';\nexport const sum: number = 1;",
+    'lib/index.js': 'export default function total() {}',
+    'view.tsx': 'export function view() { return <b>1</b>; }',
+    '[id]/a page.ts': 'export const page = 1;',
+  };
+  const reader = await readerOf({ 'cart.ts': cart }, others);
+  for (const [names, place] of Object.entries(leads)) {
+    const [found] = await reader.definitions(address('cart.ts'), cart.indexOf(names) + 2);
+    const { startLineNumber: line, startColumn: column } = found.range;
+    expect(`${found.address.slice(address('').length)}:${line}:${column}`, names).toBe(place);
+  }
+});
+
+test('files that are not open bring no errors, and neither a new name nor a fix changes them', async () => {
+  const cart = "import { Price, rate } from './price';\nnew Price().sum = rate;";
+  const price = 'export class Price {}\nexport const rate = 1;';
+  const isOpen = await readerOf({ 'cart.ts': cart, 'price.ts': price }, {});
+  const isClosed = await readerOf({ 'cart.ts': cart }, { 'price.ts': price });
+  const at = address('cart.ts');
+  const changed = async (reader: typeof isOpen) =>
+    (await reader.findRenameLocations(at, cart.length - 2, false, false, false)).map(
+      ({ fileName }: { fileName: string }) => fileName,
+    );
+  const UNKNOWN = 2339;
+  expect((await isOpen.getSemanticDiagnostics(at)).map(({ code }: { code: number }) => code)).toEqual([
+    UNKNOWN,
+  ]);
+  expect(await isClosed.getSemanticDiagnostics(at)).toEqual([]);
+  expect(await changed(isOpen)).toContain(address('price.ts'));
+  expect(new Set(await changed(isClosed))).toEqual(new Set([at]));
+  const sum = cart.indexOf('sum');
+  expect(await isOpen.getCodeFixesAtPosition(at, sum, sum + 3, [UNKNOWN], {})).toEqual([]);
 });

@@ -1,0 +1,99 @@
+/**
+ * The language service knows the open scripts alone. It is given the texts of the files that they import, so that "Go to
+ * Definition", hovers and completions reach those, too. None of them opens by itself.
+ */
+import { computed, effect, signal } from '@preact/signals';
+import type * as Monaco from 'monaco-editor/editor.js';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
+import { dirname, relativePath } from '../../workspace/paths.ts';
+import { activeDocument, splitDocument, textOf } from './documents.ts';
+import { editors, whenEditorsExist } from './editors.ts';
+import { modelOf } from './models.ts';
+import { askAboutScript, scriptWorkerOf } from './scripts.ts';
+
+type Model = Monaco.editor.ITextModel;
+
+const AFTER_MS = 400;
+/** Nobody writes longer ones, and a bundle would keep the service busy. */
+const LONG_TEXT = 400_000;
+
+/** Folders in which files have changed since the service of a language was given texts of them. */
+const changed: Readonly<Record<string, Set<string>>> = { javascript: new Set(), typescript: new Set() };
+const changes = signal(0);
+
+export function installImports(): void {
+  desktopIDE.onFilesChanged(({ folders }) => {
+    for (const each of Object.values(changed)) for (const folder of folders) each.add(folder);
+    changes.value++;
+  });
+  whenEditorsExist(({ monaco, primary }) => {
+    const { textModelResolverService: texts } = primary.getContribution<WordLinks>(
+      'editor.contrib.gotodefinitionatposition',
+    )!;
+    const find = texts.createModelReference.bind(texts);
+    texts.createModelReference = async (address) =>
+      monaco.editor.getModel(address)
+        ? find(address)
+        : texts.createSyntheticDocument((await textOf(address.fsPath)) ?? '');
+    monaco.languages.registerDefinitionProvider(Object.keys(changed), {
+      async provideDefinition(model, position) {
+        await readImports(model);
+        const found = await askAboutScript('definitions', model, position);
+        return found?.map(({ address, range }) => ({ uri: monaco.Uri.parse(address), range }));
+      },
+    });
+    effect(() => {
+      void changes.value;
+      const shown = [activeDocument.value, splitDocument.value].filter((document) => document !== undefined);
+      for (const { edits } of shown) void edits.value;
+      const read = () => {
+        for (const document of shown) void readImports(modelOf(monaco, document));
+      };
+      const timer = setTimeout(read, AFTER_MS);
+      return () => clearTimeout(timer);
+    });
+  });
+}
+
+/** The component's own part that draws a name as a link while Ctrl is held, if it has a text to show from where that leads. */
+interface WordLinks extends Monaco.editor.IEditorContribution {
+  readonly textModelResolverService: {
+    createModelReference(address: Monaco.Uri): Promise<unknown>;
+    createSyntheticDocument(text: string): Promise<unknown>;
+  };
+}
+
+const filesByName = computed(
+  () => new Map(workspaceFiles.value.map(({ fullPath }) => [relativePath(folder.value, fullPath), fullPath])),
+);
+
+/** Each round finds what the files of the one before import. */
+async function readImports(model: Model): Promise<void> {
+  const worker = await scriptWorkerOf(model);
+  const { Uri } = editors.peek()!.monaco;
+  const asked = new Set<string>();
+  while (worker && !model.isDisposed()) {
+    const { missing, given } = await worker.imports();
+    const old = changed[model.getLanguageId()]!;
+    const isOld = (address: string) => old.size > 0 && old.has(dirname(Uri.parse(address).fsPath));
+    const wanted = [...given.filter(isOld), ...missing.filter((address) => !asked.has(address))];
+    old.clear();
+    if (!wanted.length) return;
+    await refreshTree();
+    const texts = wanted.map(async (address) => {
+      asked.add(address);
+      const name = relativePath(folder.peek(), Uri.parse(address).fsPath);
+      return [address, await read(filesByName.peek().get(name))] as const;
+    });
+    await worker.takeTexts(await Promise.all(texts));
+  }
+}
+
+/** What cannot be read, or is too long, has nothing to offer. */
+async function read(path: string | undefined): Promise<string | undefined> {
+  if (!path) return undefined;
+  const text = (await textOf(path, LONG_TEXT)) ?? '';
+  return text.length < LONG_TEXT ? text : '';
+}
