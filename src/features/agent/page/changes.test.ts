@@ -26,13 +26,7 @@ test('without a folder nothing is written, into whichever one is picked', async 
     await page.desktopIDE.openWorkspace({ folderPath });
     return { folderPath };
   });
-  const run = new page.Run({
-    prompt: 'fix it',
-    images: [],
-    mode: 'agent',
-    isReadOnly: false,
-    earlier: [],
-  });
+  const run = new page.Run({ prompt: 'fix it', mode: 'agent', errand: page.beginErrand('fix it') });
   run.begin();
   run.end('finished');
   await page.landChanges(run, [{ type: 'create_file', path: 'README.md', content: 'sly' }]);
@@ -53,7 +47,7 @@ test('what is decided about changes is what happens to the files', async () => {
     await page.desktopIDE.openWorkspace({ folderPath });
     await page.adoptFolder(folderPath);
     page.setMode(mode);
-    const run = new page.Run({ prompt, images: [], mode, isReadOnly: false, earlier });
+    const run = new page.Run({ prompt, mode, errand: page.beginErrand(prompt, earlier) });
     run.begin();
     run.actions = actions.map((action) =>
       action.type === 'apply_edit' ? { ...action, edits: [{ old_text: 'old', new_text: 'new' }] } : action,

@@ -24,7 +24,7 @@ import { basename, relativePath } from '../../workspace/paths.ts';
 import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
-import { Run } from './run.ts';
+import { beginErrand, Run } from './run.ts';
 
 /** Takes what was found for the turn. */
 export const landChanges = async (run: Run, actions: readonly FileActionRecord[]): Promise<void> =>
@@ -41,15 +41,15 @@ async function offerChanges(run: Run, actions: readonly FileActionRecord[]): Pro
 }
 
 export async function askedOf(run: Run, actions: readonly FileActionRecord[]): Promise<Asked> {
-  const { wish, gate, made, declined } = run;
+  const { wish, made, declined } = run.errand;
   const project = await lookAtProject(actions);
   return {
     wish,
-    gate,
+    gate: run.gate,
     project,
     autoApply: settings.peek().aiAutoApplyActions,
     made,
-    onlyChecks: run.followUp?.kind === 'check',
+    onlyChecks: run.followUp === 'check',
     isForPerson(place) {
       // What it has made, and is gone again, somebody has deleted.
       const isDeclined = declined.has(place) || (made.has(place) && !project.exists(place));
@@ -111,7 +111,7 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
   const asked = await askedOf(run, pending);
   const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
   const isLeft = ({ action, outcome }: Decision) =>
-    run.wish.isQuestion || outcome === 'refused' || !!action.meta?.doubt;
+    run.errand.wish.isQuestion || outcome === 'refused' || !!action.meta?.doubt;
   const actions = decisions.flatMap((one) => (isLeft(one) ? [] : one.action));
   return {
     files: filesChangedBy(actions, asked),
@@ -119,7 +119,7 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(actions))),
     write: () => writeBeforeCommand(run, actions, asked),
     decline() {
-      for (const action of actions) run.declined.add(asked.project.placeOf(action.path));
+      for (const action of actions) run.errand.declined.add(asked.project.placeOf(action.path));
     },
   };
 }
@@ -177,7 +177,8 @@ async function writeChanges(
   { project }: Asked,
 ): Promise<AiApplyResult> {
   // To the person, files that the agent has just made stay as new as they were, whatever it does to them next.
-  for (const action of actions) if (isNewFile(action, project)) run.made.add(project.placeOf(action.path)!);
+  for (const action of actions)
+    if (isNewFile(action, project)) run.errand.made.add(project.placeOf(action.path)!);
   const nothing = (message: string): AiApplyResult => ({
     ok: false,
     batch: '',
@@ -191,8 +192,8 @@ async function writeChanges(
   });
   if (!run.folder || run.folder !== folder.peek()) return nothing(FOLDER_GONE);
   try {
-    if (run.mode === 'agent') await noteFaultsBefore(run, placesOf(actions));
-    const result = await applyActions(actions, { ...optionsOf(run), isFree: run.isFree });
+    if (run.mode === 'agent') await noteFaultsBefore(run.errand, placesOf(actions));
+    const result = await applyActions(actions, { ...optionsOf(run), isFree: run.errand.isFree });
     if (!result.ok) return nothing(result.message ?? '');
     const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
     const isDone = (action: FileActionRecord) => !left.has(action.path) && !result.doubted.includes(action);
@@ -276,8 +277,8 @@ export function reviveTurn(turn: Turn): void {
   const isReadOnly = !mayChangeFiles && canApplyAiFileMutations({ mode });
   let made: Run | undefined;
   const run = () => {
-    const earlier = promptsIn(bubblesBefore(turn));
-    made ??= new Run({ prompt, mode, images: [], isReadOnly, earlier, subject }, turn);
+    const begin = () => beginErrand(prompt, promptsIn(bubblesBefore(turn)), { subject });
+    made ??= new Run({ prompt, mode, isReadOnly, subject, errand: begin() }, turn);
     return made;
   };
   turn.findChanges.value = () => reviewWhatWasSaid(run());

@@ -87,7 +87,7 @@ function takeStatus(run: Run, event: AgentStatusEvent): void {
 /** What the agent calls a new file may stand here already: then it changes it. */
 function isThere(run: Run, path: string): boolean {
   const fullPath = resolveActionFilePath(path, folder.peek());
-  const isOwn = run.made.has(relativePath(folder.peek(), fullPath));
+  const isOwn = run.errand.made.has(relativePath(folder.peek(), fullPath));
   return !isOwn && workspaceFiles.peek().some((file) => isSamePath(file.fullPath, fullPath));
 }
 

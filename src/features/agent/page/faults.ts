@@ -6,7 +6,7 @@ import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import type { Run } from './run.ts';
+import type { Errand } from './run.ts';
 
 const MOST_FILES = 24;
 
@@ -25,11 +25,8 @@ async function faultsIn(changed: readonly string[]): Promise<LintDiagnostic[]> {
   return [...marked, ...diagnostics.filter((one) => !isMarked(one))];
 }
 
-const faultsBeforeOf = (run: Run) => (run.followUp?.errand ?? run).faultsBefore;
-
 /** Before the agent changes files, by absolute path. */
-export async function noteFaultsBefore(run: Run, paths: readonly string[]): Promise<void> {
-  const faultsBefore = faultsBeforeOf(run);
+export async function noteFaultsBefore({ faultsBefore }: Errand, paths: readonly string[]): Promise<void> {
   const unknown = paths.filter((path) => !faultsBefore.has(path));
   const faults = unknown.length ? await faultsIn(unknown).catch(() => []) : [];
   for (const path of unknown) {
@@ -42,9 +39,9 @@ export async function noteFaultsBefore(run: Run, paths: readonly string[]): Prom
 }
 
 /** Lines move, so the same words about the same file count as the same fault. */
-export async function newFaults(run: Run, paths: readonly string[]): Promise<LintDiagnostic[]> {
-  const before = [...faultsBeforeOf(run).values()].flat();
-  return (await faultsIn(paths)).filter((fault) => {
+export async function newFaults({ faultsBefore }: Errand): Promise<LintDiagnostic[]> {
+  const before = [...faultsBefore.values()].flat();
+  return (await faultsIn([...faultsBefore.keys()])).filter((fault) => {
     const known = before.findIndex(({ path, message }) => path === fault.path && message === fault.message);
     if (known < 0) return true;
     before.splice(known, 1);

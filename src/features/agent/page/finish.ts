@@ -48,8 +48,8 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
 export const endWithoutWord = (run: Run): Promise<void> =>
   finishTurn(run, { type: 'final', actions: [], response_text: '', agent_mode: '', latency_notice: '' });
 
-const wantsWork = ({ followUp, wish, subject }: Run): boolean =>
-  !followUp && !wish.isQuestion && !isAboutOutput(subject);
+const wantsWork = ({ followUp, errand, subject }: Run): boolean =>
+  !followUp && !errand.wish.isQuestion && !isAboutOutput(subject);
 
 async function complete(
   run: Run,

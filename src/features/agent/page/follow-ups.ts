@@ -22,15 +22,11 @@ import { startStream } from './attempts.ts';
 import { newFaults } from './faults.ts';
 import { earlierTurnsAreDone } from './finish.ts';
 import { buildRequest } from './request.ts';
-import { currentRun, type FollowUp, Run } from './run.ts';
+import { currentRun, Run } from './run.ts';
 
 const MOST_FIXES = 2;
 /** So long, in ms, the editor may take to look at files that have changed. */
 const SETTLED = 700;
-
-/** How often each prompt of the person's was followed up. */
-const fixes = new WeakMap<Run, number>();
-const checked = new WeakSet<Run>();
 
 /** What the next request is to show of the files' faults. */
 let shown: readonly LintDiagnostic[] = [];
@@ -40,37 +36,35 @@ addContextSource('lint fixes', async () =>
 
 /** A run has ended well. */
 export async function followUp(run: Run): Promise<void> {
-  const errand = run.followUp?.errand ?? run;
+  const { errand } = run;
   const hasWritten = () => writtenBy(run).length > 0;
   const isDue = () =>
     !currentRun.peek() &&
     run.mode === 'agent' &&
     run.folder === folder.peek() &&
-    (hasWritten() || run.followUp?.kind === 'fix');
+    (hasWritten() || run.followUp === 'fix');
   if (!isDue()) return;
   await new Promise((resolve) => setTimeout(resolve, SETTLED));
   if (!isDue()) return;
-  const files = [...errand.faultsBefore.keys()];
-  const faults = await newFaults(run, files);
+  const faults = await newFaults(errand);
   if (!isDue()) return;
 
   const errors = faults.filter(({ severity }) => severity === 'error');
   const commands = preferredVerificationCommandsForPaths(
-    files.map((path) => relativePath(folder.peek(), path)),
+    [...errand.faultsBefore.keys()].map((path) => relativePath(folder.peek(), path)),
   );
   const wantsCheck = asksForCheck(errand.order);
-  const count = (fixes.get(errand) ?? 0) + 1;
-  if (errors.length && hasWritten() && count <= MOST_FIXES) {
-    fixes.set(errand, count);
-    const title = `${counted(errors.length, 'error')} in what the agent wrote: it corrects that (${count} of ${MOST_FIXES})…`;
+  if (errors.length && hasWritten() && errand.fixes < MOST_FIXES) {
+    errand.fixes++;
+    const title = `${counted(errors.length, 'error')} in what the agent wrote: it corrects that (${errand.fixes} of ${MOST_FIXES})…`;
     const prompt = fixPrompt(errors, wantsCheck ? commands : null);
-    await begin(run, { kind: 'fix', errand }, prompt, `${title}\n\n${preview(errors)}`, faults);
+    await begin(run, 'fix', prompt, `${title}\n\n${preview(errors)}`, faults);
   } else if (errors.length) {
     addNotes(run.turn, `${counted(errors.length, 'error')} left`);
-  } else if (wantsCheck && hasWritten() && !checked.has(errand) && !wasChecked(run)) {
-    checked.add(errand);
+  } else if (wantsCheck && hasWritten() && !errand.isChecked && !wasChecked(run)) {
+    errand.isChecked = true;
     const title = 'You asked for a check, and none has run yet: the agent runs one.';
-    await begin(run, { kind: 'check', errand }, checkPrompt(commands), title);
+    await begin(run, 'check', checkPrompt(commands), title);
   }
 }
 
@@ -88,7 +82,7 @@ function wasChecked(run: Run): boolean {
 
 async function begin(
   before: Run,
-  followUp: FollowUp,
+  followUp: Run['followUp'],
   prompt: string,
   title: string,
   faults: readonly LintDiagnostic[] = [],
@@ -97,14 +91,10 @@ async function begin(
   if (!chat) return;
   const run = new Run({
     prompt: scrubText(prompt),
-    images: [],
     mode: 'agent',
-    isReadOnly: false,
-    earlier: before.earlier,
+    errand: before.errand,
     followUp,
   });
-  // To the person, what the agent has just made is as new as it was.
-  for (const place of before.made) run.made.add(place);
   run.begin();
   addFollowUp(chat, title, run.turn);
   await earlierTurnsAreDone();

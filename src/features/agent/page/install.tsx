@@ -41,7 +41,7 @@ export function installAgent(): void {
   });
   // The agent may still be at work on what somebody has just taken back.
   onUndone((_, { restored }) => {
-    for (const path of restored) currentRun.peek()?.declined.add(relativePath(folder.peek(), path));
+    for (const path of restored) currentRun.peek()?.errand.declined.add(relativePath(folder.peek(), path));
   });
   onTurnDone((run) => void followUp(run).catch(showFailure));
   beforeFolderChange(leaveFolder);

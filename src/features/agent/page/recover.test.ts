@@ -58,7 +58,7 @@ async function play(prompt: string): Promise<Record<string, string>> {
   for (const [path, text] of Object.entries(FILES)) writeFileSync(join(folderPath, path), text);
   await page.desktopIDE.openWorkspace({ folderPath });
   await page.adoptFolder(folderPath);
-  const run = new page.Run({ prompt, images: [], mode: 'agent', isReadOnly: false, earlier: [] });
+  const run = new page.Run({ prompt, mode: 'agent', errand: page.beginErrand(prompt) });
   run.begin();
   const { changes } = await page.findChanges(run, 'It adds up the prices, in `src/app.py`.');
   run.end('finished');

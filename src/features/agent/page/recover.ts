@@ -102,7 +102,8 @@ export async function findChanges(run: Run, reply: string): Promise<Finding> {
 
 /** Words alone are enough for a doubt, and where no file was named; a reply that ends with a question waits for the person. */
 function isSureOfMore({ run, reply, found, lack }: Search): boolean {
-  const { followUp, canChangeFiles, wish, subject } = run;
+  const { followUp, canChangeFiles, errand, subject } = run;
+  const { wish } = errand;
   if (followUp || !canChangeFiles || wish.isInDoubt || isAboutOutput(subject)) return false;
   const isNamed = wish.parts.some(({ files }) => files.length > 0);
   const isSilent = !humanizeProtocolChatText(reply);

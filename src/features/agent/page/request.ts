@@ -26,11 +26,12 @@ import type { Run } from './run.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
   await refreshTree();
-  const { prompt, wish, mode, canChangeFiles, subject } = run;
+  const { prompt, errand, followUp, mode, canChangeFiles, subject } = run;
+  const { wish } = errand;
   // A prompt about some output has all its rules itself, and nothing to do with what was said before.
   const isWhole = isAboutOutput(subject);
   const ruled = () =>
-    messageFor(wish.goal ? `${wish.goal}\n\nUser follow-up: ${prompt}` : prompt, {
+    messageFor(wish.goal && !followUp ? `${wish.goal}\n\nUser follow-up: ${prompt}` : prompt, {
       wish,
       mode,
       canChangeFiles,

@@ -29,23 +29,45 @@ import {
 
 export interface RunStart {
   readonly prompt: string;
-  readonly images: readonly AttachedImage[];
+  readonly images?: readonly AttachedImage[];
   readonly mode: ComposerMode;
   /** Changes no file, whatever the mode. */
-  readonly isReadOnly: boolean;
-  /** The prompts before it in its chat, the newest first. */
-  readonly earlier: readonly string[];
-  readonly followUp?: FollowUp | undefined;
+  readonly isReadOnly?: boolean;
   readonly subject?: Subject | undefined;
-  /** Whether a file that it changes may come to the front. By default as long as the person leaves the editors alone. */
-  readonly isFree?: Free | undefined;
+  readonly errand: Errand;
+  /** Why it has begun by itself: to mend what the agent has broken, or to run the check that the person wants. */
+  readonly followUp?: 'fix' | 'check' | undefined;
 }
 
-/** Why a run has begun by itself: to mend what the agent has broken, or to run the check that the person wants. */
-export interface FollowUp {
-  readonly kind: 'fix' | 'check';
-  /** The run of the person's own prompt: what that allows holds here too. */
-  readonly errand: Run;
+/** What a prompt of the person's sets off: all attempts at it, and the runs that follow it by themselves, share this. */
+export interface Errand {
+  /** The prompt as far as the person has said it, or what their click stands for. */
+  readonly order: string;
+  /** Whether the prompt leaves a doubt, and what it rules out. */
+  readonly wish: Wish;
+  /** Whether a file that changes may come to the front. */
+  readonly isFree: Free;
+  /** Files that the agent has made on the way, as seen from its folder. */
+  readonly made: Set<string>;
+  /** Files, likewise, that the person has declined with a command, or undone. */
+  readonly declined: Set<string | null>;
+  /** What was wrong with files before the agent changed them, by path. */
+  readonly faultsBefore: Map<string, readonly LintDiagnostic[]>;
+  /** How often the agent has begun by itself to mend what it had broken. */
+  fixes: number;
+  isChecked: boolean;
+}
+
+/** `earlier` are the prompts before it in its chat, the newest first. Files come up as long as the person leaves the editors alone. */
+export function beginErrand(
+  prompt: string,
+  earlier: readonly string[] = [],
+  { subject, isFree = freeFromNow() }: { subject?: Subject | undefined; isFree?: Free | undefined } = {},
+): Errand {
+  const order = subject ? orderOf(subject) : prompt;
+  const wish = readWish(order, subject ? [] : earlier);
+  const found = { made: new Set<string>(), declined: new Set<string>(), faultsBefore: new Map() };
+  return { order, wish, isFree, ...found, fixes: 0, isChecked: false };
 }
 
 const active = signal<Run | null>(null);
@@ -65,28 +87,17 @@ function holds(list: readonly FileActionRecord[], action: FileActionRecord): boo
 
 export class Run {
   readonly prompt: string;
-  /** The prompt as far as the person has said it, or what their click stands for; empty for a follow-up. */
-  readonly order: string;
   readonly images: readonly AttachedImage[];
   readonly mode: ComposerMode;
   readonly isReadOnly: boolean;
-  readonly earlier: readonly string[];
-  readonly followUp: FollowUp | undefined;
   readonly subject: Subject | undefined;
-  readonly isFree: Free;
+  readonly errand: Errand;
+  readonly followUp: RunStart['followUp'];
   readonly turn: Turn;
-  /** Whether the prompt leaves a doubt, and what it rules out. */
-  readonly wish: Wish;
   /** What it has seen of the files. */
   given = new GivenTexts();
   /** Changes that it had ready at its last command. */
   pending: readonly FileActionRecord[] = [];
-  /** Files that it has made before one of its commands, as seen from its folder. */
-  readonly made = new Set<string>();
-  /** Files, as seen from its folder, that the person has declined with a command, or undone; also for what follows. */
-  declined = new Set<string | null>();
-  /** What was wrong with files before the agent changed them, by path; for its follow-ups too. */
-  readonly faultsBefore = new Map<string, readonly LintDiagnostic[]>();
   /** What its log has said of what was not sent. */
   readonly keptBack = new Set<string>();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
@@ -109,23 +120,24 @@ export class Run {
   #stream = 0;
   readonly #end = new AbortController();
 
-  constructor(start: RunStart, turn?: Turn) {
-    const { prompt, images, mode, isReadOnly, earlier, followUp, subject } = start;
+  constructor(
+    { prompt, images = [], mode, isReadOnly = false, subject, errand, followUp }: RunStart,
+    turn?: Turn,
+  ) {
     this.prompt = prompt;
-    this.order = subject ? orderOf(subject) : followUp ? '' : prompt;
     this.images = images;
     this.mode = mode;
     this.isReadOnly = isReadOnly;
-    this.earlier = earlier;
-    this.followUp = followUp;
     this.subject = subject;
-    this.isFree = start.isFree ?? followUp?.errand.isFree ?? freeFromNow();
-    this.wish = followUp
-      ? { ...followUp.errand.wish, goal: '' }
-      : readWish(this.order, subject ? [] : earlier);
-    if (followUp) this.declined = followUp.errand.declined;
+    this.errand = errand;
+    this.followUp = followUp;
     const mayChangeFiles = canApplyAiFileMutations(this.#gateIn(mode));
     this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles, subject });
+  }
+
+  /** What of its prompt the person has said. */
+  get order(): string {
+    return this.followUp ? '' : this.errand.order;
   }
 
   /** What the chat shows of its prompt. */
@@ -279,7 +291,6 @@ export class Run {
     run.request = this.request;
     run.folder = this.folder;
     run.given = this.given;
-    run.declined = this.declined;
     Object.assign(run.retries, this.retries);
     run.begin();
     return run;

@@ -26,7 +26,7 @@ import { earlierTurnsAreDone } from './finish.ts';
 import { answerHere, answerWithSignIn } from './local-answers.ts';
 import { enqueueAiPrompt, queuedPrompts, takeQueuedPrompt } from './queue.ts';
 import { buildRequest } from './request.ts';
-import { currentRun, Run } from './run.ts';
+import { beginErrand, currentRun, Run } from './run.ts';
 import { runExplicitMcpToolRequest } from './tool-call.ts';
 
 export interface SendOptions {
@@ -74,14 +74,14 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   if (listed.length && !images.length) return refuseImages(text);
 
   const chat = options.chat && chats.peek().includes(options.chat) ? options.chat : activeChat.peek();
+  const whole = text || DEFAULT_IMAGE_PROMPT;
   const run = new Run({
-    prompt: text || DEFAULT_IMAGE_PROMPT,
+    prompt: whole,
     images,
     mode: modeOf(subject) ?? options.mode ?? mode.peek(),
     isReadOnly: modeOf(subject) === 'ask',
-    earlier: promptsIn(chat.bubbles.peek()),
     subject,
-    isFree: options.isFree,
+    errand: beginErrand(whole, promptsIn(chat.bubbles.peek()), options),
   });
   run.begin();
   addTurn(run.title, run.turn, { images, chat });

@@ -274,13 +274,8 @@ test('the newest ten chats stay, each with what was said and written in it', asy
 });
 
 test('a change that waits for review can be reviewed after a restart, and taken back', async () => {
-  const run = new page.Run({
-    prompt: 'change a.txt, nothing else',
-    images: [],
-    mode: 'agent',
-    isReadOnly: false,
-    earlier: [],
-  });
+  const prompt = 'change a.txt, nothing else';
+  const run = new page.Run({ prompt, mode: 'agent', errand: page.beginErrand(prompt) });
   run.begin();
   page.addTurn(run.prompt, run.turn);
   run.actions = [{ type: 'write_full_file', path: 'a.txt', content: 'new\n' }];
@@ -301,7 +296,7 @@ test('a change that waits for review can be reviewed after a restart, and taken 
 });
 
 test('what a command has printed is there after a restart, and is written the same again', async () => {
-  const run = new page.Run({ prompt: 'test it', images: [], mode: 'agent', isReadOnly: false, earlier: [] });
+  const run = new page.Run({ prompt: 'test it', mode: 'agent', errand: page.beginErrand('test it') });
   run.begin();
   page.addTurn(run.prompt, run.turn);
   const printed = appendShellOutput(
