@@ -32,11 +32,13 @@ Two things, in [[file:src/a.ts]] and  \`b  c\`:
 [log: looked at b]
 **The end.**`;
 
+/** Until its first frame is drawn, the engine only guesses the height of a bubble. */
 const show = (reply: string) =>
-  opened.page.evaluate((text) => {
+  opened.page.evaluate(async (text) => {
     column.activeChat.value = column.newChat();
     column.addTurn('go on', text);
     column.addTurn('and then?', 'Nothing.');
+    for (const _ of ['before', 'after']) await new Promise(requestAnimationFrame);
   }, reply);
 
 /** The lines that a text takes, wherever the chat shows it first. */
