@@ -46,7 +46,7 @@ export interface FileActionMeta {
   /** The workbench made this action itself; no model sent it. */
   readonly inferred?: boolean;
   /** The agent has not proposed it by itself. */
-  readonly spokenOf?: boolean;
+  readonly onlySaid?: boolean;
   /** Why nobody may take it unseen: it stands unticked in a review, with these words. */
   readonly doubt?: string;
   /** The text that the agent made it from, where it is known: what a person has written since then stays. */

@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { readTurns, type Turn } from '../../../test/turns.ts';
 import { readWish } from '../prompt/wish.ts';
-import { type Asked, type Decision, decideChanges, filesInReply, spokenOf } from './decide.ts';
+import { type Asked, type Decision, decideChanges, filesInReply, onlySaid } from './decide.ts';
 import type { Project } from './said.ts';
 
 const project = (files: readonly string[]): Project => ({
@@ -27,7 +27,7 @@ function outcomeOf({ prompt, earlier, mode, files, actions, reply }: Turn, autoA
     project: project(files),
     autoApply,
   };
-  const sent = actions.length ? actions : filesInReply(reply, asked).map(spokenOf);
+  const sent = actions.length ? actions : filesInReply(reply, asked).map(onlySaid);
   return decideChanges(sent, asked).map(told);
 }
 

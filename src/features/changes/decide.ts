@@ -103,9 +103,8 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     const isFirstEnv = isNew && [place, ...files].every((path) => /(?:^|\/)\.env$/.test(path));
     const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish);
     if (danger) return { why: danger.why, isDoubt, isForAll: danger.isSuspicious };
-    const isAskedFor = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
-    if (isNew && action.meta?.spokenOf && !isAskedFor)
-      return { why: 'not asked for by name', isForAll: true };
+    const isNamed = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
+    if (isNew && action.meta?.onlySaid && !isNamed) return { why: 'not asked for by name', isForAll: true };
     if (isNew) return undefined;
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied) return { why: 'would be empty', isForAll: true };
@@ -200,7 +199,7 @@ export const filesInReply = (reply: string, { wish, project }: Asked): FileActio
   });
 
 /** A change that the agent has not proposed by itself: its words may only tell what a page or a README says. */
-export const spokenOf = (action: FileActionRecord): FileActionRecord => ({
+export const onlySaid = (action: FileActionRecord): FileActionRecord => ({
   ...action,
-  meta: { ...action.meta, spokenOf: true },
+  meta: { ...action.meta, onlySaid: true },
 });

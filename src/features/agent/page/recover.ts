@@ -3,7 +3,7 @@
  * files, or edits that do not fit. Then one way after another is tried, until nothing lacks or nobody wants more.
  */
 import { type FileActionRecord, isBegun } from '../../changes/actions.ts';
-import { filesInReply, spokenOf } from '../../changes/decide.ts';
+import { filesInReply, onlySaid } from '../../changes/decide.ts';
 import { replacementOnDisk } from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { extractJsonPlan, humanizeProtocolChatText } from '../../changes/reply-markup.ts';
@@ -182,7 +182,7 @@ function joined(
   const proposed = [...files.map((path) => basename(path)), ...run.openActions.map(nameOf)];
   const news = more
     .filter((action) => !paths.has(action.path))
-    .map((action) => (proposed.includes(nameOf(action)) ? action : spokenOf(action)));
+    .map((action) => (proposed.includes(nameOf(action)) ? action : onlySaid(action)));
   const names = new Set(news.map(nameOf));
   const left = found.filter((action) => done.includes(action) || !names.has(nameOf(action)));
   return [...left, ...news];
