@@ -35,6 +35,14 @@ const EMPTY = { responseCode: 200, responseHeaders: [{ name: 'content-type', val
 
 type Told = WebViewEvent extends infer E ? (E extends WebViewEvent ? Omit<E, 'view'> : never) : never;
 
+interface Frame extends FrameWatcher {
+  /** Of the page around it. */
+  readonly around: string;
+  readonly view: string;
+  /** Of its own page, while that is one from elsewhere: such a page runs on its own and is asked on its own. */
+  session?: string | undefined;
+}
+
 export interface Frames {
   /** Tells about the frame of this name in the page that `session` drives. */
   watch(session: string, name: string, watcher: FrameWatcher): Promise<void>;
@@ -44,9 +52,7 @@ export interface Frames {
 
 export function watchFrames(pipe: Pipe): Frames {
   /** By the engine's own id of the frame. */
-  const watched = new Map<string, FrameWatcher & { readonly page: string; readonly view: string }>();
-  /** Frames with a page from elsewhere, which runs on its own and is asked on its own. */
-  const sessions = new Map<string, string>();
+  const watched = new Map<string, Frame>();
   const tell = (frameId: string, event: Told) => {
     const frame = watched.get(frameId);
     frame?.tell({ view: frame.view, ...event });
@@ -81,8 +87,9 @@ export function watchFrames(pipe: Pipe): Frames {
   pipe.on('Target.attachedToTarget', async ({ sessionId, targetInfo, waitingForDebugger }) => {
     if (!waitingForDebugger) return;
     const beginning: Promise<unknown>[] = [follow(sessionId), keepAddress(sessionId)];
-    if (watched.has(targetInfo.targetId)) {
-      sessions.set(targetInfo.targetId, sessionId);
+    const frame = watched.get(targetInfo.targetId);
+    if (frame) {
+      frame.session = sessionId;
       beginning.push(signIns.listen(sessionId), judge(sessionId, ['Document', 'Fetch', 'XHR']));
     } else beginning.push(signIns.keepOut(sessionId));
     await Promise.all(beginning).catch(() => {});
@@ -110,8 +117,7 @@ export function watchFrames(pipe: Pipe): Frames {
       return goOn();
     }
     if (!responseStatusCode) {
-      const isFirst = !sessions.has(frameId);
-      if (!frame || !(await signIns.begin(paused, session, isFirst))) return goOn();
+      if (!frame || !(await signIns.begin(paused, session, !frame.session))) return goOn();
       return pipe.send('Fetch.fulfillRequest', { requestId, ...EMPTY }, session);
     }
     await signIns.answer(paused);
@@ -124,7 +130,7 @@ export function watchFrames(pipe: Pipe): Frames {
 
   /** A frame with a session of its own is also told of by the page around it. */
   const isOf = (frameId: string, session: string | undefined) =>
-    (sessions.get(frameId) ?? session) === session;
+    (watched.get(frameId)?.session ?? session) === session;
   pipe.on('Page.frameStartedLoading', ({ frameId }, session) => {
     if (isOf(frameId, session)) tell(frameId, { kind: 'started' });
   });
@@ -135,7 +141,7 @@ export function watchFrames(pipe: Pipe): Frames {
     if (!session || !watched.has(frame.id) || !isOf(frame.id, session)) return;
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     tell(frame.id, { kind: 'moved', address });
-    if (signIns.arrive(frame, address, session) && sessions.has(frame.id)) {
+    if (signIns.arrive(frame, address, session) && watched.get(frame.id)?.session) {
       void hearPerson(frame.id, session).catch(() => {});
     }
   });
@@ -155,7 +161,7 @@ export function watchFrames(pipe: Pipe): Frames {
   pipe.on('Page.frameStoppedLoading', async ({ frameId }, session) => {
     if (!isOf(frameId, session)) return;
     tell(frameId, { kind: 'stopped' });
-    if (!sessions.has(frameId)) return;
+    if (!watched.get(frameId)?.session) return;
     const { result } = await pipe
       .send('Runtime.evaluate', { expression: 'document.title' }, session)
       .catch(() => ({ result: { value: '' } }));
@@ -166,7 +172,7 @@ export function watchFrames(pipe: Pipe): Frames {
     if (reason === 'remove') watched.delete(frameId);
   });
   pipe.on('Target.detachedFromTarget', ({ sessionId }) => {
-    for (const [frameId, session] of sessions) if (session === sessionId) sessions.delete(frameId);
+    for (const frame of watched.values()) if (frame.session === sessionId) frame.session = undefined;
   });
 
   return {
@@ -175,12 +181,12 @@ export function watchFrames(pipe: Pipe): Frames {
       const found = frameTree.childFrames?.find(({ frame }) => frame.name === name);
       if (!found) throw new Error('There is no such frame.');
       await Promise.all([follow(session), judge(session, ['Document'])]);
-      watched.set(found.frame.id, { page: session, view: name, ...watcher });
+      watched.set(found.frame.id, { around: session, view: name, ...watcher });
     },
     async reload(session, name) {
-      const [frameId = ''] =
-        [...watched].find(([, { page, view }]) => page === session && view === name) ?? [];
-      const own = sessions.get(frameId);
+      const own = [...watched.values()].find(
+        ({ around, view }) => around === session && view === name,
+      )?.session;
       if (own) await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, own);
       return own !== undefined;
     },
