@@ -4,6 +4,7 @@
  */
 import { openCalls } from '../../calls.ts';
 import { sanitizeUserFacingMessage } from '../../features/messages/messages.ts';
+import { openNews } from '../../news.ts';
 import type { Answer, PushChannel, PushNote, RequestChannel, SendChannel } from '../channel.ts';
 import type { Connection } from '../connection.ts';
 import { read, type ToHost, type ToPage, written } from '../messages.ts';
@@ -62,7 +63,7 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
   const requests = new Map<string, { answer: Handler<unknown, object>; failure: string | undefined }>();
   const sends = new Map<string, (payload: unknown, from: PageWindow) => void>();
   const open = new Set<ConnectedPage>();
-  const openedListeners: ((window: PageWindow) => void)[] = [];
+  const opened = openNews<[PageWindow]>();
   let lastId = 0;
   let more: Promise<unknown> | undefined;
 
@@ -130,7 +131,7 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
     windows: () => [...open],
     newest: () => [...open].at(-1),
     onOpened(run) {
-      openedListeners.push(run);
+      opened.on(run);
       for (const page of open) run(page);
     },
     connect(connection, desktopWindow) {
@@ -141,7 +142,7 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
         open.delete(page);
         page.end();
       });
-      for (const run of openedListeners) run(page);
+      opened.tell(page);
     },
   };
 }

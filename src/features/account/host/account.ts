@@ -1,5 +1,6 @@
 /** The account in force, and its record in the settings file. */
 import { recordOf } from '../../../json.ts';
+import { openNews } from '../../../news.ts';
 import type { Identity } from '../../platform/host/client.ts';
 import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import type { Account } from '../account.ts';
@@ -35,7 +36,7 @@ export function loadAccount(settings: SettingsFile, envUser: string): AccountSta
           : 'none',
   };
   const userUuid = () => account.userUuid || envUser;
-  const followers: (() => void)[] = [];
+  const changed = openNews();
 
   return {
     identity: () => ({ userUuid: userUuid(), userEmail: account.userEmail }),
@@ -50,8 +51,8 @@ export function loadAccount(settings: SettingsFile, envUser: string): AccountSta
       settings.write('auth', { ...recordOf(settings.read().auth), ...kept, updatedAt: now });
       account = next;
       updatedAt = now;
-      for (const run of followers) run();
+      changed.tell();
     },
-    onChange: (run) => void followers.push(run),
+    onChange: changed.on,
   };
 }

@@ -5,6 +5,7 @@
 import { rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { openNews } from '../../../news.ts';
 import { entryAt } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
@@ -29,13 +30,9 @@ import { isVoid, takeBack } from './take-back.ts';
 import { type StartedByGit, targetsOf } from './targets.ts';
 
 /** Files with the hashes of what still stands there; empty where nothing does. */
-type Follower = (files: readonly { readonly path: string; readonly before: string }[]) => void;
-const followers: Follower[] = [];
+const changing = openNews<[files: readonly { readonly path: string; readonly before: string }[]]>();
 /** Runs before files change in the agent's name unseen, and before any such change is taken back. */
-export const beforeAgentChange = (run: Follower): void => void followers.push(run);
-const announce: Follower = (files) => {
-  for (const run of followers) run(files);
-};
+export const beforeAgentChange = changing.on;
 
 interface ChangesHost {
   readonly bridge: Bridge;
@@ -70,7 +67,7 @@ export function registerChanges({ bridge, userData, hasUnsavedElsewhere, started
     const isUnsaved = (path: string) =>
       unsaved.some((open) => isSamePath(open, path)) || hasUnsavedElsewhere(path, from);
     const { waiting, ...result } = takeBack(store, found, isUnsaved, {
-      before: (path, hash) => announce([{ path, before: hash }]),
+      before: (path, hash) => changing.tell([{ path, before: hash }]),
     });
     store.settle(batch, waiting);
     return result;
@@ -92,7 +89,7 @@ function changeFile(
   const hash = hashOf(bytes);
   const newFolder = there ? '' : missingFolderAbove(target);
   const id = attempt(target, () => store.keep(batch, [{ path: target, there, left: hash, newFolder }]));
-  if (!isSeen) attempt(target, () => announce([{ path: target, before: there?.hash ?? '' }]));
+  if (!isSeen) attempt(target, () => changing.tell([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, bytes);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
@@ -108,7 +105,9 @@ function deleteEntry(store: ReplacedFiles, batch: string, path: string, isSeen =
   const files = paths.map((file) => ({ path: file, there: entryThere(file), left: '' }));
   const id = attempt(target, () => store.keep(batch, files));
   if (!isSeen)
-    attempt(target, () => announce(files.map(({ path, there }) => ({ path, before: there?.hash ?? '' }))));
+    attempt(target, () =>
+      changing.tell(files.map(({ path, there }) => ({ path, before: there?.hash ?? '' }))),
+    );
   attempt(target, () => rmSync(target, { recursive: true }));
   openFiles().touch(target);
   return { batch: id, hash: '', mtimeMs: 0 };

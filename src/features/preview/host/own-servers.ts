@@ -1,4 +1,5 @@
 /** The servers of this machine that the person's programs in the open folder have named in their output. */
+import { openNews } from '../../../news.ts';
 import { stripAnsiSequences } from '../../processes/output.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { serversIn } from '../servers.ts';
@@ -13,9 +14,9 @@ export const originOf = (url: string): string =>
 
 /** By folder, then by origin; the newest last. */
 const printed = new Map<string, Map<string, string>>();
-const listeners: (() => void)[] = [];
+const serverNamed = openNews();
 /** Runs when a program names a server for the first time. */
-export const onServerNamed = (listener: () => void): void => void listeners.push(listener);
+export const onServerNamed = serverNamed.on;
 
 /** Gives what takes the output of a program that the person has started in the open folder. */
 export function hearServers(): (output: string) => void {
@@ -31,7 +32,7 @@ export function hearServers(): (output: string) => void {
       .filter(({ url }) => URL.canParse(url) && (!heard.has(originOf(url)) || isPlainer(url, folder)));
     for (const { url } of named) note(folder, url);
     for (const { url } of named) heard.add(originOf(url));
-    if (named.length) for (const listener of listeners) listener();
+    if (named.length) serverNamed.tell();
   };
 }
 

@@ -4,6 +4,7 @@
  */
 import { basename, resolve } from 'node:path';
 import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { openNews } from '../../../news.ts';
 import { realPath } from '../../../real-path.ts';
 import { isFolder } from '../../../shell/folders.ts';
 import { isSamePath } from '../paths.ts';
@@ -19,7 +20,6 @@ export interface WorkspaceChange {
 
 let folder = '';
 let place = '';
-const followers: ((change: WorkspaceChange) => void)[] = [];
 
 /** Absolute path of the open folder; empty while there is none. */
 export const activeWorkspace = (): string => folder;
@@ -43,8 +43,9 @@ export function activePlace(): string {
 export const leadsElsewhere = (path: string, place: string): Refusal =>
   new Refusal(`"${basename(path)}" leads to ${place}. Open that folder to work there.`);
 
+const opened = openNews<[WorkspaceChange]>();
 /** Runs after every opening of a folder, also of the one that is open already. */
-export const onWorkspaceChange = (run: (change: WorkspaceChange) => void): void => void followers.push(run);
+export const onWorkspaceChange = opened.on;
 
 /** Makes an existing folder the open one and tells every window. */
 export function openWorkspace(
@@ -55,5 +56,5 @@ export function openWorkspace(
   const from = folder;
   folder = resolve(path);
   place = realPath(folder);
-  for (const run of followers) run({ from, to: folder, isNewProject, adoptedBy });
+  opened.tell({ from, to: folder, isNewProject, adoptedBy });
 }

@@ -3,6 +3,7 @@ import { mkdirSync, renameSync, statSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { openNews } from '../../../news.ts';
 import { entryAt } from '../../../real-path.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
@@ -17,17 +18,16 @@ export interface SavedFile {
   readonly by: PageWindow;
 }
 
-const savedFollowers: ((saved: SavedFile) => void)[] = [];
-const movedFollowers: ((from: string, to: string) => void)[] = [];
-const deletedFollowers: ((path: string, by: PageWindow) => void)[] = [];
+const saved = openNews<[SavedFile]>();
+const moved = openNews<[from: string, to: string]>();
+const deleted = openNews<[path: string, by: PageWindow]>();
 
 /** Runs after the page saved a file. */
-export const onFileSaved = (run: (saved: SavedFile) => void): void => void savedFollowers.push(run);
+export const onFileSaved = saved.on;
 /** Runs after a file or folder was renamed; with real paths. */
-export const onEntryMoved = (run: (from: string, to: string) => void): void => void movedFollowers.push(run);
+export const onEntryMoved = moved.on;
 /** Runs after the person deleted a file or folder; with its real path. */
-export const onEntryDeleted = (run: (path: string, by: PageWindow) => void): void =>
-  void deletedFollowers.push(run);
+export const onEntryDeleted = deleted.on;
 
 /** The path that each window's save dialog returned last: the only one outside the folder it may write. */
 const picked = new WeakMap<PageWindow, string>();
@@ -78,7 +78,7 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
     }
     writeTextFile(path, bytes);
     openFiles()?.touch(path);
-    for (const run of savedFollowers) run({ path, content, by: window });
+    saved.tell({ path, content, by: window });
     return { mtimeMs: timeOf(path), hash };
   });
 
@@ -99,7 +99,7 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
     const place = entryPath(from);
     attempt(from, () => renameSync(from, fullPath));
     openFiles().touch(from);
-    for (const run of movedFollowers) run(place, entryPath(fullPath));
+    moved.tell(place, entryPath(fullPath));
     return { fullPath };
   });
 
@@ -111,7 +111,7 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
     const place = entryPath(target);
     await rm(target, { recursive: true }).catch(refuse(target));
     openFiles().touch(target);
-    for (const run of deletedFollowers) run(place, by);
+    deleted.tell(place, by);
     return {};
   });
 }

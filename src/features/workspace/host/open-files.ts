@@ -1,14 +1,15 @@
 /** The files of the open folder: their names, and word of every change for whoever works with them. */
+import { openNews } from '../../../news.ts';
 import type { FilesChange } from '../channels.ts';
 import { onWorkspaceChange } from './active.ts';
 import { type FolderFiles, followFolder } from './folder-files.ts';
 import { findGitFolder, followRepository } from './repository.ts';
 
-const followers: ((change: FilesChange) => void)[] = [];
 let open: (FolderFiles & { readonly root: string }) | undefined;
 
+const changed = openNews<[FilesChange]>();
 /** Runs a moment after something in the open folder has changed, whoever changed it. */
-export const onFilesChange = (run: (change: FilesChange) => void): void => void followers.push(run);
+export const onFilesChange = changed.on;
 
 /** For handlers whose path the guard has let through: there is an open folder. */
 export const openFiles = (): FolderFiles => open!;
@@ -26,7 +27,7 @@ function follow(root: string): FolderFiles {
   let git = false;
   const files = followFolder(root, (change) => {
     if (change.folders.includes(root) && findGitFolder(root) !== repository.place) followAnew();
-    if (git || change.folders.length) for (const run of followers) run({ root, ...change, git });
+    if (git || change.folders.length) changed.tell({ root, ...change, git });
     git = false;
   });
   const hearGit = (isGone: boolean) => {
