@@ -37,6 +37,7 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
   });
   const { page, home, display } = app;
   const folderPath = join(home.folder, 'notes');
+  execFileSync('git', ['init', '-q'], { cwd: folderPath });
   await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   await page.getByRole('treeitem', { name: 'a.txt', exact: true }).waitFor();
   const xdotool = (...args: string[]) => execFileSync(program!, args, { env: { DISPLAY: display } });
@@ -63,6 +64,24 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
     press('ctrl+End');
     place = to;
   };
+  /** Shows a section of the side bar. */
+  const show = async (name: string, content: string) => {
+    if (await page.locator(content).isVisible()) return;
+    await page.locator('.activity-bar').getByRole('button', { name }).click();
+    await page.locator(content).waitFor();
+  };
+  const ask = async (prompt: string, action: object) => {
+    if (!(await page.locator(FIELDS.prompt).isVisible())) return;
+    const final = { type: 'final', response_text: 'Done.', actions: [action] };
+    platform.script('sorvik/ai-chat-stream', stream({ pause: next() * 2000 }, final));
+    await click(FIELDS.prompt, 'prompt');
+    press('ctrl+a');
+    type(`${prompt}\n`);
+    // What stood there has gone along.
+    for (const word of words) if (word[1] === 'prompt') word[1] = '';
+  };
+  const inFile = (run: () => void) => () => FILES.includes(place) && run();
+  const inSideBar = () => place === 'search' || place === 'message';
   const steps: Record<string, () => unknown> = {
     open() {
       place = pick(FILES);
@@ -102,18 +121,50 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
       await page.locator('.health-button').click();
       press('Escape');
     },
+    'close the tab': inFile(() => {
+      press('ctrl+s', 'ctrl+w');
+      place = '';
+    }),
+    split: inFile(() => press('ctrl+backslash')),
+    'look for something': inFile(() => {
+      press('ctrl+f');
+      type('zz');
+      press('Escape');
+    }),
+    'undo and redo': inFile(() => press('ctrl+z', 'ctrl+z', 'ctrl+y', 'ctrl+y')),
+    'copy all': inFile(() => press('ctrl+a', 'ctrl+c', 'ctrl+End')),
+    'hide the side bar'() {
+      if (inShell() || inSideBar()) return;
+      press('ctrl+b');
+      if (next() < 0.7) press('ctrl+b');
+    },
+    async 'write a message'() {
+      await show('Git', FIELDS.message);
+      await click(FIELDS.message, 'message');
+    },
+    async 'look at the files'() {
+      await show('Explorer', '.file-tree');
+      if (inSideBar()) place = '';
+    },
+    'look at the settings': () => press('ctrl+comma', 'Escape'),
+    'go to the next part and back'() {
+      if (place && place !== 'search') press('F6', 'shift+F6');
+    },
     'get a file': () => writeFileSync(join(folderPath, `${words.length}.log`), ''),
-    async ask() {
-      if (!(await page.locator(FIELDS.prompt).isVisible())) return;
-      const content = 'from the agent\n';
-      const actions = [{ type: 'create_file', path: `agent${words.length}.txt`, content }];
-      const final = { type: 'final', response_text: 'Written.', actions };
-      platform.script('sorvik/ai-chat-stream', stream({ pause: next() * 2000 }, final));
-      await click(FIELDS.prompt, 'prompt');
-      press('ctrl+a');
-      type('Write a note about the weather\n');
-      // What stood there has gone along.
-      for (const word of words) if (word[1] === 'prompt') word[1] = '';
+    'get a line from others'() {
+      const path = join(folderPath, pick(FILES));
+      writeFileSync(path, `line ${words.length}\n${readFileSync(path, 'utf8')}`);
+    },
+    'ask for a file': () =>
+      ask('Write a note about the weather', {
+        type: 'create_file',
+        path: `agent${words.length}.txt`,
+        content: 'from the agent\n',
+      }),
+    'ask for a change'() {
+      const path = pick(FILES);
+      const change = { type: 'apply_edit', path, search: `${path}\n`, replace: `${path}, mended\n` };
+      return ask(`Mend the first line of ${path}`, change);
     },
   };
 
