@@ -26,8 +26,8 @@ function TerminalHelp() {
   if (shownError.value) return <ErrorBar error={shownError.value} />;
   return (
     <p class="terminal-hint">
-      In terminal: {chordText('open-terminal-command')} generates a shell command ·{' '}
-      {chordText('toggle-terminal')} toggles this panel
+      In terminal: {chordText('open-terminal-command')} generates a shell command · {chordText('new-ai-chat')}{' '}
+      asks the agent · {chordText('toggle-terminal')} toggles this panel
     </p>
   );
 }
