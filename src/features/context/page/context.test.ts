@@ -147,13 +147,15 @@ test('what is no code goes along where it is in front or named, not because it i
 
 test('a folder without code is told to be one, where nothing of it goes along', async () => {
   await openFolder({ 'monday.txt': 'It rained.', 'tuesday.txt': 'Sun.' });
-  const note = vi.fn();
-  expect((await build('When did it rain?', { note })).files).toEqual([]);
-  expect(note).toHaveBeenCalledWith(expect.stringContaining('holds no code'));
+  const noteStep = vi.fn();
+  expect((await build('When did it rain?', { noteStep })).files).toEqual([]);
+  expect(noteStep).toHaveBeenCalledWith(expect.stringContaining('holds no code'));
   await openFolder({ 'rain.txt': 'It rained.', 'rain.js': 'fall();' });
-  note.mockClear();
-  await build('When did it stop?', { note });
-  expect(note).not.toHaveBeenCalled();
+  noteStep.mockClear();
+  await build('When did the rain stop?', { noteStep });
+  expect(noteStep).not.toHaveBeenCalled();
+  // But what may have been meant is named.
+  expect([...run.audit.keptBack]).toContainEqual(['rain.txt', 'no code']);
 });
 
 test('small talk takes no files along, a task the likeliest ones', async () => {

@@ -14,13 +14,14 @@ import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
 import { sendable } from './sendable.ts';
-import { likelyFiles, targetOf, withSiblings } from './targets.ts';
+import { likelyFiles, targetOf, textsMeantBy, withSiblings } from './targets.ts';
 
 export type { AiContextPayload, ContextRun } from './draft.ts';
 
 const MOST_ENTRIES = 2_000;
 const MOST_LIKELY_FILES = 16;
 const MOST_MISSED = 12;
+const MOST_MEANT = 3;
 const MOST_TABS_CHECKED = 20;
 
 /** "Hello!", "thanks" or "continue" speaks of no file. */
@@ -59,10 +60,11 @@ export async function buildContext(
     await draft.addFiles([targetOf(order)].filter(Boolean));
     // What the search index has found in the texts is no guess.
     if (!context.rag_hits) await addLikelyFiles(draft);
+    await draft.addFiles(textsMeantBy(order), undefined, MOST_MEANT);
   }
   await draft.ask('debug session');
   if (isTask) await addProblems(draft);
-  if (isTask && !context.files.length && isWithoutCode()) run.note(NO_CODE);
+  if (isTask && !context.files.length && isWithoutCode()) run.noteStep(NO_CODE);
 
   context.task_type = normalizeAiContextTaskTypeForApi(context.task_type);
   return sanitizeContext(context, run.audit);

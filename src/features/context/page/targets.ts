@@ -1,10 +1,11 @@
 /** Which files of the open folder a prompt is likely to be about. */
 
 import { currentDocument, documents } from '../../editor/page/documents.ts';
+import { isCode } from '../../secrets/data.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
-import { relativePath } from '../../workspace/paths.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
 import {
   gatherPageSiblingBundle,
   gatherProactiveContextFilePaths,
@@ -53,6 +54,18 @@ export function likelyFiles(prompt: string): LikelyFiles {
       : undefined,
     paths: [...gatherProactiveContextFilePaths(intent, files), ...page.map(({ path }) => path)],
   };
+}
+
+/**
+ * Files that are no code and are called like a word of the prompt: "the welcome mail" may mean `welcome.txt`. They stay here
+ * until it names them, and the run says so.
+ */
+export function textsMeantBy(prompt: string): string[] {
+  const words = new Set(prompt.toLowerCase().match(/[\p{L}\d_-]{4,}/gu));
+  return workspaceFiles.peek().flatMap(({ fullPath }) => {
+    const [name] = basename(fullPath).toLowerCase().split('.');
+    return words.has(name!) && !isCode(fullPath, '') ? fullPath : [];
+  });
 }
 
 /** Files by their places in the folder, each with what belongs to it, by absolute path. */
