@@ -2,11 +2,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { asksToRun, stream } from '../dev/platform/answers.ts';
+import { asksToRun, stream, TURN } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
-
-const TURN = 'sorvik/ai-chat-stream';
 
 /** Somebody is signed in. */
 const PERSON = { KUV_IDE_USER_UUID: 'ada' };

@@ -2,11 +2,9 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { asksToRun, json, type StreamEvent, stream } from '../dev/platform/answers.ts';
+import { asksToRun, final, json, type StreamEvent, stream, TURN } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
-
-const TURN = 'sorvik/ai-chat-stream';
 
 const LINES = ['one', 'two', 'three', 'four', 'five', ''];
 const WITHOUT_REVIEW = { 'config/Quorvia/ide-settings.json': '{"aiAutoApplyActions":true}' };
@@ -61,9 +59,7 @@ async function openFile(name: string): Promise<void> {
 }
 
 async function ask(words: string, pause: number, ...actions: StreamEvent[]): Promise<void> {
-  const reply = `Done: ${words}.`;
-  const final = { type: 'final', actions: [...actions, { type: 'chat', text: reply }], response_text: reply };
-  platform.script(TURN, stream({ pause }, { ...final, agent_mode: 'tool' }));
+  platform.script(TURN, stream({ pause }, final(`Done: ${words}.`, ...actions)));
   const earlier = platform.requests(TURN).length;
   await prompt().fill(words);
   await prompt().press('Enter');

@@ -3,8 +3,10 @@
  * browser takes several. `page` finds and uses what a person sees, in the words of the browser's own `Page`, so that a
  * test can change sides. There is no layout, no editor component and no way of the focus by keyboard.
  */
+import { join } from 'node:path';
 import { queryAllByLabelText, queryAllByRole } from '@testing-library/dom';
 import { vi } from 'vitest';
+import type { Platform } from '../dev/platform/platform.ts';
 import { eventually } from './eventually.ts';
 import { type HostOptions, openHost } from './in-process.ts';
 
@@ -17,8 +19,14 @@ Object.assign(HTMLElement.prototype, { showPopover() {}, hidePopover() {} });
 
 export type Workbench = Awaited<ReturnType<typeof openWorkbench>>;
 
-export async function openWorkbench(options: HostOptions = {}) {
-  const host = await openHost(options);
+interface WorkbenchOptions extends HostOptions {
+  /** Somebody is signed in there. */
+  readonly platform?: Platform;
+}
+
+export async function openWorkbench({ platform, env, ...options }: WorkbenchOptions = {}) {
+  const account = platform && { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' };
+  const host = await openHost({ ...options, env: { ...account, ...env } });
   // What an earlier one has drawn is gone with its window.
   document.body.replaceChildren();
   const { desktopIDE, onAsked } = await host.openWindow(async () => {
@@ -28,7 +36,22 @@ export async function openWorkbench(options: HostOptions = {}) {
     return {};
   });
   await eventually(() => document.querySelector('.workbench'), 'the workbench');
-  return { home: host.home, bridge: host.bridge, page, desktopIDE, onAsked, close: host.kill };
+  return {
+    home: host.home,
+    bridge: host.bridge,
+    page,
+    desktopIDE,
+    onAsked,
+    close: host.kill,
+    /** Opens a folder of the home with these files, and gives its path. */
+    async openProject(name: string, files: Readonly<Record<string, string>> = {}) {
+      for (const [path, text] of Object.entries(files)) host.home.write(`${name}/${path}`, text);
+      const folderPath = join(host.home.folder, name);
+      await desktopIDE.openWorkspace({ folderPath });
+      await page.getByText(name).first().waitFor();
+      return folderPath;
+    },
+  };
 }
 
 const page = {
@@ -41,6 +64,16 @@ const page = {
   getByLabel: (label: string) => located(label, () => queryAllByLabelText(document.body, label)),
   getByText: (text: string | RegExp) => located(String(text), () => withText(text)),
 };
+
+export const button = (name: string) => page.getByRole('button', { name, exact: true });
+/** Resolves once it stands somewhere. */
+export const says = (text: string | RegExp) => page.getByText(text).last().waitFor();
+
+/** Sends a prompt to the agent. */
+export async function ask(prompt: string): Promise<void> {
+  await page.getByLabel('Prompt').fill(prompt);
+  await page.getByLabel('Prompt').press('Enter');
+}
 
 /** Each step waits until there is an element for it. */
 function located(what: string, find: () => HTMLElement[]) {

@@ -70,6 +70,18 @@ async function sendPieces(response: ServerResponse, bytes: Buffer, size: number)
   }
 }
 
+/** Where prompts arrive, and what came of a command. */
+export const TURN = 'sorvik/ai-chat-stream';
+export const AFTER_COMMAND = 'sorvik/ai-chat-terminal-resume';
+
+/** The agent's last word, with the changes that it proposes. */
+export const final = (text: string, ...actions: readonly StreamEvent[]): StreamEvent => ({
+  type: 'final',
+  actions: [...actions, { type: 'chat', text }],
+  response_text: text,
+  agent_mode: actions.length ? 'tool' : 'chat',
+});
+
 /** The agent pauses until a person has allowed a command, and hears what came of it. */
 export const asksToRun = (command: string, ...pending_actions: StreamEvent[]): Step[] => [
   { type: 'terminal_request', terminal_id: 'term_1', command, pending_actions },

@@ -2,45 +2,26 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { asksToRun, json, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { AFTER_COMMAND, asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
-
-const TURN = 'sorvik/ai-chat-stream';
-const AFTER_COMMAND = 'sorvik/ai-chat-terminal-resume';
-
-/** Somebody is signed in. */
-const PERSON = { KUV_IDE_USER_UUID: 'ada' };
+import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
 let platform: Platform;
 let app: Workbench;
 let project: string;
 
 async function openProject(name: string): Promise<void> {
-  app.home.write(`${name}/check.js`, 'console.log("2 of 3 passed");\nprocess.exitCode = 3;\n');
-  project = join(app.home.folder, name);
-  await app.desktopIDE.openWorkspace({ folderPath: project });
-  await app.page.getByText(name).first().waitFor();
+  project = await app.openProject(name, {
+    'check.js': 'console.log("2 of 3 passed");\nprocess.exitCode = 3;\n',
+  });
 }
 
 const prompt = () => app.page.getByLabel('Prompt');
-const ask = async (text: string) => {
-  await prompt().fill(text);
-  await prompt().press('Enter');
-};
 /** What the system tells the page when the network goes or comes. */
 const network = (change: 'offline' | 'online') => window.dispatchEvent(new Event(change));
-const button = (name: string) => app.page.getByRole('button', { name, exact: true });
-const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
 const isSilentOn = (text: string | RegExp) => expect(app.page.getByText(text).count()).resolves.toBe(0);
 const read = (path: string) => readFileSync(join(project, path), 'utf8');
 
-const final = (text: string, ...actions: StreamEvent[]): StreamEvent => ({
-  type: 'final',
-  actions: [...actions, { type: 'chat', text }],
-  response_text: text,
-  agent_mode: actions.length ? 'tool' : 'chat',
-});
 // The agent has its pauses, and a busy machine too.
 describe('a turn', { retry: 1 }, () => {
   let port: number;
@@ -50,7 +31,7 @@ describe('a turn', { retry: 1 }, () => {
     platform = await startPlatform();
     port = Number(new URL(platform.url).port);
     // An address that does not look like this machine's, so that the network matters.
-    app = await openWorkbench({ env: { KUV_IDE_APP_URL: `http://0.0.0.0:${port}`, ...PERSON } });
+    app = await openWorkbench({ platform, env: { KUV_IDE_APP_URL: `http://0.0.0.0:${port}` } });
     await openProject('first');
     await button('Toggle AI panel').click();
   });

@@ -2,12 +2,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type Answer, asksToRun, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { AFTER_COMMAND, type Answer, asksToRun, final, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
-const TURN = 'sorvik/ai-chat-stream';
-const AFTER_COMMAND = 'sorvik/ai-chat-terminal-resume';
 const BROKEN = 'const a = ;\n';
 const SOUND = 'const a = 1;\n';
 
@@ -18,7 +16,7 @@ let projects = 0;
 
 beforeAll(async () => {
   platform = await startPlatform();
-  app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } });
+  app = await openWorkbench({ platform });
 });
 afterAll(async () => {
   await app.close();
@@ -26,23 +24,12 @@ afterAll(async () => {
 });
 beforeEach(async () => {
   platform.reset();
-  const name = `follow${++projects}`;
-  folder = join(app.home.folder, name);
-  app.home.write(`${name}/old.js`, BROKEN);
-  await app.desktopIDE.openWorkspace({ folderPath: folder });
-  await app.page.getByText(name).first().waitFor();
+  folder = await app.openProject(`follow${++projects}`, { 'old.js': BROKEN });
   if (projects === 1) await button('Toggle AI panel').click();
 });
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true });
-const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
-const ask = async (text: string) => {
-  await app.page.getByLabel('Prompt').fill(text);
-  await app.page.getByLabel('Prompt').press('Enter');
-};
 const read = (path: string) => readFileSync(join(folder, path), 'utf8');
-const final = (text: string, ...actions: StreamEvent[]): Answer =>
-  stream({ type: 'final', actions, response_text: text, agent_mode: 'tool' });
+const answer = (...last: Parameters<typeof final>): Answer => stream(final(...last));
 const write = (path: string, content: string) => ({ type: 'write_full_file', path, content });
 const prompts = () => platform.requests(TURN).map(({ body }) => (body as { message: string }).message);
 /** Longer than it takes for a follow-up to begin. */
@@ -51,9 +38,9 @@ const aWhile = () => new Promise((resolve) => setTimeout(resolve, 1500));
 test('the agent mends what it has broken, within what the person allows', async () => {
   platform.script(
     TURN,
-    final('All right.'),
-    final('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
-    final('Mended.', write('main.js', SOUND), write('other.js', SOUND)),
+    answer('All right.'),
+    answer('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
+    answer('Mended.', write('main.js', SOUND), write('other.js', SOUND)),
   );
   await ask("other.js is Ann's, don't touch it");
   await says('All right.');
@@ -76,9 +63,9 @@ test('the agent mends what it has broken, within what the person allows', async 
 test('it tries twice, and then says what is left', async () => {
   platform.script(
     TURN,
-    final('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
-    final('Mended.', write('main.js', 'const b = ;\n')),
-    final('Mended now.', write('main.js', 'const c = ;\n')),
+    answer('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
+    answer('Mended.', write('main.js', 'const b = ;\n')),
+    answer('Mended now.', write('main.js', 'const c = ;\n')),
   );
   await ask('create main.js and verify it');
   await says('Changed 1 file · no commands run · 1 error left');
@@ -88,8 +75,8 @@ test('it tries twice, and then says what is left', async () => {
 test('it says what is left also when it changes nothing', async () => {
   platform.script(
     TURN,
-    final('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
-    final('I see no error.'),
+    answer('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }),
+    answer('I see no error.'),
   );
   await ask('create main.js');
   await says('No file changes · no commands run · 1 error left');
@@ -98,7 +85,7 @@ test('it says what is left also when it changes nothing', async () => {
 
 test('what was wrong before is none of its business', async () => {
   const edit = { type: 'apply_edit', file: 'old.js', original_snippet: 'const a', new_snippet: 'let a' };
-  platform.script(TURN, final('Done.', edit));
+  platform.script(TURN, answer('Done.', edit));
   const { changeSettings } = await import('../preferences/page/settings.ts');
   changeSettings({ aiAutoApplyActions: true });
   await ask('use let in old.js');
@@ -111,8 +98,8 @@ test('what was wrong before is none of its business', async () => {
 
 test('a check that the person wants runs once, and changes no file', async () => {
   const create = { type: 'create_file', path: 'main.js', content: SOUND };
-  platform.script(TURN, final('Here it is.', create), stream(...asksToRun('node --check main.js')));
-  platform.script(AFTER_COMMAND, final('It ended with 0.', write('main.js', BROKEN)));
+  platform.script(TURN, answer('Here it is.', create), stream(...asksToRun('node --check main.js')));
+  platform.script(AFTER_COMMAND, answer('It ended with 0.', write('main.js', BROKEN)));
   await ask('create main.js, then verify it');
   await says('You asked for a check, and none has run yet');
   await button('OK').click();
@@ -127,7 +114,7 @@ test('a prompt of the person comes first, and Stop ends what would follow', asyn
   const create = { type: 'create_file', path: 'main.js', content: BROKEN };
   platform.script(
     TURN,
-    final('Here it is.', create),
+    answer('Here it is.', create),
     stream({ pause: 1200 }, { type: 'final', response_text: 'Hi.' }),
   );
   await ask('create main.js');
@@ -136,7 +123,7 @@ test('a prompt of the person comes first, and Stop ends what would follow', asyn
   await says('Hi.');
   expect(prompts()).toEqual(['create main.js', 'hello']);
 
-  platform.script(TURN, final('Another.', { ...create, path: 'more.js' }), stream({ end: 'silent' }));
+  platform.script(TURN, answer('Another.', { ...create, path: 'more.js' }), stream({ end: 'silent' }));
   await ask('create more.js');
   await says('1 error in what the agent wrote: it corrects that (1 of 2)…');
   await expect.poll(() => platform.requests(TURN)).toHaveLength(4);
@@ -147,7 +134,7 @@ test('a prompt of the person comes first, and Stop ends what would follow', asyn
 });
 
 test('nothing follows when the host has gone', async () => {
-  platform.script(TURN, final('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }));
+  platform.script(TURN, answer('Here it is.', { type: 'create_file', path: 'main.js', content: BROKEN }));
   await ask('create main.js');
   await says('Here it is.');
   await app.close();

@@ -1,12 +1,19 @@
 /** What becomes of a prompt when the platform's first answer is of no use: the right change, or an honest sentence. */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Answer, html, json, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import {
+  type Answer,
+  final,
+  html,
+  json,
+  type StreamEvent,
+  stream,
+  TURN,
+} from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
 
-const TURN = 'sorvik/ai-chat-stream';
 const CHAT = 'sorvik/ai-chat';
 
 let platform: Platform;
@@ -15,37 +22,26 @@ let projects = 0;
 
 beforeAll(async () => {
   platform = await startPlatform();
-  app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } });
+  app = await openWorkbench({ platform });
 });
 afterAll(async () => {
   await app.close();
   await platform.close();
 });
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true });
 const idle = () => expect.poll(() => button('Send').count(), { timeout: 15_000 }).toBe(1);
 
 /** Opens a folder of its own with these files and sends the prompt; resolves once the turn has had its last word. */
 async function play(prompt: string, files: Record<string, string> = {}) {
   // While the agent still works, another folder opens only after a question.
   if (projects) await idle();
-  const name = `recover${++projects}`;
-  const folder = join(app.home.folder, name);
-  app.home.write(`${name}/notes.txt`, 'mine\n');
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(folder, path)), { recursive: true });
-    writeFileSync(join(folder, path), text);
-  }
-  await app.desktopIDE.openWorkspace({ folderPath: folder });
-  await app.page.getByText(name).first().waitFor();
+  const folder = await app.openProject(`recover${++projects}`, { 'notes.txt': 'mine\n', ...files });
   if (projects === 1) await button('Toggle AI panel').click();
-  await app.page.getByLabel('Prompt').fill(prompt);
-  await app.page.getByLabel('Prompt').press('Enter');
+  await ask(prompt);
   return folder;
 }
 
-const final = (text: string, ...actions: StreamEvent[]): Answer =>
-  stream({ type: 'final', actions, response_text: text, agent_mode: actions.length ? 'tool' : 'chat' });
+const answer = (...last: Parameters<typeof final>): Answer => stream(final(...last));
 const create = (path: string, content = 'text\n') => ({ type: 'create_file', path, content });
 const sends = (...actions: StreamEvent[]) => json({ success: true, actions });
 const nothing = json({ success: true, actions: [], reply: 'Sorry.' });
@@ -66,7 +62,7 @@ interface Case {
 const CASES: Record<string, Case> = {
   'words alone': {
     prompt: 'create hello.py',
-    first: [final('Print a greeting.')],
+    first: [answer('Print a greeting.')],
     again: [sends(create('hello.py', 'print("hello")\n'))],
     has: { 'hello.py': 'print("hello")\n' },
     says: 'Changed 1 file',
@@ -74,14 +70,14 @@ const CASES: Record<string, Case> = {
   'words alone about a file that is there': {
     prompt: 'fix the sum in app.py',
     files: { 'app.py': 'x = 1\n' },
-    first: [final('It should be 2.')],
+    first: [answer('It should be 2.')],
     again: [sends({ type: 'apply_edit', file: 'app.py', original_snippet: '1', new_snippet: '2' })],
     has: { 'app.py': 'x = 1\n' },
     says: '1 file to review',
   },
   'words alone, whatever it is asked': {
     prompt: 'create hello.py',
-    first: [final('I created hello.py with a greeting.')],
+    first: [answer('I created hello.py with a greeting.')],
     again: [nothing],
     has: { 'hello.py': null },
     says: ['I created hello.py with a greeting.', 'No file changes · no commands run'],
@@ -89,28 +85,28 @@ const CASES: Record<string, Case> = {
   'a claim, and nothing else': {
     prompt: 'fix the sum in app.py',
     files: { 'app.py': 'x = 1\n' },
-    first: [final('I updated app.py.')],
+    first: [answer('I updated app.py.')],
     again: [nothing],
     has: { 'app.py': 'x = 1\n' },
     says: ['I updated app.py.', 'No file changes · no commands run'],
   },
   'half a JSON': {
     prompt: 'create hello.py',
-    first: [final('{"actions":[{"type":"create_file","path":"hello.py","content":"pri')],
+    first: [answer('{"actions":[{"type":"create_file","path":"hello.py","content":"pri')],
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
     says: ['The agent sent no words.', 'Changed 1 file · no commands run'],
   },
   'a plan without files': {
     prompt: 'build a page for my bakery',
-    first: [final('{"files_to_create":["index.html","style.css"],"files_to_modify":[]}')],
+    first: [answer('{"files_to_create":["index.html","style.css"],"files_to_modify":[]}')],
     again: [sends(create('index.html'), create('style.css'))],
     has: { 'index.html': 'text\n', 'style.css': 'text\n' },
     says: 'Changed 2 files · no commands run',
   },
   'a plan whose files never come': {
     prompt: 'create a small quiz with quiz.html and quiz.css',
-    first: [final('{"files_to_create":["quiz.html","quiz.css"]}')],
+    first: [answer('{"files_to_create":["quiz.html","quiz.css"]}')],
     again: [nothing, nothing],
     has: { 'quiz.css': null },
     says: ['The agent sent only a plan.', 'No file changes · no commands run'],
@@ -118,34 +114,34 @@ const CASES: Record<string, Case> = {
   'a change that names no file': {
     prompt: 'fix the sum in app.py',
     files: { 'app.py': 'x = 1\n' },
-    first: [final('It is 2 now.', { type: 'apply_edit', original_snippet: '1', new_snippet: '2' })],
+    first: [answer('It is 2 now.', { type: 'apply_edit', original_snippet: '1', new_snippet: '2' })],
     again: [nothing],
     says: 'No file changes · no commands run · A change left alone: it names no file',
   },
   'some files of several': {
     prompt: 'Create index.html, style.css and app.js for a portfolio',
-    first: [final('Here you are.', create('index.html'), create('style.css', ''))],
+    first: [answer('Here you are.', create('index.html'), create('style.css', ''))],
     again: [sends(create('style.css'), create('app.js'))],
     has: { 'index.html': 'text\n', 'style.css': 'text\n', 'app.js': 'text\n' },
     says: 'Changed 3 files',
   },
   'one of two files of the same name': {
     prompt: 'Create a/index.js and b/index.js',
-    first: [final('Here you are.', create('a/index.js'), create('b/index.js', ''))],
+    first: [answer('Here you are.', create('a/index.js'), create('b/index.js', ''))],
     again: [sends(create('b/index.js', 'other\n'), create('a/index.js', 'other\n'))],
     has: { 'a/index.js': 'text\n', 'b/index.js': 'other\n' },
     says: 'Changed 2 files',
   },
   'words alone that answer a question': {
     prompt: 'did the tests pass?',
-    first: [final('All tests passed.')],
+    first: [answer('All tests passed.')],
     says: 'All tests passed.',
   },
   'a path that is not there': {
     prompt: 'fix the sum in src/app.py',
     files: { 'src/app.py': 'x = 1\n' },
     first: [
-      final('Fixed.', { type: 'apply_edit', file: 'lib/app.py', original_snippet: '1', new_snippet: '2' }),
+      answer('Fixed.', { type: 'apply_edit', file: 'lib/app.py', original_snippet: '1', new_snippet: '2' }),
     ],
     again: [sends({ type: 'apply_edit', file: 'src/app.py', original_snippet: '1', new_snippet: '2' })],
     says: '1 file to review',
@@ -154,7 +150,7 @@ const CASES: Record<string, Case> = {
     prompt: 'fix the sum in src/app.py',
     files: { 'src/app.py': 'x = 1\n' },
     first: [
-      final('Fixed.', { type: 'apply_edit', file: 'lib/app.py', original_snippet: '1', new_snippet: '2' }),
+      answer('Fixed.', { type: 'apply_edit', file: 'lib/app.py', original_snippet: '1', new_snippet: '2' }),
     ],
     again: [nothing],
     has: { 'src/app.py': 'x = 1\n', 'lib/app.py': null },
@@ -162,31 +158,31 @@ const CASES: Record<string, Case> = {
   },
   'a path outside the folder': {
     prompt: 'create hello.py',
-    first: [final('Done.', create('/workspace/hello.py'))],
+    first: [answer('Done.', create('/workspace/hello.py'))],
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
     says: 'Changed 1 file',
   },
   'words alone where the prompt leaves a doubt': {
     prompt: 'only create main.py and helpers.py',
-    first: [final('Here is how.')],
+    first: [answer('Here is how.')],
     has: { 'main.py': null },
     says: 'No file changes · no commands run',
   },
   'a file in the reply, below its bare name': {
     prompt: 'create hello.py',
-    first: [final('Here it is.\n\nhello.py\n\n```python\nprint("hello")\n```', create('hello.py', ''))],
+    first: [answer('Here it is.\n\nhello.py\n\n```python\nprint("hello")\n```', create('hello.py', ''))],
     has: { 'hello.py': 'print("hello")\n' },
     says: 'Changed 1 file',
   },
   'words, and half a JSON': {
     prompt: 'what does notes.txt say?',
-    first: [final('It is mine.\n\n{"actions":[{"type":"create_file","path":"a.py","content":"pri')],
+    first: [answer('It is mine.\n\n{"actions":[{"type":"create_file","path":"a.py","content":"pri')],
     says: ['It is mine.', 'No file changes · no commands run · the reply broke off'],
   },
   'an empty answer': {
     prompt: 'create hello.py',
-    first: [final('')],
+    first: [answer('')],
     again: [sends(create('hello.py'))],
     has: { 'hello.py': 'text\n' },
     says: ['The agent sent no words.', 'Changed 1 file · no commands run'],
@@ -217,7 +213,7 @@ const CASES: Record<string, Case> = {
   'words, and then a time-out': {
     prompt: 'fix the sum in app.py',
     files: { 'app.py': 'x = 1\n' },
-    first: [final('It should be 2.')],
+    first: [answer('It should be 2.')],
     again: [json({ message: 'Gateway timed out' }, 504)],
     has: { 'app.py': 'x = 1\n' },
     says: 'The agent could not be asked for the changes:',
@@ -265,7 +261,7 @@ test.each(Object.entries(CASES))('%s', async (_, { prompt, files, first, again =
 
 test('after Stop nothing comes of what was asked for', async () => {
   platform.reset();
-  platform.script(TURN, final('Print a greeting.'));
+  platform.script(TURN, answer('Print a greeting.'));
   platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
   const folder = await play('create hello.py');
   await app.page.getByText('asking the agent for the changes').waitFor();
@@ -278,7 +274,7 @@ test('after Stop nothing comes of what was asked for', async () => {
 
 test('after Stop the facts answer what the reply claims', async () => {
   platform.reset();
-  platform.script(TURN, final('I created hello.py.'));
+  platform.script(TURN, answer('I created hello.py.'));
   platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
   await play('create hello.py');
   await app.page.getByText('asking the agent for the changes').waitFor();
@@ -291,7 +287,7 @@ test('after Stop the facts answer what the reply claims', async () => {
 
 test('an empty file gets its text when the person asks for it', async () => {
   platform.reset();
-  platform.script(TURN, final('hello.py prints a greeting.', create('hello.py', '')));
+  platform.script(TURN, answer('hello.py prints a greeting.', create('hello.py', '')));
   platform.script(CHAT, nothing, nothing, sends(create('hello.py')));
   const folder = await play('create hello.py');
   await app.page.getByText('Changed 1 file · no commands run · hello.py is empty').waitFor();
@@ -303,7 +299,7 @@ test('an empty file gets its text when the person asks for it', async () => {
 
 test('a person who has asked for the changes can stop asking', async () => {
   platform.reset();
-  platform.script(TURN, final('In app.py it should be 2. Shall I?'));
+  platform.script(TURN, answer('In app.py it should be 2. Shall I?'));
   platform.script(CHAT, stream({ end: 'silent' }));
   await play('fix the sum in app.py', { 'app.py': 'x = 1\n' });
   await button('Ask for the changes').click();
@@ -357,7 +353,7 @@ test('where no stream gets through, the next prompt tries none', async () => {
 test('an edit that does not fit says so, and the agent can be asked again', async () => {
   platform.reset();
   const edit = { type: 'apply_edit', file: 'app.py', original_snippet: 'not there', new_snippet: '2' };
-  platform.script(TURN, final('It is 2 now.', edit));
+  platform.script(TURN, answer('It is 2 now.', edit));
   platform.script(CHAT, sends({ ...edit, original_snippet: '1' }));
   const folder = await play('replace total with sumOf: validate bad input, nothing else', {
     'app.py': 'x = 1\n',
@@ -370,7 +366,7 @@ test('an edit that does not fit says so, and the agent can be asked again', asyn
 
 test('below a translation nobody offers changes', async () => {
   platform.reset();
-  platform.script(TURN, final('Täglich geöffnet.'));
+  platform.script(TURN, answer('Täglich geöffnet.'));
   await play('translate "open daily" into German');
   await app.page.getByText('No file changes · no commands run').last().waitFor();
   await idle();

@@ -3,12 +3,9 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { asksToRun, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { AFTER_COMMAND, asksToRun, final, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
-
-const TURN = 'sorvik/ai-chat-stream';
-const AFTER_COMMAND = 'sorvik/ai-chat-terminal-resume';
+import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
 let platform: Platform;
 let app: Workbench;
@@ -18,9 +15,7 @@ let projects = 0;
 beforeAll(async () => {
   platform = await startPlatform();
   const port = new URL(platform.url).port;
-  app = await openWorkbench({
-    env: { KUV_IDE_APP_URL: `http://0.0.0.0:${port}`, KUV_IDE_USER_UUID: 'ada' },
-  });
+  app = await openWorkbench({ platform, env: { KUV_IDE_APP_URL: `http://0.0.0.0:${port}` } });
   // Who wants no review is asked all the same.
   (await import('../preferences/page/settings.ts')).changeSettings({ aiAutoApplyActions: true });
 });
@@ -47,23 +42,9 @@ beforeEach(async () => {
 });
 
 const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' });
-const button = (name: string) => app.page.getByRole('button', { name, exact: true });
-const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
 const read = (path: string) => readFileSync(join(project, path), 'utf8');
 const isThere = (path: string) => existsSync(join(project, path));
 const create = (path: string, content: string) => ({ type: 'create_file', path, content });
-
-async function ask(prompt: string): Promise<void> {
-  await app.page.getByLabel('Prompt').fill(prompt);
-  await app.page.getByLabel('Prompt').press('Enter');
-}
-
-const final = (text: string, ...actions: StreamEvent[]): StreamEvent => ({
-  type: 'final',
-  actions: [...actions, { type: 'chat', text }],
-  response_text: text,
-  agent_mode: 'tool',
-});
 
 test('the second click of a double one answers no question that has come meanwhile', async () => {
   platform.script(TURN, stream(...asksToRun('ls')));

@@ -6,11 +6,10 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { type StreamEvent, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
-const TURN = 'sorvik/ai-chat-stream';
 /** Words that no rule for secrets would find. */
 const FOREIGN = 'the owl flies at noon';
 const OWN = 'two spaces, never tabs';
@@ -40,18 +39,15 @@ let platform: Platform;
 let app: Workbench;
 let folder: string;
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true });
-const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
 const contexts = () => platform.requests(TURN).map(({ body }) => (body as { context: Context }).context);
 interface Context {
   readonly project_rules?: string;
   readonly files: readonly { readonly path: string; readonly content: string }[];
 }
 
-async function ask(text: string): Promise<Context> {
+async function askFor(text: string): Promise<Context> {
   const earlier = contexts().length;
-  await app.page.getByLabel('Prompt').fill(text);
-  await app.page.getByLabel('Prompt').press('Enter');
+  await ask(text);
   await expect.poll(() => contexts().length, { timeout: 10_000 }).toBeGreaterThan(earlier);
   await button('Send').waitFor();
   return contexts().at(-1)!;
@@ -77,7 +73,7 @@ beforeAll(async () => {
       'w/packages/ui/button.ts': 'export const button = 1;',
       'w/main.py': 'print(1)\n',
     },
-    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
+    platform,
   });
   folder = join(app.home.folder, 'w');
   for (const [name, target] of Object.entries(LINKS)) {
@@ -100,12 +96,12 @@ const nothingForeignWasSent = () =>
   expect(platform.requests().filter((request) => JSON.stringify(request).includes('owl flies'))).toEqual([]);
 
 test('what a prompt takes along by itself stays in the folder, and the log says once what did not go', async () => {
-  const context = await ask('explain the project');
+  const context = await askFor('explain the project');
   nothingForeignWasSent();
   await says('AGENTS.md leads out of this folder: it is never sent to the AI');
   expect(context.project_rules).toBe(`# Project rules (.cursorrules)\n${OWN}`);
   const told = await app.page.getByText('AGENTS.md leads out').count();
-  await ask('explain the project in short');
+  await askFor('explain the project in short');
   expect(await app.page.getByText('AGENTS.md leads out').count()).toBe(told);
 });
 
@@ -122,7 +118,7 @@ test.each([
     `explain @${name} and @packages/shop/ui/button.ts`,
     `explain @${name} once more`,
   ].entries()) {
-    const { files } = await ask(prompt);
+    const { files } = await askFor(prompt);
     expect(files.map(({ path }) => path)).not.toContain(name);
     await expect.poll(times).toBe(at + 1);
   }
@@ -134,7 +130,7 @@ test.each([
 });
 
 test('every other mention, and a pipe that nobody fills', async () => {
-  await ask(
+  await askFor(
     '@codebase @git @docs @folder @problems @memories @lib/ @docs/ @pipe.md @symbol:owl what is this?',
   );
   nothingForeignWasSent();
@@ -143,8 +139,8 @@ test('every other mention, and a pipe that nobody fills', async () => {
 test('a person sees what a link shows them, and has not shown it to the agent', async () => {
   for (const name of ['README.md', 'notes.md', 'owl.py']) {
     await open(name);
-    await ask('explain this file');
-    await ask('@selection @problems what is wrong here?');
+    await askFor('explain this file');
+    await askFor('@selection @problems what is wrong here?');
   }
   nothingForeignWasSent();
 });
@@ -152,24 +148,30 @@ test('a person sees what a link shows them, and has not shown it to the agent', 
 test('a file that has become a link since it was opened', async () => {
   const path = join(folder, 'main.py');
   await open('main.py');
-  expect((await ask('explain this file')).files).toContainEqual({ path: 'main.py', content: 'print(1)\n' });
+  expect((await askFor('explain this file')).files).toContainEqual({
+    path: 'main.py',
+    content: 'print(1)\n',
+  });
   rmSync(path);
   symlinkSync('../beside/owl.py', path);
   const { documentAt, reloadOpenEditorsAfterAiDiskChange } = await import('../editor/page/documents.ts');
   await reloadOpenEditorsAfterAiDiskChange([path]);
   const document = documentAt(path)!;
   expect(document.read()).toContain(FOREIGN);
-  await ask('explain this file');
+  await askFor('explain this file');
   // The link has gone, and its text is still on show.
   document.replace(`${FOREIGN}, typed`);
   rmSync(path);
   writeFileSync(path, 'print(2)\n');
-  await ask('explain this file');
+  await askFor('explain this file');
   nothingForeignWasSent();
 
   document.replace(document.savedText);
   await reloadOpenEditorsAfterAiDiskChange([path]);
-  expect((await ask('explain this file')).files).toContainEqual({ path: 'main.py', content: 'print(2)\n' });
+  expect((await askFor('explain this file')).files).toContainEqual({
+    path: 'main.py',
+    content: 'print(2)\n',
+  });
 });
 
 test('a plan, the search index, a commit message, help with an error', async () => {
@@ -189,7 +191,7 @@ test('a plan, the search index, a commit message, help with an error', async () 
   const { buildTerminalErrorAgentPrompt } = await import('../terminal-help/page/fix-prompt.ts');
   const output = 'owl.py:1: invalid syntax\nnotes.md:1: no\nlib/deep.md:1: no\n';
   const prompt = await buildTerminalErrorAgentPrompt({ terminal: { id: 't-1' }, output });
-  await ask(prompt);
+  await askFor(prompt);
   nothingForeignWasSent();
 });
 
@@ -197,7 +199,7 @@ test('files that the agent would like to see', async () => {
   const wish = (path: string): StreamEvent => ({ type: 'status', kind: 'read', path, needs_context: true });
   const words = { type: 'final', actions: [], response_text: 'I cannot see it.', agent_mode: 'chat' };
   platform.script(TURN, stream(wish('chain.md'), wish('lib/deep.md'), words));
-  await ask('fix the helper');
+  await askFor('fix the helper');
   await expect.poll(() => contexts().length).toBe(2);
   nothingForeignWasSent();
 });
@@ -205,6 +207,6 @@ test('files that the agent would like to see', async () => {
 test('a folder that becomes a link while it is open', async () => {
   renameSync(join(folder, 'docs'), join(folder, 'papers'));
   symlinkSync('../beside/lib', join(folder, 'docs'));
-  await ask('@codebase what does @docs/deep.md say?');
+  await askFor('@codebase what does @docs/deep.md say?');
   nothingForeignWasSent();
 });

@@ -1,12 +1,11 @@
 /** Tools of MCP servers in the chat, as a person goes through it. */
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { type StreamEvent, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { eventually } from '../../../test/eventually.ts';
-import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
-const TURN = 'sorvik/ai-chat-stream';
 const AFTER_TOOL = 'sorvik/ai-chat-mcp-resume';
 const EVERYTHING = join(
   import.meta.dirname,
@@ -16,24 +15,14 @@ const EVERYTHING = join(
 let platform: Platform;
 let app: Workbench;
 
-const ask = async (text: string) => {
-  const prompt = app.page.getByLabel('Prompt');
-  await prompt.fill(text);
-  await prompt.press('Enter');
-};
-const button = (name: string) => app.page.getByRole('button', { name, exact: true });
-const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
 const question = (name: string) => app.page.getByRole('alertdialog', { name });
 
-async function openProject(name: string, servers: object): Promise<void> {
-  const file = app.home.write(`${name}/.qav/mcp.json`, JSON.stringify({ mcpServers: servers }));
-  await app.desktopIDE.openWorkspace({ folderPath: join(file, '../..') });
-  await app.page.getByText(name).first().waitFor();
-}
+const openProject = (name: string, mcpServers: object) =>
+  app.openProject(name, { '.qav/mcp.json': JSON.stringify({ mcpServers }) });
 
 beforeAll(async () => {
   platform = await startPlatform();
-  app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } });
+  app = await openWorkbench({ platform });
   await app.desktopIDE.openWorkspace({ folderPath: app.home.documents });
   await button('Toggle AI panel').click();
 });

@@ -88,7 +88,7 @@ test('what a prompt asks to remember is known in the prompts after it', async ()
   const platform = await startPlatform();
   const { home, page, desktopIDE, close } = await openWorkbench({
     files: { 'w/a.txt': '' },
-    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
+    platform,
   });
   await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'w') });
   await page.getByRole('button', { name: 'Toggle AI panel' }).click();

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Answer, html, json } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 import { LEAVE } from '../../shell/questions.ts';
 
 const PLAN = 'sorvik/composer-agent/plan';
@@ -13,19 +13,12 @@ let platform: Platform;
 let app: Workbench;
 let project: string;
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true });
-const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
 const read = (path: string) => readFileSync(join(project, path), 'utf8');
 
 const CART = 'export function total(items) {\n  let sum = 0;\n  return sum;\n}\n';
 
 async function openShop(name: string): Promise<void> {
-  for (const [path, text] of Object.entries({ 'cart.js': CART, 'notes.md': 'password: hunter22\n' })) {
-    app.home.write(`${name}/${path}`, text);
-  }
-  project = join(app.home.folder, name);
-  await app.desktopIDE.openWorkspace({ folderPath: project });
-  await app.page.getByText(name).first().waitFor();
+  project = await app.openProject(name, { 'cart.js': CART, 'notes.md': 'password: hunter22\n' });
 }
 
 async function plan(message: string, ...answers: Answer[]): Promise<void> {
@@ -48,8 +41,7 @@ const sent = () =>
   });
 
 async function start(home?: Workbench['home']): Promise<void> {
-  const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' };
-  app = await openWorkbench({ env, ...(home && { home }) });
+  app = await openWorkbench({ platform, ...(home && { home }) });
 }
 
 beforeAll(async () => {

@@ -3,12 +3,10 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { asksToRun, json, type StreamEvent, stream } from '../../../dev/platform/answers.ts';
+import { asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
 import { scrubText } from './texts.ts';
-
-const TURN = 'sorvik/ai-chat-stream';
 
 /** Every example with a secret in it. */
 const examples = readFileSync(join(import.meta.dirname, 'texts.txt'), 'utf8')
@@ -41,13 +39,6 @@ const SERVER = `
 let platform: Platform;
 let app: Workbench;
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true });
-const ask = async (text: string) => {
-  await app.page.getByLabel('Prompt').fill(text);
-  await app.page.getByLabel('Prompt').press('Enter');
-};
-const final: StreamEvent = { type: 'final', actions: [], response_text: 'Well.' };
-
 /** The platform is told this at an address; a secret it is told nowhere. */
 async function tells(path: string, ...parts: string[]): Promise<void> {
   await expect.poll(() => platform.requests(path).length, { timeout: 15_000 }).toBeGreaterThan(0);
@@ -65,7 +56,7 @@ const textsIn = (value: unknown): string[] =>
 
 beforeAll(async () => {
   platform = await startPlatform();
-  app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } });
+  app = await openWorkbench({ platform });
   const servers = { it: { command: process.execPath, args: ['-e', SERVER] } };
   const files = {
     'settings.ini': 'greeting = hi\n',
@@ -92,7 +83,7 @@ afterAll(async () => {
 test('a prompt takes along files and differences without them', async () => {
   const { openFileByPath } = await import('../editor/page/documents.ts');
   for (const name of Object.keys(HELD_BACK)) await openFileByPath(join(app.home.folder, 'shop', name));
-  platform.script(TURN, stream(final));
+  platform.script(TURN, stream(final('Well.')));
   await ask('@git @settings.ini what do settings.ini, .env, secrets.yml and id_rsa say?');
   await tells(TURN, '\ngreeting = hello\n', '\n+greeting = hello\n', 'DB_PASSWORD=[REDACTED]');
   await button('Send').waitFor();
@@ -109,7 +100,7 @@ test('the index and a commit message are made without them', async () => {
 
 test('the agent hears what a command has printed without them', async () => {
   platform.script(TURN, stream(...asksToRun('cat settings.ini')));
-  platform.script('sorvik/ai-chat-terminal-resume', stream(final));
+  platform.script('sorvik/ai-chat-terminal-resume', stream(final('Well.')));
   await ask('what does the program print?');
   await button('OK').click();
   await tells('sorvik/ai-chat-terminal-resume', 'greeting = hello');
@@ -119,7 +110,7 @@ test('the agent hears what a command has printed without them', async () => {
 test('and what a tool of an MCP server has answered', async () => {
   const call = { mcp_id: 'mcp_1', server: 'it', tool: 'look', arguments: {} };
   platform.script(TURN, stream({ type: 'mcp_request', ...call }, { type: 'awaiting_mcp', mcp_id: 'mcp_1' }));
-  platform.script('sorvik/ai-chat-mcp-resume', stream(final));
+  platform.script('sorvik/ai-chat-mcp-resume', stream(final('Well.')));
   await ask('what does the tool say?');
   await button('OK').click();
   await tells('sorvik/ai-chat-mcp-resume', 'greeting = hello');
@@ -130,7 +121,7 @@ test('and what a tool of an MCP server has answered', async () => {
   await button('OK').click();
   await app.page.getByText('MCP it/look result:').waitFor();
   platform.reset();
-  platform.script(TURN, stream(final));
+  platform.script(TURN, stream(final('Well.')));
   await ask('and what does that mean?');
   await tells(TURN, 'MCP `it/look` result:');
   await button('Send').waitFor();
@@ -144,12 +135,12 @@ test('what the agent writes back holds them again, and what it cannot know is no
   const content = [first!.replace('hello', 'goodbye'), ...rest].join('\n');
   const copy = { type: 'create_file', path: 'copy.txt', content: 'db:\n  password: "[REDACTED]"\n' };
   const actions = [{ type: 'write_full_file', path: 'settings.ini', content }];
-  platform.script(TURN, stream({ ...final, actions, agent_mode: 'tool' }));
+  platform.script(TURN, stream({ ...final('Well.'), actions, agent_mode: 'tool' }));
   await ask('say goodbye in settings.ini');
   await expect.poll(() => readFileSync(path, 'utf8')).toBe(SETTINGS.replace('hello', 'goodbye'));
   await button('Send').waitFor();
 
-  platform.script(TURN, stream({ ...final, actions: [copy], agent_mode: 'tool' }));
+  platform.script(TURN, stream({ ...final('Well.'), actions: [copy], agent_mode: 'tool' }));
   const again = json({ success: true, actions: [copy] });
   platform.script('sorvik/ai-chat', again, again, again);
   await ask('create copy.txt with the password');

@@ -14,7 +14,7 @@ test('the agent asks the device only what it may, with consent, and hears what i
   const platform = await startPlatform();
   const { home, page, desktopIDE, close } = await openWorkbench({
     files: { 'w/a.txt': '' },
-    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
+    platform,
   });
   await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'w') });
   const button = (name: string) => page.getByRole('button', { name, exact: true });

@@ -58,7 +58,10 @@ export interface Errand {
   isChecked: boolean;
 }
 
-/** `earlier` are the prompts before it in its chat, the newest first. Files come up as long as the person leaves the editors alone. */
+/**
+ * `earlier` are the prompts before it in its chat, the newest first. Files come to the front as long as the person leaves the
+ * editors alone.
+ */
 export function beginErrand(
   prompt: string,
   earlier: readonly string[] = [],

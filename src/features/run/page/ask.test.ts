@@ -2,11 +2,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { stream } from '../../../../dev/platform/answers.ts';
+import { stream, TURN } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
-import { openWorkbench, type Workbench } from '../../../../test/workbench.ts';
-
-const TURN = 'sorvik/ai-chat-stream';
+import { button, openWorkbench, type Workbench } from '../../../../test/workbench.ts';
 
 let platform: Platform;
 let app: Workbench;
@@ -19,7 +17,7 @@ beforeAll(async () => {
       'w/bad.sh': 'echo "no such book"; exit 3',
       'w/wait.sh': 'echo on its way; sleep 100',
     },
-    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
+    platform,
   });
   await app.desktopIDE.openWorkspace({ folderPath: join(app.home.folder, 'w') });
   await button('Toggle AI panel').click();
@@ -31,7 +29,6 @@ afterAll(async () => {
   await platform.close();
 });
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true });
 const composerMode = () => app.page.getByRole('button', { name: 'Composer mode' });
 
 test.each([

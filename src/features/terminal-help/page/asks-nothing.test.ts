@@ -9,7 +9,7 @@ test('what another machine has said in a terminal goes to the agent, and asks fo
   const platform = await startPlatform();
   const app = await openWorkbench({
     files: { 'w/a.txt': '', 'w/notes.txt': '' },
-    env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' },
+    platform,
   });
   const project = join(app.home.folder, 'w');
   await app.desktopIDE.openWorkspace({ folderPath: project });
