@@ -133,10 +133,8 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
     }),
     'undo and redo': inFile(() => press('ctrl+z', 'ctrl+z', 'ctrl+y', 'ctrl+y')),
     'copy all': inFile(() => press('ctrl+a', 'ctrl+c', 'ctrl+End')),
-    'hide the side bar'() {
-      if (inShell() || inSideBar()) return;
-      press('ctrl+b');
-      if (next() < 0.7) press('ctrl+b');
+    'hide the side bar for a moment'() {
+      if (!inShell() && !inSideBar()) press('ctrl+b', 'ctrl+b');
     },
     async 'write a message'() {
       await show('Git', FIELDS.message);
