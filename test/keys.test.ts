@@ -306,6 +306,25 @@ describe.skipIf(!program)('in the real window', () => {
     expect(await told.count()).toBe(0);
   });
 
+  test('a new name that is typed at once renames, and what follows it stands behind that', async () => {
+    await open('other.js');
+    press('ctrl+a', 'Delete');
+    act('type', '--delay', '5', 'const one = 1;\nuse(one, one);');
+    for (const [from, to] of [
+      ['one', 'two'],
+      ['two', 'three'],
+    ] as const) {
+      await inEditor().getByText(from).first().dblclick();
+      press('F2');
+      act('type', '--delay', '15', `${to}\n`);
+      press('ctrl+End', 'Return');
+      act('type', '--delay', '15', `was ${from}`);
+    }
+    const text = async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' ');
+    await expect.poll(text).toBe('const three = 1;use(three, three);was onewas two');
+    press('ctrl+s');
+  });
+
   test('Escape closes the suggestions, and one types in the file again', async () => {
     await app.page.getByRole('button', { name: 'Suggestions and updates' }).click();
     await app.page.getByRole('menuitem', { name: 'Open suggestions' }).click();

@@ -4,6 +4,8 @@ import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { canRun } from '../../workbench/page/commands.ts';
 import { rowsFor } from '../../workbench/page/keymap.ts';
 
+type CodeEditor = Monaco.editor.ICodeEditor;
+
 export interface HeldForText extends HeldKeys {
   /** And what was pasted. */
   readonly keys: readonly (KeyboardEvent | string)[];
@@ -42,30 +44,36 @@ const isWriting = (event: KeyboardEvent): boolean => {
 const leadsElsewhere = (event: KeyboardEvent): boolean =>
   rowsFor(event, false).some(({ command }) => !command.startsWith('editor-') && canRun(command));
 
-/** One after the other, as from the keyboard: each line is indented by those before it, and a box that opens gets what follows. */
-export async function typeInto(editor: Monaco.editor.ICodeEditor, held: HeldForText): Promise<void> {
-  const type = (text: string) => editor.trigger('keyboard', 'type', { text });
-  if (!held.keys.length) return [...held.text].forEach(type);
+/** Once the text is there, also where the person has gone elsewhere since. */
+export async function typeInto(editor: CodeEditor, held: HeldForText): Promise<void> {
+  if (!held.keys.length) {
+    for (const text of held.text) editor.trigger('keyboard', 'type', { text });
+    return;
+  }
   const before = document.activeElement as HTMLElement;
   editor.focus();
-  await everySoon();
-  const inText = document.activeElement;
+  await play(editor, held);
+  if (!held.isInUse) before.focus();
+}
+
+/** One after the other, as from the keyboard: each line is indented by those before it, and a box that opens gets what follows. */
+async function play(editor: CodeEditor, { text, keys }: HeldForText): Promise<void> {
   const write = (text: string, how: 'type' | 'paste' = 'type') =>
-    document.activeElement === inText
+    editor.hasTextFocus()
       ? editor.trigger('keyboard', how, { text })
       : document.execCommand('insertText', false, text);
-  const keys = held.keys.values();
-  for (const sign of held.text) {
-    const key = sign === KEY ? keys.next().value! : sign;
+  const next = keys.values();
+  await everySoon();
+  for (const sign of text) {
+    const key = sign === KEY ? next.next().value! : sign;
     if (key instanceof KeyboardEvent) press(editor, key) && write('\n');
     else write(key, key === sign ? 'type' : 'paste');
     await everySoon();
   }
-  if (!held.isInUse) before.focus();
 }
 
 /** Tells whether it ends a line. What the component leaves to the browser, that does for real keys alone. */
-function press(editor: Monaco.editor.ICodeEditor, event: KeyboardEvent): boolean {
+function press(editor: CodeEditor, event: KeyboardEvent): boolean {
   const isLeft = document.activeElement!.dispatchEvent(new KeyboardEvent(event.type, event));
   const clipboard = (event.ctrlKey || event.metaKey) && CLIPBOARD[event.key.toLowerCase()];
   if (isLeft && clipboard) editor.trigger('keyboard', clipboard, null);
@@ -76,4 +84,49 @@ function press(editor: Monaco.editor.ICodeEditor, event: KeyboardEvent): boolean
 /** What a key opens has the keyboard by then, and no real key comes in between. */
 async function everySoon(): Promise<void> {
   for (let step = 0; step < 20; step++) await Promise.resolve();
+}
+
+/** The component's own part that renames: F2 and the menu both go through `run`. */
+interface Renames extends Monaco.editor.IEditorContribution {
+  run(): Promise<void>;
+}
+
+/**
+ * The box for a new name comes only once the language has answered, and so does what becomes of that name. What one types
+ * meanwhile goes into the box, and what follows waits: it would stand in the middle of the text, or end the renaming.
+ */
+export function holdKeysWhileRenaming(editor: CodeEditor): void {
+  const renames = editor.getContribution<Renames>('editor.contrib.renameController')!;
+  const rename = renames.run.bind(renames);
+  renames.run = async () => {
+    const before = holdKeysForText();
+    // By then the component knows that the keyboard has left: the box would close again.
+    await new Promise((resolve) => setTimeout(resolve));
+    const done = rename();
+    const hasOpened = await Promise.race([done, focusIn(editor, '.rename-box')]);
+    const name = before();
+    if (!hasOpened) return name.isInUse ? editor.focus() : undefined;
+    let behind: (() => HeldForText) | undefined;
+    const closed = editor.onDidFocusEditorText(() => (behind ??= holdKeysForText()));
+    await play(editor, name);
+    await done;
+    closed.dispose();
+    // Whoever follows the renaming looks at the text before it changes again.
+    void everySoon().then(() => behind && goOn(editor, behind()));
+  };
+}
+
+const focusIn = (editor: CodeEditor, place: string): Promise<true> =>
+  new Promise((resolve) => {
+    const container = editor.getDomNode()!;
+    container.addEventListener('focusin', function hear({ target }) {
+      if (!(target as Element).closest(place)) return;
+      container.removeEventListener('focusin', hear);
+      resolve(true);
+    });
+  });
+
+function goOn(editor: CodeEditor, held: HeldForText): Promise<void> {
+  if (held.isInUse) editor.focus();
+  return typeInto(editor, held);
 }

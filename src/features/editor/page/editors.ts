@@ -23,7 +23,7 @@ import {
   splitDocument,
   workIn,
 } from './documents.ts';
-import { type HeldForText, holdKeysForText, typeInto } from './early-moves.ts';
+import { type HeldForText, holdKeysForText, holdKeysWhileRenaming, typeInto } from './early-moves.ts';
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { indentByTags } from './script-tags.ts';
@@ -155,6 +155,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
       for (const place of [position, ...secondaryPositions]) readUpTo(editor.getModel()!, place);
     });
     answerKeys(monaco, editor);
+    holdKeysWhileRenaming(editor);
     (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
     return editor;
   };
