@@ -147,15 +147,14 @@ test('what is no code goes along where it is in front or named, not because it i
 
 test('a folder without code is told to be one, where nothing of it goes along', async () => {
   await openFolder({ 'monday.txt': 'It rained.', 'tuesday.txt': 'Sun.' });
-  const noteStep = vi.fn();
-  expect((await build('When did it rain?', { noteStep })).files).toEqual([]);
-  expect(noteStep).toHaveBeenCalledWith(expect.stringContaining('holds no code'));
+  const keptBack = () => [...run.audit.keptBack.keys()];
+  expect(await pathsFor('When did it rain?')).toEqual([]);
+  expect(keptBack().at(-1)).toBe('What lies in this folder');
   await openFolder({ 'rain.txt': 'It rained.', 'rain.js': 'fall();' });
-  noteStep.mockClear();
-  await build('When did the rain stop?', { noteStep });
-  expect(noteStep).not.toHaveBeenCalled();
-  // But what may have been meant is named.
-  expect([...run.audit.keptBack]).toContainEqual(['rain.txt', 'no code']);
+  run.audit.keptBack.clear();
+  // Else what may have been meant is named.
+  expect(await pathsFor('When did the rain stop?')).toEqual(['rain.js']);
+  expect(keptBack().at(-1)).toBe('rain.txt');
 });
 
 test('small talk takes no files along, a task the likeliest ones', async () => {

@@ -6,7 +6,7 @@ import { isCode } from '../../secrets/data.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { sanitizeContext } from '../redact.ts';
+import { noteKeptBack, sanitizeContext } from '../redact.ts';
 import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
 import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from '../task-type.ts';
 import { type AiContextPayload, type ContextRun, type Draft, startDraft } from './draft.ts';
@@ -64,14 +64,13 @@ export async function buildContext(
   }
   await draft.ask('debug session');
   if (isTask) await addProblems(draft);
-  if (isTask && !context.files.length && isWithoutCode()) run.noteStep(NO_CODE);
+  if (isTask && !context.files.length && isWithoutCode()) {
+    noteKeptBack(run.audit, 'What lies in this folder', 'no code');
+  }
 
   context.task_type = normalizeAiContextTaskTypeForApi(context.task_type);
   return sanitizeContext(context, run.audit);
 }
-
-const NO_CODE =
-  'This folder holds no code: a file is sent to the AI when it is in front or your prompt names it';
 
 function isWithoutCode(): boolean {
   const files = workspaceFiles.peek();
