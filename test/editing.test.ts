@@ -146,7 +146,7 @@ test('in the right half of a split, which closes without the left one', async ()
   await openFile(app, 'b.txt');
   await openFile(app, 'a.txt');
   const right = app.page.locator('#editorAreaSecondary .view-lines');
-  const names = () => app.page.locator('.editor-tab-name').allTextContents();
+  const names = () => app.page.locator('.editor-tab .file-name').allTextContents();
   const closeRight = async () => {
     await right.click();
     await app.page.keyboard.press('Control+w');

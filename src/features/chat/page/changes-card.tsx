@@ -4,6 +4,7 @@ import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
+import { FileName } from '../../../ui/file-name.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
 import { canUndo, undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
@@ -119,8 +120,8 @@ const Files = ({ files, onOpen }: FilesProps) => (
     {files.map((file) => (
       <li key={file.path}>
         <FileIcon name={file.name} />
-        <button type="button" class="file-link" onClick={() => onOpen(file)}>
-          {file.name}
+        <button type="button" class="file-link" aria-label={file.name} onClick={() => onOpen(file)}>
+          <FileName name={file.name} />
         </button>
         <span>{folderOf(file.path)}</span>
         <em data-tip={file.note || undefined}>{file.note}</em>

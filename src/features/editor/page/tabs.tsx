@@ -4,6 +4,7 @@ import { ChevronDown, FileText, X } from 'lucide-preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { FileIcon } from '../../../ui/file-icon.tsx';
+import { FileName } from '../../../ui/file-name.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
 import { tabStrip } from '../../../ui/tab-strip.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
@@ -116,7 +117,7 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
       }}
     >
       {isUntitled ? <FileText size={14} strokeWidth={1.75} aria-hidden="true" /> : <FileIcon name={name} />}
-      <span class="editor-tab-name">{name}</span>
+      <FileName name={name} />
       {folder && <span class="editor-tab-folder">{folder}</span>}
       <button
         type="button"

@@ -4,6 +4,7 @@ import { signal, useSignalEffect } from '@preact/signals';
 import { ChevronRight, Folder, FolderOpen } from 'lucide-preact';
 import type { TargetedKeyboardEvent, TargetedMouseEvent } from 'preact';
 import { FileIcon } from '../../../ui/file-icon.tsx';
+import { FileName } from '../../../ui/file-name.tsx';
 import { ListView, rowAt } from '../../../ui/list-view.tsx';
 import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
@@ -66,7 +67,7 @@ function WorkspaceLabel() {
       onClick={() => toggleFolder(path)}
     >
       <FolderIcons isOpen={isOpen} />
-      <span class="file-name">{name}</span>
+      <FileName name={name} />
     </button>
   );
 }
@@ -123,19 +124,6 @@ const Entry = ({ row: { name, fullPath, depth, isDirectory, isOpen } }: { row: T
     </span>
   </div>
 );
-
-/** The end tells long names apart: it stays where the row is too short. */
-const KEPT_END = 12;
-
-function FileName({ name }: { name: string }) {
-  if (name.length < 2 * KEPT_END) return <span class="file-name">{name}</span>;
-  return (
-    <span class="file-name file-name-long">
-      <span>{name.slice(0, -KEPT_END)}</span>
-      <span>{name.slice(-KEPT_END)}</span>
-    </span>
-  );
-}
 
 /** Enter and a double click lead on to the file's text. */
 const goesOn = (event: Event): boolean =>
