@@ -229,12 +229,16 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+s', 'ctrl+w');
   });
 
-  test('Ctrl+Tab shows the next file, and one types there', async () => {
-    await open('other.js');
-    press('ctrl+Tab');
+  test('Ctrl+Tab shows the file used last, held on also those before, and one types there', async () => {
     const chosen = () => app.page.locator('.editor-tab[aria-selected="true"]').textContent();
+    for (const name of ['b.txt', 'a.txt', 'c.txt', 'other.js']) await open(name);
+    press('ctrl+Tab');
+    await expect.poll(chosen).toContain('c.txt');
+    press('ctrl+Tab');
+    await expect.poll(chosen).toContain('other.js');
+    act('keydown', 'ctrl', 'key', 'Tab', 'key', 'Tab', 'key', 'Tab', 'key', 'shift+Tab', 'keyup', 'ctrl');
     await expect.poll(chosen).toContain('a.txt');
-    press('ctrl+shift+Tab');
+    press('ctrl+Tab');
     await expect.poll(chosen).toContain('other.js');
     await app.page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
   });

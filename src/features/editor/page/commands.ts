@@ -28,6 +28,7 @@ import {
   whenEditorsExist,
 } from './editors.ts';
 import { isInEditors } from './hands.ts';
+import { followUse, passThroughUsed } from './last-used.ts';
 import { revertCurrentFileToSaved, saveAllOpenFiles, saveAndTell, saveCurrentFileAs } from './saving.ts';
 import { documentOnShow } from './tabs.tsx';
 import { showTexts } from './texts-page.tsx';
@@ -47,8 +48,10 @@ export function installEditorCommands(): void {
     },
     { id: 'revert-file', label: 'Revert File', needsDesktop: true, run: revertCurrentFileToSaved },
     { id: 'close-editor', label: 'Close Editor', run: closeEditor },
-    { id: 'next-editor', label: 'Next Editor', run: () => showTabBeside(1) },
-    { id: 'previous-editor', label: 'Previous Editor', run: () => showTabBeside(-1) },
+    { id: 'next-editor', label: 'Next Editor', run: () => showNext(documents.peek(), 1) },
+    { id: 'previous-editor', label: 'Previous Editor', run: () => showNext(documents.peek(), -1) },
+    { id: 'editor-used-before', label: 'Last Used Editor', run: () => showNext(passThroughUsed(), 1) },
+    { id: 'editor-used-after', label: 'Next Used Editor', run: () => showNext(passThroughUsed(), -1) },
     { id: 'toggle-split', label: 'Toggle Split Editor', run: toggleSplit },
     { id: 'undo', label: 'Undo', run: () => goThrough('undo') },
     { id: 'redo', label: 'Redo', run: () => goThrough('redo') },
@@ -57,6 +60,7 @@ export function installEditorCommands(): void {
     { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
   );
   leadInlineEdit();
+  followUse();
 }
 
 function newTextFile(): void {
@@ -65,9 +69,8 @@ function newTextFile(): void {
   focusEditor('primary');
 }
 
-/** The tab to the right or left; behind the last comes the first. */
-function showTabBeside(step: number): void {
-  const all = documents.peek();
+/** Behind the last comes the first. */
+function showNext(all: ReturnType<typeof passThroughUsed>, step: number): void {
   const at = all.indexOf(documentOnShow.peek()!);
   const document = all.at((at + step) % all.length);
   if (!document) return showStatus('No open editor');

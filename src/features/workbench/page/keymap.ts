@@ -99,9 +99,9 @@ const KEYMAP: readonly KeyRow[] = [
   // No other key leads from one terminal to the next: each has a use for Tab.
   { command: 'next-terminal', chord: 'Ctrl+PageDown', isFirst: true, where: isInTerminal },
   { command: 'previous-terminal', chord: 'Ctrl+PageUp', isFirst: true, where: isInTerminal },
-  { command: 'next-editor', chord: 'Ctrl+Tab', ...ALSO_AT_PROMPT },
+  { command: 'editor-used-before', chord: 'Ctrl+Tab', ...ALSO_AT_PROMPT },
+  { command: 'editor-used-after', chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
   { command: 'next-editor', chord: 'Ctrl+PageDown', ...ALSO_AT_PROMPT },
-  { command: 'previous-editor', chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
   { command: 'previous-editor', chord: 'Ctrl+PageUp', ...ALSO_AT_PROMPT },
 
   // Before the editor, which takes the key of some keyboards for another one.
