@@ -19,7 +19,7 @@ const AFTER_MS = 400;
 /** Nobody writes longer ones, and a bundle would keep the service busy. */
 const LONG_TEXT = 400_000;
 
-/** Folders in which files have changed since the service of a language was given texts of them. */
+/** Folders in which files have changed since the service of a language has heard of them. */
 const changed: Readonly<Record<string, Set<string>>> = { javascript: new Set(), typescript: new Set() };
 const changes = signal(0);
 
@@ -39,7 +39,8 @@ export function installImports(): void {
         : texts.createSyntheticDocument((await textOf(address.fsPath)) ?? '');
     monaco.languages.registerDefinitionProvider(Object.keys(changed), {
       async provideDefinition(model, position) {
-        await readImports(model);
+        // Of a folder that comes with all that is in it nothing else tells.
+        await readImports(model, { isAnew: true });
         const found = await askAboutScript('definitions', model, position);
         return found?.map(({ address, range }) => ({ uri: monaco.Uri.parse(address), range }));
       },
@@ -70,20 +71,18 @@ const filesByName = computed(
 );
 
 /** Each round finds what the files of the one before import. */
-async function readImports(model: Model): Promise<void> {
+async function readImports(model: Model, { isAnew = false } = {}): Promise<void> {
   const worker = await scriptWorkerOf(model);
   const { Uri } = editors.peek()!.monaco;
-  const asked = new Set<string>();
-  while (worker && !model.isDisposed()) {
-    const { missing, given } = await worker.imports();
+  for (let round = 0; worker && !model.isDisposed(); round++) {
+    const { unknown, known } = await worker.imports({ isAnew: isAnew && round === 0 });
     const old = changed[model.getLanguageId()]!;
     const isOld = (address: string) => old.size > 0 && old.has(dirname(Uri.parse(address).fsPath));
-    const wanted = [...given.filter(isOld), ...missing.filter((address) => !asked.has(address))];
+    const wanted = [...unknown, ...known.filter(isOld)];
     old.clear();
     if (!wanted.length) return;
     await refreshTree();
     const texts = wanted.map(async (address) => {
-      asked.add(address);
       const name = relativePath(folder.peek(), Uri.parse(address).fsPath);
       return [address, await read(filesByName.peek().get(name))] as const;
     });

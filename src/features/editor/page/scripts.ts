@@ -10,12 +10,11 @@ export interface Place {
   readonly range: Monaco.IRange;
 }
 
-/** Addresses of files that are not open. */
+/** Where the imports of open files may lead: addresses of files that are not open. */
 export interface Imports {
-  /** Where an import may lead whose text the reader has not. */
-  readonly missing: readonly string[];
-  /** Whose text it was given. */
-  readonly given: readonly string[];
+  /** The reader has yet to hear whether there is one, and its text. */
+  readonly unknown: readonly string[];
+  readonly known: readonly string[];
 }
 
 interface Questions {
@@ -25,8 +24,9 @@ interface Questions {
 }
 
 interface ScriptWorker extends Questions {
-  imports(): Promise<Imports>;
-  /** By address; without a text the file is there no more. */
+  /** `isAnew`: where no file was, there may be one by now. */
+  imports(options: { readonly isAnew: boolean }): Promise<Imports>;
+  /** By address; without a text there is no such file. */
   takeTexts(texts: readonly (readonly [string, string?])[]): Promise<void>;
 }
 

@@ -15,8 +15,11 @@ TypeScriptWorker.prototype.getScriptKind = function (address: string): number {
   return getScriptKind.call(this, `.${ending}`);
 };
 
-/** The texts of files that open ones import, as the page gives them. Of one that is open itself the component has the text. */
-const closed = new Map<string, { readonly text: string; readonly version: number }>();
+/**
+ * The texts of files that open ones import, as the page gives them; undefined where it has found no file. Of one that is open
+ * itself the component has the text.
+ */
+const closed = new Map<string, { readonly text: string | undefined; readonly version: number }>();
 let versions = 0;
 
 const { _getScriptText, getScriptVersion } = TypeScriptWorker.prototype;
@@ -35,10 +38,10 @@ TypeScriptWorker.prototype.takeTexts = async function (
   texts: readonly (readonly [string, string?])[],
 ): Promise<void> {
   for (const [address, text] of texts) {
-    if (closed.get(address)?.text === text) continue;
-    hasOtherTexts = true;
-    if (text === undefined) closed.delete(address);
-    else closed.set(address, { text, version: ++versions });
+    const before = closed.get(address);
+    if (before?.text !== text) hasOtherTexts = true;
+    else if (before) continue;
+    closed.set(address, { text, version: ++versions });
   }
   this._languageService.getProgram();
   hasOtherTexts = false;
@@ -47,10 +50,11 @@ TypeScriptWorker.prototype.takeTexts = async function (
 /** What open files import themselves is always read, what stands behind that only until there are so many letters. */
 const MOST_LETTERS = 1_000_000;
 
-TypeScriptWorker.prototype.imports = async function (): Promise<Imports> {
+TypeScriptWorker.prototype.imports = async function ({ isAnew = false } = {}): Promise<Imports> {
+  for (const [address, { text }] of closed) if (isAnew && text === undefined) closed.delete(address);
   const program: Program = this._languageService.getProgram();
-  const letters = [...closed.values()].reduce((sum, { text }) => sum + text.length, 0);
-  const missing = new Set<string>();
+  const letters = [...closed.values()].reduce((sum, { text = '' }) => sum + text.length, 0);
+  const places = new Set<string>();
   const reached = new Set<string>(this.getScriptFileNames());
   const open = reached.size;
   let at = 0;
@@ -59,11 +63,12 @@ TypeScriptWorker.prototype.imports = async function (): Promise<Imports> {
     for (const { resolvedModule, failedLookupLocations = [] } of importsOf(program, address)) {
       if (resolvedModule) reached.add(resolvedModule.resolvedFileName);
       else if (mayRead)
-        for (const place of failedLookupLocations) if (IS_SCRIPT.test(place)) missing.add(place);
+        for (const place of failedLookupLocations) if (IS_SCRIPT.test(place)) places.add(place);
     }
   }
-  for (const address of closed.keys()) if (!reached.has(address)) closed.delete(address);
-  return { missing: [...missing], given: [...closed.keys()] };
+  for (const address of closed.keys())
+    if (!reached.has(address) && !places.has(address)) closed.delete(address);
+  return { unknown: [...places].filter((place) => !closed.has(place)), known: [...closed.keys()] };
 };
 
 const IS_SCRIPT = /^(?!.*\/node_modules\/).*\.[cm]?[jt]sx?$/;

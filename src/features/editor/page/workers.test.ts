@@ -79,9 +79,8 @@ async function readerOf(open: Record<string, string>, others: Record<string, str
   const compilerOptions = { module: 99, moduleResolution: 2, target: 99, allowJs: true, jsx: 1, plain: 'ts' };
   const reader = new TypeScriptWorker({ getMirrorModels: () => models }, { compilerOptions, extraLibs: {} });
   for (let round = 0; round < 5; round++) {
-    const { missing } = await reader.imports();
-    const found = Object.entries(others).map(([name, text]) => [address(name), text]);
-    await reader.takeTexts(found.filter(([at]) => missing.includes(at)));
+    const { unknown } = await reader.imports();
+    await reader.takeTexts(unknown.map((at: string) => [at, others[at.slice(address('').length)]]));
   }
   return reader;
 }
