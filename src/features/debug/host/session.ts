@@ -75,10 +75,10 @@ export function openSession({
   /** The last step; undefined while the program runs as it likes. */
   let last: DebugAction | undefined;
   let hasBegun = false;
-  /** Breakpoints have changed while the debugger took no commands. */
-  let isBehind = false;
-  /** Those that breakpoints are set at. What `begin` has set itself goes with the second. */
-  let firstStops = begin ? 2 : 1;
+  /** The debugger has yet to hear of breakpoints: it takes no commands while the program runs. */
+  let isBehind = true;
+  /** What is still to be said before the person's own program stands. */
+  let toBegin = begin;
   let question: Question | undefined;
   let looking: Promise<unknown> = Promise.resolve();
   const inTurn = oneByOne();
@@ -183,16 +183,15 @@ export function openSession({
   async function stopHere(): Promise<void> {
     hasBegun = true;
     state = 'looking';
-    if (firstStops > 0) {
-      firstStops--;
-      await ask(debug.setBreakpoints(followed.breakpoints));
-      if (firstStops > 0) {
-        state = 'running';
-        said = '';
-        tellDebugger(begin!);
-        return;
-      }
-    } else if (isBehind) await ask(debug.setBreakpoints(followed.breakpoints));
+    if (isBehind) await ask(debug.setBreakpoints(followed.breakpoints));
+    if (toBegin) {
+      state = 'running';
+      said = '';
+      tellDebugger(toBegin);
+      // What it has set itself goes with the next stop, where all are set anew.
+      toBegin = undefined;
+      return;
+    }
     isBehind = false;
     hasTyped = false;
     const stop = await look();
