@@ -7,7 +7,7 @@ import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import type { Bridge, PageWindow } from '../bridge/host/bridge.ts';
 import type { PageServer } from '../bridge/host/server.ts';
 import type { Config } from '../features/config/host/config.ts';
-import { readJsonFile, writeJsonFile } from '../features/userdata/host/atomic-write.ts';
+import { keepJsonFile, readJsonFile } from '../features/userdata/host/atomic-write.ts';
 import { findBrowser } from './browser.ts';
 import { homeFolder } from './folders.ts';
 import { openKeychain } from './keychain.ts';
@@ -88,7 +88,7 @@ export function openShell(options: ShellOptions): Shell {
       return (await bridge.ask(window, PICK, { id, view })) as PickerWish | undefined;
     });
     void bridge.ask(window, PICKED, id);
-    if (path) rememberPlace(recentPlace, dirname(path));
+    if (path) keepJsonFile(recentPlace, { folder: dirname(path) });
     return path;
   }
   const lastFolder = () => readJsonFile<{ folder?: string }>(recentPlace, {}).folder || homeFolder();
@@ -159,14 +159,6 @@ export function openShell(options: ShellOptions): Shell {
     watchWebView: (window, view, watcher) => windows.watchWebView(window, view, watcher),
     reloadWebView: (window, view) => windows.reloadWebView(window, view),
   };
-}
-
-function rememberPlace(file: string, folder: string): void {
-  try {
-    writeJsonFile(file, { folder });
-  } catch {
-    // The next dialog then starts at home.
-  }
 }
 
 const newName = () => randomBytes(6).toString('hex');

@@ -9,7 +9,7 @@ import { basename, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson, recordOf } from '../../../json.ts';
 import { openThread } from '../../processes/host/thread.ts';
-import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import { keepJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { detectFormat } from '../analysis.ts';
 import type { DatasetPreview, EnterpriseDatasetManifest } from '../channels.ts';
@@ -77,11 +77,7 @@ export function openDatasets(root: string) {
   const stampOf = (file: string) => [SUMMARY_VERSION, statSync(file).size, statSync(file).mtimeMs].join(' ');
   function keep(name: string, file: string, { summary, table = '0' }: FileAnalysis): Kept {
     const kept = { stamp: stampOf(file), table, summary };
-    try {
-      writeJsonFile(summaryPath(name), kept);
-    } catch {
-      // Where nobody may write, it is made again the next time.
-    }
+    keepJsonFile(summaryPath(name), kept);
     return kept;
   }
 

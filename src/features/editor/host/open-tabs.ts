@@ -4,7 +4,7 @@
  */
 import { join } from 'node:path';
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
-import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import { keepJsonFile, readJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { editorChannels, type OpenTabs } from '../channels.ts';
 
@@ -20,14 +20,10 @@ export function registerOpenTabs({ bridge, userData }: { bridge: Bridge; userDat
     known.get(file) ?? Object.values(readJsonFile<OpenTabs[]>(file, [])).map((tabs) => [undefined, tabs]);
   const write = (file: string, all: readonly Kept[]) => {
     known.set(file, all);
-    try {
-      writeJsonFile(
-        file,
-        all.map(([, tabs]) => tabs),
-      );
-    } catch {
-      // On a full disk it stays as it was.
-    }
+    keepJsonFile(
+      file,
+      all.map(([, tabs]) => tabs),
+    );
   };
 
   bridge.listen(editorChannels.keepOpenTabs, ({ folderPath, tabs }, from) => {

@@ -1,6 +1,6 @@
 /** Writes what was found as a new project below Documents. */
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
@@ -11,7 +11,7 @@ import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { leaveWorkspace } from '../../workspace/host/leaving.ts';
-import { freeName } from '../../workspace/host/projects.ts';
+import { makeFolder } from '../../workspace/host/projects.ts';
 import { refusalFor } from '../../workspace/host/text.ts';
 import { sanitizeProjectFolderName } from '../../workspace/project-name.ts';
 import {
@@ -49,10 +49,10 @@ export function registerInspectionProjects({ bridge, telemetry, userData }: Proj
       const frame = frameOf(request);
       const parent = join(documentsFolder(), 'QAV-Projects');
       try {
-        const { folderName, folderPath } = makeFolder(
-          parent,
-          `${PREFIXES[template]}-${playbook}-${utcStamp()}`,
-        );
+        const name = sanitizeProjectFolderName(`${PREFIXES[template]}-${playbook}-${utcStamp()}`);
+        const tooMany = 'Could not allocate a unique project folder name.';
+        const folderPath = makeFolder(join(parent, name), 49, tooMany);
+        const folderName = basename(folderPath);
         const files = buildScaffoldFiles({
           result,
           playbook,
@@ -94,17 +94,6 @@ export function registerInspectionProjects({ bridge, telemetry, userData }: Proj
     },
     'Could not create Dadazere-ZI project.',
   );
-}
-
-const MOST_OF_ONE_NAME = 49;
-
-function makeFolder(parent: string, name: string) {
-  mkdirSync(parent, { recursive: true });
-  const folderName = freeName(parent, sanitizeProjectFolderName(name), MOST_OF_ONE_NAME);
-  if (!folderName) throw new Refusal('Could not allocate a unique project folder name.');
-  const folderPath = join(parent, folderName);
-  mkdirSync(folderPath);
-  return { folderName, folderPath };
 }
 
 function write(file: string, content: string | Uint8Array): void {

@@ -10,6 +10,7 @@ import { readForAgent, requireForAgent } from '../../context/host/agent-files.ts
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { freePath } from '../../workspace/host/projects.ts';
 import { memoriesChannels } from '../channels.ts';
 import { type Memory, QAV_MEMORY_TEXT_MAX } from '../memory.ts';
 
@@ -73,17 +74,10 @@ function readQavMemoriesDoc(): { memories: readonly Memory[]; isDamaged: boolean
 /** Gives what the file then holds. */
 function writeQavMemoriesDoc(memories: readonly Memory[]): readonly Memory[] {
   const path = requireWorkspacePath(openFile(), { byAgent: true });
-  if (readQavMemoriesDoc().isDamaged) renameSync(path, freeName(`${path}.damaged`));
+  if (readQavMemoriesDoc().isDamaged) renameSync(path, freePath(`${path}.damaged`));
   const kept = memories.slice(0, QAV_MEMORIES_MAX);
   atomicWriteUtf8FileSync(path, JSON.stringify({ version: 1, memories: kept }, null, 2));
   return kept;
-}
-
-function freeName(path: string): string {
-  for (let number = 1; ; number++) {
-    const name = number === 1 ? path : `${path}-${number}`;
-    if (!existsSync(name)) return name;
-  }
 }
 
 /** What was given to entries that had none, by their place and text, so that a listed one can be deleted. */

@@ -110,6 +110,15 @@ export function writeJsonFile(path: string, value: unknown): void {
   atomicWriteUtf8FileSync(path, JSON.stringify(value, null, 2));
 }
 
+/** The same for what one can do without: where it cannot be written, all stays as it was. */
+export function keepJsonFile(path: string, value: unknown): void {
+  try {
+    writeJsonFile(path, value);
+  } catch {
+    // The next change tries again.
+  }
+}
+
 /** Adds a line to a file. Half of one, which a full disk or a kill has left at its end, goes first. */
 export function appendLine(file: string, line: string, newMode?: number): void {
   if (!endsWithLine(file)) truncateSync(file, readFileSync(file).lastIndexOf('\n') + 1);

@@ -10,8 +10,6 @@ import { sanitizeProjectFolderName } from '../project-name.ts';
 import { isWithin } from './guard.ts';
 import { refusalFor } from './text.ts';
 
-const MOST_OF_ONE_NAME = 99;
-
 /** Whether all sorts of a person's files lie here: it is a folder that the system has for them, or one above. */
 export const isForEverything = (folder: string): boolean =>
   [documentsFolder(), join(homeFolder(), 'Desktop'), join(homeFolder(), 'Downloads')].some((place) =>
@@ -26,28 +24,34 @@ export interface Project {
 
 /** Creates a folder with a first README; a number tells it from others of its name. */
 export function createProject(name: string, parentPath: string): Project {
-  const wanted = sanitizeProjectFolderName(name);
+  const wanted = join(parentPath, sanitizeProjectFolderName(name));
   try {
-    mkdirSync(parentPath, { recursive: true });
-    const folderName = freeName(parentPath, wanted);
-    if (!folderName) {
-      throw new Refusal('Too many folders with that name. Choose a different project name.');
-    }
-    const folderPath = join(parentPath, folderName);
-    mkdirSync(folderPath);
+    const tooMany = 'Too many folders with that name. Choose a different project name.';
+    const folderPath = makeFolder(wanted, 99, tooMany);
+    const folderName = basename(folderPath);
     writeFileSync(join(folderPath, 'README.md'), readme(folderName));
     return { folderPath, folderName, parentPath };
   } catch (error) {
-    throw refusalFor(error, join(parentPath, wanted));
+    throw refusalFor(error, wanted);
   }
 }
 
-export function freeName(parent: string, name: string, most = MOST_OF_ONE_NAME): string | undefined {
+/** Makes a folder at a path, or beside what stands there; says `tooMany` where so many do. */
+export function makeFolder(path: string, most: number, tooMany: string): string {
+  mkdirSync(dirname(path), { recursive: true });
+  const free = freePath(path, most);
+  if (!free) throw new Refusal(tooMany);
+  mkdirSync(free);
+  return free;
+}
+
+/** The path itself, or the first with a number at its end at which nothing stands: `app`, `app-2` … Empty after so many. */
+export function freePath(path: string, most = Number.POSITIVE_INFINITY): string {
   for (let number = 1; number <= most; number++) {
-    const candidate = number === 1 ? name : `${name}-${number}`;
-    if (!existsSync(join(parent, candidate))) return candidate;
+    const candidate = number === 1 ? path : `${path}-${number}`;
+    if (!existsSync(candidate)) return candidate;
   }
-  return undefined;
+  return '';
 }
 
 const readme = (name: string) => `# ${name}
@@ -83,13 +87,4 @@ export async function copyFolder(from: string, to: string): Promise<string> {
 async function canBeCopied(path: string): Promise<boolean> {
   const found = await lstat(path);
   return found.isFile() || found.isDirectory() || found.isSymbolicLink();
-}
-
-/** The first free place beside a folder for its copy: `app-copy`, `app-copy-2` … */
-export function copyPathBeside(folder: string): string {
-  const first = join(dirname(folder), `${basename(folder)}-copy`);
-  for (let number = 1; ; number++) {
-    const candidate = number === 1 ? first : `${first}-${number}`;
-    if (!existsSync(candidate)) return candidate;
-  }
 }

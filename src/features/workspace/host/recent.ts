@@ -1,19 +1,15 @@
 /** The folders that were opened last, newest first, kept across starts. */
+import { join } from 'node:path';
 import { isFolder } from '../../../shell/folders.ts';
+import { keepJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 
 const FILE = 'recent-workspaces.json';
 const LONGEST = 10;
 
 export function openRecentWorkspaces(userData: UserData) {
-  /** A list that cannot be written is no reason to refuse a folder. */
-  function save(folders: readonly string[]): void {
-    try {
-      userData.writeJson(FILE, folders.slice(0, LONGEST));
-    } catch {
-      // The next change tries again.
-    }
-  }
+  const save = (folders: readonly string[]) =>
+    keepJsonFile(join(userData.folder, FILE), folders.slice(0, LONGEST));
 
   /** Drops folders that have gone since. */
   function list(): string[] {

@@ -11,7 +11,7 @@ import { activeWorkspace, onWorkspaceChange, openWorkspace, requireFolder } from
 import { rememberPickedFile } from './file-handlers.ts';
 import { requireWorkspacePath } from './guard.ts';
 import { askBeforeLeaving, leaveWorkspace } from './leaving.ts';
-import { copyFolder, copyPathBeside, createProject } from './projects.ts';
+import { copyFolder, createProject, freePath } from './projects.ts';
 import { openRecentWorkspaces } from './recent.ts';
 
 interface WorkspaceHost {
@@ -141,7 +141,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   handle(workspaceChannels.duplicateWorkspace, async (_, window) => {
     const folder = requireFolder();
     await leaveWorkspace(window);
-    openWorkspace(await copyFolder(folder, copyPathBeside(folder)));
+    openWorkspace(await copyFolder(folder, freePath(`${folder}-copy`)));
     return { folderPath: activeWorkspace() };
   });
 
