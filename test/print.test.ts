@@ -1,13 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { findBrowser } from '../src/shell/browser.ts';
 import { printToPdf } from '../src/shell/print.ts';
 import { startApp } from './app.ts';
 
 const pagesOf = (pdf: Buffer) => pdf.toString('latin1').match(/\/Type\s*\/Page\b/g)?.length;
 
 test('a page is printed on A4 without anything of the workbench running', async () => {
-  const pdf = await printToPdf('<h1 style="background: teal">Report</h1>');
+  const engine = { program: findBrowser()!, arguments: [] };
+  const pdf = await printToPdf('<h1 style="background: teal">Report</h1>', engine);
   expect(pdf.toString('latin1')).toMatch(/^%PDF-.*MediaBox\s*\[0 0 59[45][.\d]* 84[12]/s);
   expect(pagesOf(pdf)).toBe(1);
 });

@@ -118,8 +118,8 @@ export function openShell(options: ShellOptions): Shell {
         awaited.delete(name);
       }
     },
-    async closeWindow(window, { force = false } = {}) {
-      if (force || (await mayLeave(window))) await windows.close(window);
+    async closeWindow(window) {
+      if (await mayLeave(window)) await windows.close(window);
     },
     async focusNewest() {
       const window = bridge.newest();

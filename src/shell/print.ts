@@ -2,7 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Browser, type BrowserOptions, findBrowser, startBrowser } from './browser.ts';
+import { type Browser, type BrowserOptions, startBrowser } from './browser.ts';
 
 const A4 = { paperWidth: 8.27, paperHeight: 11.69 };
 const NO_MARGINS = { marginTop: 0, marginBottom: 0, marginLeft: 0, marginRight: 0 };
@@ -11,16 +11,14 @@ const SETTLED = `Promise.all([document.fonts.ready, ...Array.from(document.image
 
 export type Engine = Pick<BrowserOptions, 'program' | 'arguments'>;
 
-const foundEngine = (): Engine => ({ program: findBrowser() ?? '', arguments: [] });
-
-export const printToPdf = (html: string, engine = foundEngine()): Promise<Buffer> =>
+export const printToPdf = (html: string, engine: Engine): Promise<Buffer> =>
   draw(html, engine, async (pipe, session) => {
     const paper = { ...A4, ...NO_MARGINS, printBackground: true };
     return (await pipe.send('Page.printToPDF', paper, session)).data;
   });
 
 /** A PNG of the whole page, however tall; as sharp as a good screen shows it. */
-export const printToPng = (html: string, width: number, engine = foundEngine()): Promise<Buffer> =>
+export const printToPng = (html: string, width: number, engine: Engine): Promise<Buffer> =>
   draw(html, engine, async (pipe, session) => {
     const screen = { width, height: 1, deviceScaleFactor: 2, mobile: false };
     await pipe.send('Emulation.setDeviceMetricsOverride', screen, session);

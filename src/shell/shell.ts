@@ -8,8 +8,8 @@ import type { WebViewEvent } from './channels.ts';
 export interface Shell {
   /** Opens another workbench window; resolves once its page has connected, or with nothing when it fails. */
   openWindow(): Promise<PageWindow | undefined>;
-  /** Asks the page for leave first (it may hold unsaved text), unless `force`. */
-  closeWindow(window: PageWindow, options?: { force?: boolean }): Promise<void>;
+  /** Asks the page for leave first: it may hold unsaved text. */
+  closeWindow(window: PageWindow): Promise<void>;
   /** Brings the newest window to the front. */
   focusNewest(): Promise<void>;
   /** How to get to the workbench, for whoever launches it again; empty where it has windows to show. */

@@ -102,15 +102,8 @@ export function loadConfig(sources: ConfigSources) {
       developerTools: isOn('KUV_IDE_OPEN_DEVTOOLS'),
     }),
 
-    /** The machine's own settings; empty where there are none. */
-    system: Object.freeze({
-      shell: env.SHELL ?? '',
-      comspec: env.COMSPEC ?? '',
-      pythonBin: env.PYTHON_BIN ?? '',
-      appData: env.APPDATA ?? '',
-      localAppData: env.LOCALAPPDATA ?? '',
-      programFiles: [env.ProgramFiles, env['ProgramFiles(x86)']].filter((folder) => folder !== undefined),
-    }),
+    /** Where programs keep their settings on Windows. */
+    appData: env.APPDATA ?? '',
   });
 }
 

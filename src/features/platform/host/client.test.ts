@@ -21,7 +21,14 @@ const path = 'sorvik/ai-chat-stream';
 
 beforeAll(async () => {
   platform = await startPlatform();
-  const config = loadConfig({ appFolder: '/nowhere', env: { APP_URL: platform.url } });
+  const config = loadConfig({
+    appFolder: '/nowhere',
+    env: {
+      APP_URL: platform.url,
+      KUV_IDE_SSE_FIRST_RESPONSE_MS: '2000',
+      KUV_IDE_SSE_AGENT_FIRST_RESPONSE_MS: '50',
+    },
+  });
   client = createPlatformClient({
     config,
     account: () => ({ userUuid: ' u-1 ', userEmail: '名@example.org' }),
@@ -37,7 +44,7 @@ const text = (body: string, status = 200, type = 'text/plain'): Answer => ({
 });
 
 /** Everything that a stream tells, up to its end. */
-function listen(answer: Answer, options = {}): Promise<unknown[]> {
+function listen(answer: Answer): Promise<unknown[]> {
   platform.script(path, answer);
   return new Promise((resolve) => {
     const heard: unknown[] = [];
@@ -49,7 +56,6 @@ function listen(answer: Answer, options = {}): Promise<unknown[]> {
         onDone: () => resolve([...heard, 'done']),
         onFailure: (error) => resolve([...heard, error]),
       },
-      options,
     );
   });
 }
@@ -81,7 +87,7 @@ test.each<[string, Answer, Partial<BackendRequestError>]>([
   ['a broken end', stream({ end: 'broken' }), { message: expect.stringContaining('broke off') }],
   ['no answer in time', { delay: 4_000, steps: [] }, { message: DEFAULT_TIMEOUT, status: 0 }],
 ])('a stream fails once with %s', async (_, answer, failure) => {
-  expect(await listen(answer, { firstResponseTimeoutMs: 2_000 })).toEqual([expect.objectContaining(failure)]);
+  expect(await listen(answer)).toEqual([expect.objectContaining(failure)]);
 });
 
 test('the page hears that a login is needed', async () => {
@@ -106,7 +112,7 @@ test('a stream that has begun may stay silent, and nothing comes after it is end
       onDone: () => heard.push('done'),
       onFailure: (error) => heard.push(error),
     },
-    { firstResponseTimeoutMs: 50 },
+    { agentStream: true },
   );
   await wait(350);
   expect(heard).toEqual([{ type: 'one' }, { type: 'two' }]);

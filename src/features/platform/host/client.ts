@@ -32,8 +32,6 @@ export interface Identity {
 }
 
 export interface StreamOptions {
-  /** Default: by kind of stream, from the configuration. */
-  readonly firstResponseTimeoutMs?: number;
   /** The agent may think longer before its answer begins. */
   readonly agentStream?: boolean;
 }
@@ -94,10 +92,10 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       return object;
     },
 
-    async getDiagnostics(timeoutMs = 35_000): Promise<unknown> {
+    async getDiagnostics(): Promise<unknown> {
       const url = config.endpoints.diagnostics;
-      const { status, json } = await exchange(url, { headers: jsonHeaders() }, timeoutMs, () => {
-        return `Diagnostics request timed out after ${timeoutMs}ms (${url}). Same host as APP_URL — if manifest checks also time out, the server is slow or unreachable from this network.`;
+      const { status, json } = await exchange(url, { headers: jsonHeaders() }, DIAGNOSTICS_MS, () => {
+        return `Diagnostics request timed out after ${DIAGNOSTICS_MS}ms (${url}). Same host as APP_URL — if manifest checks also time out, the server is slow or unreachable from this network.`;
       }).catch(shapeNetworkError(url));
       if (status >= 400) throw new BackendRequestError(describeStatus(status), { status });
       if (json === undefined) throw new BackendRequestError(UNEXPECTED_RESPONSE);
@@ -134,9 +132,8 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       url: string,
       payload: unknown,
       listener: EventStreamListener,
-      { firstResponseTimeoutMs = 0, agentStream = false }: StreamOptions = {},
+      { agentStream = false }: StreamOptions = {},
     ): EventStream {
-      const usual = agentStream ? config.agentStreamFirstResponseMs : config.streamFirstResponseMs;
       return requestEventStream({
         endpoint: validateAiEndpointUrl(url),
         headers: clientHeaders({
@@ -144,15 +141,15 @@ export function createPlatformClient({ config, account }: { config: Config; acco
           Accept: 'text/event-stream',
         }),
         body: JSON.stringify(payload ?? {}),
-        firstResponseMs:
-          Number.isFinite(firstResponseTimeoutMs) && firstResponseTimeoutMs > 0
-            ? firstResponseTimeoutMs
-            : usual,
+        firstResponseMs: agentStream ? config.agentStreamFirstResponseMs : config.streamFirstResponseMs,
         listener,
       });
     },
   };
 }
+
+/** The platform asks its own services first. */
+const DIAGNOSTICS_MS = 35_000;
 
 interface JsonAnswer {
   readonly status: number;

@@ -15,12 +15,12 @@ const VARIANTS = ['Code', 'Code - Insiders', 'VSCodium'];
 interface ImportHost {
   readonly bridge: Bridge;
   readonly shell: Pick<Shell, 'showOpenDialog'>;
-  readonly config: Pick<Config, 'system'>;
+  readonly config: Pick<Config, 'appData'>;
 }
 
 export function registerImport({ bridge, shell, config }: ImportHost): void {
   bridge.handle(settingsChannels.importVsCodeSettings, async (_, window) => {
-    const base = settingsBase(config.system.appData);
+    const base = settingsBase(config.appData);
     const candidates = base ? VARIANTS.map((variant) => join(base, variant, 'User', 'settings.json')) : [];
     const found = candidates.find((path) => statSync(path, { throwIfNoEntry: false })?.isFile());
     const path =
