@@ -1,10 +1,10 @@
 /** Tells what a change of a path would really touch, whatever the path itself is called. */
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { entryAt } from '../../../real-path.ts';
 import { isPack } from '../../inspection-projects/host/allowed.ts';
 import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { ChangeTarget } from '../channels.ts';
@@ -27,7 +27,7 @@ export async function targetsOf(
     paths.map(async (path) => {
       requireWorkspacePath(path);
       const files = filesOf(path);
-      const repository = repositoryAbove(files[0] ?? path);
+      const repository = findWorkingTree(dirname(files[0] ?? path))?.root;
       const started = repository ? await startedIn(repository) : [];
       const actors: [string, (file: string) => boolean][] = [
         ['git', (file) => started.some((place) => isWithin(place, file))],
@@ -71,9 +71,3 @@ function isOfSystem(file: string): boolean {
 /** It takes up its settings while it runs: where the cameras' pictures go, and which key goes along. */
 const isOfGateway = (file: string): boolean =>
   basename(dirname(file)).toLowerCase() === 'edge' && isPack(dirname(dirname(file)));
-
-function repositoryAbove(path: string): string | undefined {
-  const folder = dirname(path);
-  if (entryAt(join(folder, '.git'))) return folder;
-  return folder === path ? undefined : repositoryAbove(folder);
-}

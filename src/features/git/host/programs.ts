@@ -99,10 +99,9 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
       ...brought.flatMap(purposeOf),
       ...pushedElsewhere([...brought, ...readSettings(ofLfs).filter(isOfLfs)]),
       ...(folder ? filesElsewhere(settings, own, folder) : []),
-      ...otherHooks(settings, common, folder ?? root),
     ].map(({ purpose, what }) => ({ purpose, what: where + what }));
-    const hooks = hasUsualHooks(settings, common, folder ?? root) ? hooksIn(join(common, 'hooks')) : [];
-    found.push(...hooks.map((path) => ({ purpose: HOOKS, what: shown(path) })));
+    const { all, each = [] } = hooksOf(settings, common, folder ?? root);
+    found.push(...(all ? [where + all] : each.map(shown)).map((what) => ({ purpose: HOOKS, what })));
     for (const [path, target] of linksIn(own).concat(own === common ? [] : linksIn(common))) {
       found.push({ purpose: ELSEWHERE, what: `${shown(path)} → ${target}` });
     }
@@ -177,22 +176,19 @@ function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder:
   return [{ purpose: ELSEWHERE, what: line(other) }];
 }
 
-const hooksPathIn = (settings: readonly Setting[]) =>
-  settings.findLast(({ key }) => key === 'core.hookspath');
-
-function hasUsualHooks(settings: readonly Setting[], gitFolder: string, folder: string): boolean {
-  const other = hooksPathIn(settings);
-  return !other || isSame(resolve(folder, other.value), join(gitFolder, 'hooks'));
-}
-
-function otherHooks(settings: readonly Setting[], gitFolder: string, folder: string): GitProgram[] {
-  const other = hooksPathIn(settings);
-  if (!other || other.value === '/dev/null' || hasUsualHooks(settings, gitFolder, folder)) return [];
+/** `each` by its path, or `all` in a place that the settings name. */
+function hooksOf(
+  settings: readonly Setting[],
+  gitFolder: string,
+  folder: string,
+): { readonly all?: string; readonly each?: readonly string[] } {
+  const usual = join(gitFolder, 'hooks');
+  const other = settings.findLast(({ key }) => key === 'core.hookspath');
+  if (!other || isSame(resolve(folder, other.value), usual)) return { each: hooksIn(usual) };
   // The person's own setting may still mean a folder among the project's files.
   const isBrought = !isAbsolute(other.value) && existsSync(resolve(folder, other.value));
-  return other.isOfFolder || isBrought
-    ? [{ purpose: HOOKS, what: `all in ${other.value} (core.hooksPath)` }]
-    : [];
+  const isTheirs = other.value !== '/dev/null' && (other.isOfFolder || isBrought);
+  return isTheirs ? { all: `all in ${other.value} (core.hooksPath)` } : {};
 }
 
 /** Whole, but for what signs somebody in. */
