@@ -291,7 +291,15 @@ describe('keys', () => {
     const ofShell = 'B L W N O Q F H \\ J'.split(' ').map((key) => `Ctrl+${key}`);
     const inShell = await others('#shell textarea');
     expect(inShell.map((found) => found.replace(': nothing', '')).sort()).toEqual(
-      [...ofShell, 'Ctrl+W', 'Ctrl+Alt+E', 'Ctrl+Shift+V', 'Ctrl+PageDown', 'Ctrl+PageUp', 'F9'].sort(),
+      [
+        ...ofShell,
+        'Ctrl+W',
+        'Ctrl+Alt+E',
+        'Ctrl+Shift+V',
+        'Ctrl+PageDown: next-terminal',
+        'Ctrl+PageUp: previous-terminal',
+        'F9',
+      ].sort(),
     );
     // An editor in the terminal saves its own text.
     await page.evaluate(() => shell.print('\x1b[?1049h').then(shell.got));
