@@ -53,6 +53,7 @@ test('what a double click does is done once', async () => {
   const { page } = app;
   const chats = page.getByRole('tablist', { name: 'Chats' }).getByRole('tab');
   const count = await chats.count();
+  await page.getByLabel('Prompt', { exact: true }).fill('begun');
   await button('New chat').dblclick();
   await expect.poll(() => chats.count()).toBe(count + 1);
 

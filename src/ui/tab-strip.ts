@@ -1,8 +1,23 @@
-/** How a strip of tabs answers the wheel, its press and the arrow keys. */
+/** How a strip of tabs answers the wheel, its press and the arrow keys, and keeps the chosen one in view. */
 import type { TargetedKeyboardEvent, TargetedMouseEvent, TargetedWheelEvent } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 
-/** For the element that holds the tabs. */
-export const tabStrip = {
+/** For the element that holds the tabs. The chosen one comes into view whenever `state` changes, and the strip's width. */
+export function useTabStrip(state: string) {
+  const ref = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const strip = ref.current!;
+    // By then its neighbours have their new widths.
+    const watch = new ResizeObserver(() =>
+      strip.querySelector('[aria-selected="true"]')?.scrollIntoView({ inline: 'nearest', block: 'nearest' }),
+    );
+    watch.observe(strip);
+    return () => watch.disconnect();
+  }, [state]);
+  return { ref, ...answers };
+}
+
+const answers = {
   onWheel(event: TargetedWheelEvent<HTMLDivElement>): void {
     if (event.deltaX === 0) event.currentTarget.scrollLeft += event.deltaY;
   },

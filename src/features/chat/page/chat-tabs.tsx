@@ -1,8 +1,7 @@
 /** The strip of open chats, and what a person does with them. */
 import { Plus, X } from 'lucide-preact';
-import { useLayoutEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
-import { tabStrip } from '../../../ui/tab-strip.ts';
+import { useTabStrip } from '../../../ui/tab-strip.ts';
 import { focusPrompt, openComposer } from '../../composer/page/composer.ts';
 import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
@@ -60,9 +59,11 @@ async function show(chat: Chat): Promise<void> {
 }
 
 export function ChatTabs() {
+  const { id, title } = activeChat.value;
+  const strip = useTabStrip([id, title.value, chats.value.length].join());
   return (
     <>
-      <div class="chat-tabs" role="tablist" {...tabStrip} aria-label="Chats">
+      <div {...strip} class="chat-tabs" role="tablist" aria-label="Chats">
         {chats.value.map((chat) => (
           <Tab key={chat.id} chat={chat} />
         ))}
@@ -82,18 +83,8 @@ function Tab({ chat }: { chat: Chat }) {
   const isActive = chat === activeChat.value;
   const atWork = isAtWork(chat);
   const title = chat.title.value;
-  const tab = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    if (!isActive) return;
-    // Once its neighbours have their new widths, and when the column opens or gets another width.
-    const show = () => tab.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
-    const watch = new ResizeObserver(show);
-    watch.observe(tab.current!.parentElement!);
-    return () => watch.disconnect();
-  }, [isActive, title, chats.value.length]);
   return (
     <div
-      ref={tab}
       role="tab"
       class="chat-tab"
       aria-selected={isActive}

@@ -1,12 +1,12 @@
 /** The strip of open documents. */
 import { computed } from '@preact/signals';
 import { ChevronDown, FileText, X } from 'lucide-preact';
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { FileName } from '../../../ui/file-name.tsx';
 import { openMenu } from '../../../ui/menu.tsx';
-import { tabStrip } from '../../../ui/tab-strip.ts';
+import { useTabStrip } from '../../../ui/tab-strip.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { folderThatDiffers } from '../../workspace/paths.ts';
@@ -33,26 +33,13 @@ export const documentOnShow = computed(() => {
 });
 
 export function Tabs() {
-  const strip = useRef<HTMLDivElement>(null);
-  const overflows = useOverflow(strip);
   const active = documentOnShow.value;
   const focusable = active ?? documents.value[0];
-
-  useEffect(() => {
-    const element = strip.current!;
-    // Also when the strip gets narrower, as for the button behind it.
-    const observer = new ResizeObserver(() =>
-      element
-        .querySelector('[aria-selected="true"]')
-        ?.scrollIntoView({ inline: 'nearest', block: 'nearest' }),
-    );
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [active, active?.name, documents.value.length]);
-
+  const strip = useTabStrip([active?.id, active?.name, documents.value.length].join());
+  const overflows = useOverflow(strip.ref);
   return (
     <>
-      <div ref={strip} class="editor-tabs" role="tablist" {...tabStrip} aria-label="Open files">
+      <div {...strip} class="editor-tabs" role="tablist" aria-label="Open files">
         {documents.value.map((document) => (
           <Tab key={document.id} document={document} isFocusable={document === focusable} />
         ))}

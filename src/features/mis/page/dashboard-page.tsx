@@ -2,7 +2,7 @@
 import './dashboard.css';
 import { Check, Database } from 'lucide-preact';
 import { useLayoutEffect } from 'preact/hooks';
-import { tabStrip } from '../../../ui/tab-strip.ts';
+import { useTabStrip } from '../../../ui/tab-strip.ts';
 import { PLANTS } from '../../solutions/company.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { MODULES } from '../figures.ts';
@@ -102,8 +102,9 @@ function Plants() {
 }
 
 function Tabs() {
+  const strip = useTabStrip(activeModule.value);
   return (
-    <div id="evMisModuleTabs" class="mis-tabs" role="tablist" aria-label="MIS modules" {...tabStrip}>
+    <div {...strip} id="evMisModuleTabs" class="mis-tabs" role="tablist" aria-label="MIS modules">
       {MODULES.map(({ id, label }) => (
         <button
           key={id}

@@ -5,9 +5,9 @@
 import './workbench.css';
 import { PanelBottom, PanelLeft, PanelRight, Search, Settings, Sparkles, X } from 'lucide-preact';
 import type { ComponentType } from 'preact';
-import { useLayoutEffect, useRef } from 'preact/hooks';
+import { useRef } from 'preact/hooks';
 import { Chip, IconButton } from '../../../ui/controls.tsx';
-import { tabStrip } from '../../../ui/tab-strip.ts';
+import { useTabStrip } from '../../../ui/tab-strip.ts';
 import { StatusLine } from '../../status/page/status-line.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { BrandLogo } from './brand.tsx';
@@ -240,12 +240,7 @@ function BottomPanel() {
   const tabs = panelTabs.value;
   const shown = bottomPanel.value;
   const Actions = tabs.find(({ id }) => id === shown)?.actions;
-  const strip = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    strip
-      .current!.querySelector('[aria-selected="true"]')
-      ?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
-  }, [shown]);
+  const strip = useTabStrip(shown);
   return (
     <section class="bottom-panel" id="terminalPanel" aria-label="Panel" hidden={!shown}>
       <ResizeHandle
@@ -256,7 +251,7 @@ function BottomPanel() {
         onDoubleClick={togglePanelMaximized}
       />
       <header class="panel-bar">
-        <div ref={strip} class="panel-tabs" role="tablist" aria-label="Panel" {...tabStrip}>
+        <div {...strip} class="panel-tabs" role="tablist" aria-label="Panel">
           {tabs.map(({ id, label, badge, onChoose }) => (
             <button
               key={id}
