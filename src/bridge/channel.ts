@@ -46,6 +46,13 @@ export interface PushChannel<P> {
   readonly [payload]?: P;
 }
 
+/** The host asks the page of a window, mostly for the person's word. Its features name these themselves. */
+export interface Question<P, A> {
+  readonly name: string;
+  readonly [payload]?: P;
+  readonly [answer]?: A;
+}
+
 // biome-ignore lint/suspicious/noExplicitAny: a table holds channels of every payload
 export type Channel = RequestChannel<any, any> | SendChannel<any> | PushChannel<any>;
 
@@ -71,6 +78,8 @@ export const push = <P = void>(name: string, shape: Shape = 'nothing'): PushChan
   name,
   shape,
 });
+
+export const question = <P = void, A = void>(name: string): Question<P, A> => ({ name });
 
 /**
  * The page's method for a channel. A listener may return a promise: the host can wait for it. A request that

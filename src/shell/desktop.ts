@@ -13,7 +13,7 @@ import { homeFolder } from './folders.ts';
 import { openKeychain } from './keychain.ts';
 import { type PickerRequest, pickPath } from './picker.ts';
 import { type Engine, NO_ENGINE, printToPdf, printToPng } from './print.ts';
-import { CLIPBOARD, LEAVE, PICK, PICKED, type PickerWish, TYPING } from './questions.ts';
+import { CLIPBOARD, LEAVE, PICK, PICKED, TYPING } from './questions.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 import { openWithSystem, showInFolder, systemClipboard } from './system.ts';
 import { openTabs } from './tabs.ts';
@@ -84,9 +84,7 @@ export function openShell(options: ShellOptions): Shell {
   const recentPlace = join(options.userData, 'recent-place.json');
   async function pick(window: PageWindow, request: PickerRequest): Promise<string | undefined> {
     const id = newName();
-    const path = await pickPath(request, async (view) => {
-      return (await bridge.ask(window, PICK, { id, view })) as PickerWish | undefined;
-    });
+    const path = await pickPath(request, (view) => bridge.ask(window, PICK, { id, view }));
     void bridge.ask(window, PICKED, id);
     if (path) keepJsonFile(recentPlace, { folder: dirname(path) });
     return path;
@@ -148,7 +146,7 @@ export function openShell(options: ShellOptions): Shell {
     openPath: openWithSystem,
     showInFolder,
     clipboard: systemClipboard({
-      read: async () => String((await bridge.ask(newest(), CLIPBOARD, undefined)) ?? ''),
+      read: async () => (await bridge.ask(newest(), CLIPBOARD, undefined)) ?? '',
       write: async (text) => void (await bridge.ask(newest(), CLIPBOARD, text)),
     }),
     keychain: openKeychain(),

@@ -1,21 +1,22 @@
-/** What the shell asks of a page over the bridge, by name, with what goes each way. */
+/** What the shell asks of a page over the bridge. */
+import { question } from '../bridge/channel.ts';
 
-/** May this window close? Gives a boolean; a page that says nothing agrees. */
-export const LEAVE = 'shell:leave';
-/** What goes on in this window that another folder would touch? Told whether it opens from here; gives a sentence for each. */
-export const GOING_ON = 'shell:going-on';
-/** Is somebody in the middle of typing? Told whether they may have paused; gives a boolean. */
-export const TYPING = 'shell:typing';
+/** May this window close? A page that says nothing agrees. */
+export const LEAVE = question<void, boolean>('shell:leave');
+/** What goes on in this window that another folder would touch, a sentence each? Told whether it opens from here. */
+export const GOING_ON = question<boolean, readonly string[]>('shell:going-on');
+/** Is somebody in the middle of typing? Told whether they may have paused. */
+export const TYPING = question<boolean, boolean>('shell:typing');
 /** Closes the tab of an ordinary browser. */
-export const CLOSE_TAB = 'shell:close-tab';
+export const CLOSE_TAB = question('shell:close-tab');
 /** Opens another tab of an ordinary browser at a path; false when the browser refuses. */
-export const OPEN_TAB = 'shell:open-tab';
-/** Reads the clipboard when given nothing, else writes the text. */
-export const CLIPBOARD = 'shell:clipboard';
-/** A `PickerView`; gives a `PickerWish`, or nothing when the dialog is dismissed. */
-export const PICK = 'shell:pick';
-/** Puts the picker away. */
-export const PICKED = 'shell:picked';
+export const OPEN_TAB = question<string, boolean>('shell:open-tab');
+/** The clipboard's text: what it is when given nothing, else this. */
+export const CLIPBOARD = question<string | undefined, string>('shell:clipboard');
+/** What the person wishes of the file dialog; nothing when they dismiss it. */
+export const PICK = question<{ readonly id: string; readonly view: PickerView }, PickerWish>('shell:pick');
+/** Puts the picker of this id away. */
+export const PICKED = question<string>('shell:picked');
 
 /** What the file dialog shows. The host sends a new one for each wish, until one is a choice. */
 export interface PickerView {

@@ -5,7 +5,7 @@
 import { openCalls } from '../../calls.ts';
 import { sanitizeUserFacingMessage } from '../../features/messages/messages.ts';
 import { openNews } from '../../news.ts';
-import type { Answer, PushChannel, PushNote, RequestChannel, SendChannel } from '../channel.ts';
+import type { Answer, PushChannel, PushNote, Question, RequestChannel, SendChannel } from '../channel.ts';
 import type { Connection } from '../connection.ts';
 import { read, type ToHost, type ToPage, written } from '../messages.ts';
 
@@ -47,7 +47,7 @@ export interface Bridge {
   deliver<P>(to: PageWindow, channel: PushChannel<P>, payload: P): Promise<void>;
   pushToAll<P>(channel: PushChannel<P>, payload: P): void;
   /** Asks the person at a window, for example with a dialog; undefined when the page goes or has no answer. */
-  ask(window: PageWindow, about: string, payload: unknown): Promise<unknown>;
+  ask<P, A>(window: PageWindow, about: Question<P, A>, payload: P): Promise<A | undefined>;
   /** Some features are still on their way: what is asked of them waits until then. */
   awaitMore(more: Promise<unknown>): void;
   /** Open windows, the newest last. */
@@ -117,8 +117,8 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
     pushToAll(channel, payload) {
       for (const page of open) page.send({ kind: 'push', channel: channel.name, payload });
     },
-    ask: (window, about, payload) =>
-      (window as ConnectedPage).request((id) => ({ kind: 'question', id, about, payload })),
+    ask: async <A>(window: PageWindow, { name: about }: { name: string }, payload: unknown) =>
+      (await (window as ConnectedPage).request((id) => ({ kind: 'question', id, about, payload }))) as A,
     awaitMore(promise) {
       const loaded = () => {
         more = undefined;

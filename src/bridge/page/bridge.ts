@@ -4,7 +4,7 @@
  */
 import { signal } from '@preact/signals';
 import { openCalls } from '../../calls.ts';
-import { type Channel, type PushNote, shaped } from '../channel.ts';
+import { type Channel, type PushNote, type Question, shaped } from '../channel.ts';
 import { type DevLogEntry, devLogEntry } from '../channels.ts';
 import type { Connection } from '../connection.ts';
 import { read, type ToHost, type ToPage, written } from '../messages.ts';
@@ -95,8 +95,11 @@ async function reply(id: number, about: string, payload: unknown): Promise<void>
 }
 
 /** Answers what the host asks the person at this window, for example with a dialog. */
-export function onQuestion<P>(about: string, answer: (payload: P) => unknown): void {
-  questions.set(about, answer as (payload: never) => unknown);
+export function onQuestion<P, A>(
+  { name }: Question<P, A>,
+  answer: (payload: P) => A | undefined | Promise<A | undefined>,
+): void {
+  questions.set(name, answer as (payload: never) => unknown);
 }
 
 /** Writes a line into the developer log of this window. */

@@ -1,5 +1,5 @@
 /** What the page may ask about the account; the token itself never reaches it. */
-import { push, request } from '../../bridge/channel.ts';
+import { push, question, request } from '../../bridge/channel.ts';
 import type { Account } from './account.ts';
 
 export interface AuthState {
@@ -24,8 +24,8 @@ export interface SignInPage {
 /** Tells besides the account whether reading the profile went well; `message` says what went wrong. */
 export type AuthStatePayload = AuthState & { readonly ok: boolean; readonly message: string };
 
-/** The question whether to sign in with an account that nobody here asked for; the answer is a boolean. */
-export const UNASKED_ACCOUNT = 'unasked account';
+/** Whether to sign in with an account that nobody here asked for. */
+export const UNASKED_ACCOUNT = question<Account, boolean>('unasked account');
 
 export const accountChannels = {
   getAuthState: request<void, AuthState>('ide:get-auth-state'),

@@ -1,5 +1,5 @@
 /** What the page may ask about the open folder and the files in it. */
-import { push, request, send } from '../../bridge/channel.ts';
+import { push, question, request, send } from '../../bridge/channel.ts';
 
 /** One entry of a folder; a link counts as what it leads to. */
 export interface FolderEntry {
@@ -99,15 +99,15 @@ export const fileChannels = {
   deleteEntry: request<{ targetPath: string }>('ide:delete-entry', 'as is'),
 };
 
-/** What the host asks before the folder of all windows changes, with what goes on. */
-export const MAY_LEAVE = 'workspace:may-leave';
-
 export interface GoingOn {
   /** One for each thing that another folder would touch. */
   readonly sentences: readonly string[];
   /** Some of it in other windows. */
   readonly isElsewhere: boolean;
 }
+
+/** May the folder of all windows change? */
+export const MAY_LEAVE = question<GoingOn, boolean>('workspace:may-leave');
 
 export const workspaceChannels = {
   getActiveWorkspace: request<void, { workspace: string }>('ide:get-active-workspace'),

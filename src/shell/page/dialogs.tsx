@@ -8,7 +8,7 @@ import { Picker } from './picker.tsx';
 
 export function installShellDialogs(): void {
   onQuestion(PICK, showPicker);
-  onQuestion<string>(PICKED, (id) => pickers.get(id)?.close());
+  onQuestion(PICKED, (id) => pickers.get(id)?.close());
 }
 
 interface OpenPicker {

@@ -79,16 +79,18 @@ export function installWindow(): void {
   });
   onQuestion(LEAVE, mayLeave);
   onQuestion(GOING_ON, goingOn);
-  onQuestion<boolean>(TYPING, (mayPause) => (mayPause ? isSomebodyAtText() : isSomebodyTyping()));
+  onQuestion(TYPING, (mayPause) => (mayPause ? isSomebodyAtText() : isSomebodyTyping()));
   onQuestion(CLOSE_TAB, () => {
     holders.clear();
     close();
     // A browser closes only the tabs that a page has opened.
     setTimeout(() => location.replace('about:blank'), 100);
   });
-  onQuestion<string>(OPEN_TAB, (path) => open(path) !== null);
-  onQuestion<string | undefined>(CLIPBOARD, (text) =>
-    text === undefined ? navigator.clipboard.readText() : navigator.clipboard.writeText(text),
+  onQuestion(OPEN_TAB, (path) => open(path) !== null);
+  onQuestion(CLIPBOARD, (text) =>
+    text === undefined
+      ? navigator.clipboard.readText()
+      : navigator.clipboard.writeText(text).then(() => text),
   );
 }
 

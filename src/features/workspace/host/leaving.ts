@@ -22,8 +22,7 @@ export const askBeforeLeaving = (over: Bridge): void => void (bridge = over);
 export async function goingOnWith(from: PageWindow): Promise<GoingOn> {
   const late = sleep(PATIENCE, [], { ref: false });
   const ask = async (window: PageWindow) => {
-    const answer = bridge!.ask(window, GOING_ON, window === from) as Promise<string[]>;
-    return (await Promise.race([answer, late])) ?? [];
+    return (await Promise.race([bridge!.ask(window, GOING_ON, window === from), late])) ?? [];
   };
   const windows = bridge?.windows() ?? [];
   const all = await Promise.all(windows.map(ask));

@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { report, showStatus } from '../../status/page/status.ts';
-import { type GoingOn, MAY_LEAVE } from '../channels.ts';
+import { MAY_LEAVE } from '../channels.ts';
 import { basename, dirname, isWithin } from '../paths.ts';
 import { adoptFolderOf } from './adopt.ts';
 import { adoptFolder, folder, folderSettled } from './folder.ts';
@@ -62,7 +62,7 @@ export async function closeFolder(stops: readonly string[] = []): Promise<void> 
 desktopIDE.onFolderOpened(({ folderPath, isNewProject }) => adoptFolder(folderPath, { isNewProject }));
 desktopIDE.onRecentWorkspacesUpdated(() => loadRecentWorkspaces().catch(() => {}));
 
-onQuestion<GoingOn>(MAY_LEAVE, ({ sentences, isElsewhere }) =>
+onQuestion(MAY_LEAVE, ({ sentences, isElsewhere }) =>
   isElsewhere
     ? mayStop('Open another folder in all windows?', [SHARED, ...sentences], 'Open')
     : mayStop('Open another folder?', sentences, 'Open'),
