@@ -313,6 +313,14 @@ describe('a review', () => {
   };
   beforeEach(() => seen.mockClear());
 
+  it('calls a file new only where there is none', async () => {
+    write('a.txt', 'a');
+    answer.decide = (changes) =>
+      expect(changes.map(({ kind }) => kind)).toEqual(['Full rewrite', 'New file']);
+    await review(create('a.txt', 'b'), create('b.txt', 'b'));
+    expect.assertions(1);
+  });
+
   it('names what goes with a folder, and a picture that goes', async () => {
     write('lib/one.js', 'one');
     write('lib/deep/two.js', 'two');

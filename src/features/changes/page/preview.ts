@@ -48,6 +48,7 @@ export async function buildAiActionsPreview(
     if (!kind) return [];
     const path = resolveActionFilePath(action.path, folder.peek());
     const file: File = files.get(path) ?? { content: undefined, failure: undefined };
+    const isThere = file.content !== undefined;
     const before = file.content ?? '';
     const { content = '', problem, takesOut } = attempt(action, file);
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
@@ -55,7 +56,7 @@ export async function buildAiActionsPreview(
     const filePath = path || action.path;
     return {
       actionIndex,
-      kind,
+      kind: isThere && action.type === 'create_file' ? KINDS.write_full_file! : kind,
       tags: tagsOf(action),
       basename: basename(filePath),
       filePath,
