@@ -63,7 +63,7 @@ const PROMPTS: Record<string, string> = {
 const RULES: Record<string, (prompt: string) => unknown> = {
   readWish: (prompt) => readWish(prompt),
   promptWantsWebSearch: mentions.promptWantsWebSearch,
-  promptHasFileAtMention: mentions.promptHasFileAtMention,
+  pathsMentionedIn: mentions.pathsMentionedIn,
   asksForDemoTool: mentions.asksForDemoTool,
   extractAiCreateFileActionsFromResponse,
   humanizeProtocolChatText: (text) => markup.humanizeProtocolChatText(text),

@@ -1,5 +1,5 @@
 /** What the words behind an "@" in a prompt point at. */
-import { isReservedAtMentionToken } from '../prompt/mentions.ts';
+import { isReservedAtMentionToken, mentionsIn } from '../prompt/mentions.ts';
 import type { WorkspaceTreeNode } from '../workspace/channels.ts';
 import { relativePath } from '../workspace/paths.ts';
 
@@ -11,20 +11,6 @@ export interface PromptMentions {
   readonly folders: readonly string[];
   readonly symbols: readonly string[];
 }
-
-/** What ends the word behind an "@", unless a path that is known goes on with it. */
-const ENDS_WORD = /[\s)\]}'"`]/;
-export const isOddPath = (path: string): boolean => ENDS_WORD.test(path);
-
-/** The words behind each "@", with the place of the "@"; `oddPaths` are those in question, the longest first. */
-export const mentionsIn = (
-  prompt: string,
-  oddPaths: readonly string[],
-): { readonly start: number; readonly token: string }[] =>
-  Array.from(prompt.matchAll(/(?<![^\s([{'"])@([^\s)\]}'"`]*)/g), ({ index, 1: word = '' }) => ({
-    start: index,
-    token: oddPaths.find((path) => prompt.startsWith(path, index + 1)) ?? word,
-  })).filter(({ token }) => token);
 
 /**
  * Reads the mentions of a prompt. `folderNamed` gives the path of the folder that a word names, seen from the

@@ -15,6 +15,7 @@ test.each([
   ['change the heading in index.html', '/w/src/a/index.html'],
   ['look at @web and @src/b/index.html', '/w/src/b/index.html'],
   ['@docs/index.html', '/w/docs/index.html'],
+  ['send the form to ann@shop', '/w/src/app.js'],
   ['fix x.html', '/w/x.html'],
   ['fix lib/x.html', '/w/lib/x.html'],
   ['fix /w/src/app.js', '/w/src/app.js'],

@@ -1,6 +1,6 @@
 /** Which file a prompt is about: the one it names, else the one that the person looks at. */
 
-import { isReservedAtMentionToken } from '../prompt/mentions.ts';
+import { pathsMentionedIn } from '../prompt/mentions.ts';
 import { joinWorkspacePath } from '../workspace/action-paths.ts';
 import { basename, relativePath } from '../workspace/paths.ts';
 
@@ -32,11 +32,10 @@ export function resolvePromptTargetFilePath(prompt: string, known: KnownFiles): 
 
 /** What may be a path, the most telling first: a mention, a label, a quoted path, a file's name. */
 function pathsNamedIn(prompt: string): string[] {
-  const mentions = Array.from(prompt.matchAll(/@([\w./\\-]+)/g), ([, token]) => token!);
   const quoted = prompt.split(/["'`]/).slice(1, -1);
   const words = (prompt.match(/[\w./\\-]+/g) ?? []).map((word) => word.replace(/^\W+/, ''));
   return [
-    mentions.find((token) => !isReservedAtMentionToken(token)),
+    pathsMentionedIn(prompt)[0],
     /(?:in|for)\s+file\s+["'`]?([^\r\n"'`]+)/i.exec(prompt)?.[1],
     quoted.find((text) => /[\\/]./.test(text)),
     words.flatMap((word) => /^.+\.\w{1,12}(?!\w)/.exec(word) ?? [])[0],

@@ -1,6 +1,6 @@
 /** What kind of work a prompt asks for, in the words of the service. */
 
-import { promptHasFileAtMention } from '../prompt/mentions.ts';
+import { pathsMentionedIn } from '../prompt/mentions.ts';
 import type { ComposerMode } from '../prompt/modes.ts';
 import { anyOf } from '../prompt/phrases.ts';
 import { filesNamedIn, readWish } from '../prompt/wish.ts';
@@ -39,7 +39,7 @@ export function determineAiTaskType(prompt: string, mode: ComposerMode, hasImage
   if (mode === 'ask') return asked;
   if (looksLikeHardwareDebugPrompt(prompt)) return 'hardware_debug';
   if (mode === 'debug') return 'edit';
-  const namesFile = promptHasFileAtMention(prompt) || filesNamedIn(prompt).length > 0;
+  const namesFile = [...pathsMentionedIn(prompt), ...filesNamedIn(prompt)].length > 0;
   const refactors = /refactor/i.test(prompt);
   if (mode === 'plan' || (refactors && !namesFile)) return refactors ? 'refactor' : 'architect';
   if (namesFile) return 'edit';

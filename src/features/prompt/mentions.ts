@@ -1,5 +1,22 @@
 /** What a prompt points at by name: the web, a file behind an "@", a tool of an MCP server. */
 
+/** What ends the word behind an "@", unless a path that is known goes on with it. */
+const ENDS_WORD = /[\s)\]}'"`]/;
+export const isOddPath = (path: string): boolean => ENDS_WORD.test(path);
+
+/**
+ * The words behind each "@", with the place of the "@". Of an address like "ann@example.org" it is none. `oddPaths` are the
+ * known ones in question, the longest first.
+ */
+export const mentionsIn = (
+  prompt: string,
+  oddPaths: readonly string[] = [],
+): { readonly start: number; readonly token: string }[] =>
+  Array.from(prompt.matchAll(/(?<![^\s([{'"])@([^\s)\]}'"`]*)/g), ({ index, 1: word = '' }) => ({
+    start: index,
+    token: oddPaths.find((path) => prompt.startsWith(path, index + 1)) ?? word,
+  })).filter(({ token }) => token);
+
 /** Words behind an "@" that ask for a kind of context; any other names a file or folder. */
 const RESERVED_MENTIONS: readonly string[] = [
   'web',
@@ -14,8 +31,9 @@ const RESERVED_MENTIONS: readonly string[] = [
   'memory',
 ];
 
-/** Whether the prompt asks for the web by "@web"; "mail@web" and "@website" do not. */
-const promptHasWebMention = (prompt: string): boolean => /(?<![^\s([{'"])@web(?!\w)/i.test(prompt);
+/** Whether the prompt asks for the web by "@web", also before a comma; "@website" does not. */
+const promptHasWebMention = (prompt: string): boolean =>
+  mentionsIn(prompt).some(({ token }) => /^web(?!\w)/i.test(token));
 
 const MAY_BE_ON_THE_WEB =
   /\b(?:latest|newest|current)\b.{0,40}\b(?:version|released?|changelog)\b|\b(?:package|dependency|npm)\b.{0,40}\b(?:wrong|outdated|missing|conflicts?|err(?:or)?)\b/i;
@@ -30,9 +48,11 @@ export function isReservedAtMentionToken(token: string): boolean {
   return word.startsWith('symbol:') || RESERVED_MENTIONS.includes(word.replace(/(?<!\/)\/+$/, ''));
 }
 
-/** Whether some "@" of the prompt names a file or folder. */
-export const promptHasFileAtMention = (prompt: string): boolean =>
-  Array.from(prompt.matchAll(/@([\w./\\-]+)/g)).some(([, token]) => !isReservedAtMentionToken(token!));
+/** The files and folders that are mentioned, without what may stand right behind one: a comma, or a line's number. */
+export const pathsMentionedIn = (prompt: string): string[] =>
+  mentionsIn(prompt)
+    .flatMap(({ token }) => /^[\w./\\-]+/.exec(token) ?? [])
+    .filter((path) => !isReservedAtMentionToken(path));
 
 /** Whether the prompt asks to call a tool of the demo server. Who only speaks of MCP asks the agent. */
 export const asksForDemoTool = (prompt: string): boolean =>

@@ -3,6 +3,7 @@ import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { createList } from '../../../ui/list.ts';
 import { documents, type OpenDocument } from '../../editor/page/documents.ts';
+import { isOddPath, mentionsIn } from '../../prompt/mentions.ts';
 import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree, refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -16,13 +17,7 @@ import {
   type MentionCandidate,
   mentionBefore,
 } from '../mention-menu.ts';
-import {
-  findWorkspaceDirectory,
-  isOddPath,
-  mentionsIn,
-  type PromptMentions,
-  parseComposerAtMentions,
-} from '../mentions.ts';
+import { findWorkspaceDirectory, type PromptMentions, parseComposerAtMentions } from '../mentions.ts';
 import { promptText } from './composer.ts';
 
 /** All folders in the open one. */
