@@ -5,7 +5,7 @@ import { isCode } from '../../secrets/data.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
-import { basename, relativePath } from '../../workspace/paths.ts';
+import { relativePath } from '../../workspace/paths.ts';
 import {
   gatherPageSiblingBundle,
   gatherProactiveContextFilePaths,
@@ -62,10 +62,11 @@ export function likelyFiles(prompt: string): LikelyFiles {
  */
 export function textsMeantBy(prompt: string): string[] {
   const words = new Set(prompt.toLowerCase().match(/[\p{L}\d_-]{4,}/gu));
-  return workspaceFiles.peek().flatMap(({ fullPath }) => {
-    const [name] = basename(fullPath).toLowerCase().split('.');
-    return words.has(name!) && !isCode(fullPath, '') ? fullPath : [];
-  });
+  const isMeant = (name: string) => words.has(name.split('.', 1)[0]!.toLowerCase());
+  return workspaceFiles
+    .peek()
+    .filter(({ name, fullPath }) => isMeant(name) && !isCode(fullPath, ''))
+    .map(({ fullPath }) => fullPath);
 }
 
 /** Files by their places in the folder, each with what belongs to it, by absolute path. */
