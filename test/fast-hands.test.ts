@@ -65,10 +65,13 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
     place = to;
   };
   /** Shows a section of the side bar. */
-  const show = async (name: string, content: string) => {
-    if (await page.locator(content).isVisible()) return;
-    await page.locator('.activity-bar').getByRole('button', { name }).click();
-    await page.locator(content).waitFor();
+  const show = (name: string, content: string) => {
+    const isShown = async () => {
+      if (await page.locator(content).isVisible()) return true;
+      await page.locator('.activity-bar').getByRole('button', { name }).click();
+      return false;
+    };
+    return expect.poll(isShown, { interval: 700 }).toBe(true);
   };
   const ask = async (prompt: string, action: object) => {
     if (!(await page.locator(FIELDS.prompt).isVisible())) return;
