@@ -85,7 +85,7 @@ async function takeOver(document: OpenDocument): Promise<void> {
   else if (isNew && (await isWritten(path, time.mtimeMs))) await showOthers(document);
 }
 
-/** In ms. Who writes a file anew empties it first: nobody's text belongs to that. */
+/** In ms. Of a file that is still being written only a part would come. */
 const WRITTEN_AFTER = 200;
 
 async function isWritten(path: string, mtimeMs: number): Promise<boolean> {

@@ -58,7 +58,8 @@ export const showOthers = (document: OpenDocument): Promise<boolean> =>
   inTurn(document, async () => {
     await moved(document);
     const now = await readFromDisk(document.path);
-    return 'hash' in now && document.isDirty && join(document, now);
+    // A command that writes the file has emptied it, and may take long to say something.
+    return 'hash' in now && now.text !== '' && document.isDirty && join(document, now);
   });
 
 export async function saveAndTell(document: OpenDocument): Promise<void> {
