@@ -4,6 +4,7 @@ import { counted } from '../../../text.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
 import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { AiApplyResult, FileActionRecord } from '../actions.ts';
@@ -22,15 +23,6 @@ export const aiReviewApplyInFlight: ReadonlySignal<boolean> = inFlight;
 export interface ReviewOptions extends ApplyOptions {
   /** The setting `aiAutoApplyInferredEdits`: edits that the workbench read from the prompt need no review. */
   readonly applyInferred: boolean;
-  /** What was chosen in a review of the caller's own; by default a dialog asks. Counts the actions hunk by hunk. */
-  readonly decision?: AiDiffDecision;
-  /** What the person has seen there. */
-  readonly shown?: readonly PreviewedChange[];
-  /** Runs before the first file changes. `left` are the actions of files of which nothing was taken. */
-  readonly beforeWriting?: (
-    chosen: readonly FileActionRecord[],
-    left: readonly FileActionRecord[],
-  ) => Promise<unknown>;
 }
 
 export interface ReviewResult extends AiApplyResult {
@@ -38,17 +30,49 @@ export interface ReviewResult extends AiApplyResult {
   readonly left?: ReadonlySet<string>;
 }
 
-/** Says in the status line what came of it. Undefined when nothing was written. */
-export async function reviewAndApply(
+/** What a person has chosen of the changes that they were shown, hunk by hunk. */
+export interface Choice {
+  readonly chosen: readonly FileActionRecord[];
+  /** Those of files of which nothing was taken. */
+  readonly left: readonly FileActionRecord[];
+  /** Of these they have seen that they take out what was written since. */
+  readonly agreed: ReadonlySet<FileActionRecord>;
+}
+
+export function choiceOf(
+  hunks: readonly FileActionRecord[],
+  shown: readonly PreviewedChange[],
+  decision: AiDiffDecision,
+): Choice {
+  const those = (fits: (change: PreviewedChange) => boolean) =>
+    shown.filter(fits).map(({ actionIndex }) => hunks[actionIndex]!);
+  const agreed = new Set(those(({ doubt }) => doubt === TAKES_OUT));
+  if (decision === 'all') return { chosen: hunks, left: [], agreed };
+  const texts = new Map(shown.toReversed().map(({ filePath, before }) => [filePath, before]));
+  const taken = new Set(shown.flatMap((one) => (decision.has(one.actionIndex) ? one.filePath : [])));
+  return {
+    chosen: chooseActions(hunks, (index) => decision.has(index), folder.peek(), texts),
+    left: those(({ filePath }) => !taken.has(filePath)),
+    agreed,
+  };
+}
+
+/** Asks what is to be written, and writes that. Says in the status line what came of it. Undefined when nothing was written. */
+export const reviewAndApply = (
   actions: readonly FileActionRecord[],
   options: ReviewOptions,
-): Promise<ReviewResult | undefined> {
+): Promise<ReviewResult | undefined> => alone(options, () => review(actions, options));
+
+/** The same for what was chosen already. */
+export const applyChoice = (choice: Choice, options: ApplyOptions): Promise<AiApplyResult | undefined> =>
+  alone(options, () => write(choice, options));
+
+async function alone<T>({ gate }: ApplyOptions, work: () => Promise<T>): Promise<T | undefined> {
   if (inFlight.peek()) return void showStatus('Apply already in progress…');
-  if (!canApplyAiFileMutations(options.gate))
-    return void showStatus(getAiFileMutationBlockReason(options.gate));
+  if (!canApplyAiFileMutations(gate)) return void showStatus(getAiFileMutationBlockReason(gate));
   inFlight.value = true;
   try {
-    return await review(actions, options);
+    return (await ensureWorkspaceForAiApply()) ? await work() : undefined;
   } catch (failure) {
     showStatus(formatAiApplyError(failure), FAILURE_HOLD);
     return undefined;
@@ -58,6 +82,7 @@ export async function reviewAndApply(
 }
 
 export const NO_ACTIONS = 'There are no changes to apply. Ask in Agent mode, and name the files.';
+const NOTHING_CHOSEN = 'No AI actions selected — check at least one change, or use Apply for all';
 
 /** How long a failure stays in the status line, in ms. */
 const FAILURE_HOLD = 8_000;
@@ -66,7 +91,6 @@ async function review(
   actions: readonly FileActionRecord[],
   options: ReviewOptions,
 ): Promise<ReviewResult | undefined> {
-  if (!(await ensureWorkspaceForAiApply())) return undefined;
   if (!actions.length) return void showStatus(NO_ACTIONS, FAILURE_HOLD);
   if (options.applyInferred && actions.every(isInferred)) {
     const result = await applyActions(actions, options);
@@ -78,32 +102,17 @@ async function review(
 
   const hunks = expandActionsToHunks(actions);
   const changes = await buildAiActionsPreview(hunks);
-  const decision = options.decision ?? (await askWhatToApply(changes));
+  const decision = await askWhatToApply(changes);
   if (!decision) return void showStatus('Apply cancelled');
-  const agreed = new Set(
-    (options.shown ?? changes).flatMap((one) => (one.doubt === TAKES_OUT ? hunks[one.actionIndex]! : [])),
-  );
-  const writing = { ...options, agreed, isFree: freeFromNow() };
-  if (decision === 'all') {
-    await options.beforeWriting?.(hunks, []);
-    return report(await applyActions(hunks, writing));
-  }
-  if (!decision.size) {
-    return void showStatus(
-      'No AI actions selected — check at least one change, or use Apply for all',
-      FAILURE_HOLD,
-    );
-  }
-  const texts = new Map(changes.toReversed().map(({ filePath, before }) => [filePath, before]));
-  const chosen = chooseActions(hunks, (index) => decision.has(index), folder.peek(), texts);
-  const taken = new Set(changes.flatMap((one) => (decision.has(one.actionIndex) ? one.filePath : [])));
-  const untouched = changes.filter(({ filePath }) => !taken.has(filePath));
-  await options.beforeWriting?.(
-    chosen,
-    untouched.map(({ actionIndex }) => hunks[actionIndex]!),
-  );
-  const result = report(await applyActions(chosen, writing));
-  return { ...result, left: new Set(untouched.map(({ filePath }) => filePath)) };
+  const choice = choiceOf(hunks, changes, decision);
+  const result = await write(choice, options);
+  const left = choice.left.map(({ path }) => resolveActionFilePath(path, folder.peek()));
+  return result && { ...result, left: new Set(left) };
+}
+
+async function write({ chosen, agreed }: Choice, options: ApplyOptions): Promise<AiApplyResult | undefined> {
+  if (!chosen.length) return void showStatus(NOTHING_CHOSEN, FAILURE_HOLD);
+  return report(await applyActions(chosen, { ...options, agreed, isFree: freeFromNow() }));
 }
 
 const isInferred = ({ meta }: FileActionRecord): boolean => meta?.inferred === true && !meta.doubt;

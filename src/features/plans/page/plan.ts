@@ -7,7 +7,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { FileActionRecord } from '../../changes/actions.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
-import { reviewAndApply } from '../../changes/page/review.tsx';
+import { applyChoice, choiceOf } from '../../changes/page/review.tsx';
 import type { AiDiffDecision } from '../../changes/page/review-dialog.tsx';
 import { readNow } from '../../changes/page/safe-change.ts';
 import { activeChat, addTurn, chatOf } from '../../chat/page/chats.ts';
@@ -154,19 +154,10 @@ export async function notOnDisk(
 export async function applyPlan(decision: AiDiffDecision, shown: readonly PreviewedChange[]): Promise<void> {
   const plan = current.peek();
   if (!plan) return;
-  let chosen: readonly FileActionRecord[] = [];
-  let left: readonly FileActionRecord[] = [];
-  let steps: readonly (string | null)[] = [];
-  const result = await reviewAndApply(plan.actions, {
-    gate: { mode: mode.peek() },
-    applyInferred: false,
-    decision,
-    shown,
-    async beforeWriting(...parts) {
-      [chosen, left] = parts;
-      steps = await keepPlan({ ...plan, actions: parts.flat() });
-    },
-  });
+  const choice = choiceOf(expandActionsToHunks(plan.actions), shown, decision);
+  const { chosen, left } = choice;
+  const steps = await keepPlan({ ...plan, actions: [...chosen, ...left] });
+  const result = await applyChoice(choice, { gate: { mode: mode.peek() } });
   if (result) noteWritten(plan.turn, chosen, result);
   if (current.peek() !== plan) return;
   if (!result) return void (await keepPlan(plan));
