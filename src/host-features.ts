@@ -73,7 +73,7 @@ export function openHost({ config, credentials, folder, server, onEnd, onRestart
   const offerPrompt = registerHandoff({ bridge, shell });
   registerFiles({ bridge });
   registerWorkspace({ bridge, userData, shell, telemetry });
-  const { hasUnsavedElsewhere } = registerDrafts({ bridge, userData });
+  const unsavedTest = registerDrafts({ bridge, userData });
   registerOpenTabs({ bridge, userData });
   registerChatTabs({ bridge, userData });
   registerRetrieval({ bridge, config, platform, userData, account });
@@ -82,7 +82,7 @@ export function openHost({ config, credentials, folder, server, onEnd, onRestart
   const more = { bridge, shell, server, config, platform, userData, settings, secrets, reports, telemetry };
   // While the engine starts. What a page asks of them before waits.
   const isWhole = import('./later-features.ts').then(({ registerLaterFeatures }) =>
-    registerLaterFeatures({ ...more, hasUnsavedElsewhere, restart: onRestart }),
+    registerLaterFeatures({ ...more, unsavedTest, restart: onRestart }),
   );
   bridge.awaitMore(isWhole);
 

@@ -4,9 +4,10 @@
  */
 import { rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
 import { entryAt } from '../../../real-path.ts';
+import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import {
@@ -17,7 +18,7 @@ import {
 } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, writeTextFile } from '../../workspace/host/text.ts';
-import { basename, isSamePath } from '../../workspace/paths.ts';
+import { basename } from '../../workspace/paths.ts';
 import {
   type AgentChange,
   type AgentChangeResult,
@@ -37,12 +38,11 @@ export const beforeAgentChange = changing.on;
 interface ChangesHost {
   readonly bridge: Bridge;
   readonly userData: UserData;
-  /** Whether text of a file that was never saved lies anywhere but in this window. */
-  readonly hasUnsavedElsewhere: (path: string, window: PageWindow) => boolean;
+  readonly unsavedTest: UnsavedTest;
   readonly startedByGit: StartedByGit;
 }
 
-export function registerChanges({ bridge, userData, hasUnsavedElsewhere, startedByGit }: ChangesHost): void {
+export function registerChanges({ bridge, userData, unsavedTest, startedByGit }: ChangesHost): void {
   const storeOf = keepReplacedFiles(userData, 'replaced');
 
   bridge.handle(changesChannels.changeByAgent, (change) => changeFile(storeOf(requireFolder()), change));
@@ -64,9 +64,7 @@ export function registerChanges({ bridge, userData, hasUnsavedElsewhere, started
     const store = storeOf(activeWorkspace());
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('These changes are too old to be undone.');
-    const isUnsaved = (path: string) =>
-      unsaved.some((open) => isSamePath(open, path)) || hasUnsavedElsewhere(path, from);
-    const { waiting, ...result } = takeBack(store, found, isUnsaved, {
+    const { waiting, ...result } = takeBack(store, found, unsavedTest(unsaved, from), {
       before: (path, hash) => changing.tell([{ path, before: hash }]),
     });
     store.settle(batch, waiting);

@@ -7,19 +7,17 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { attempt, hashAt } from '../../workspace/host/text.ts';
-import { isWithin, movedPath } from '../../workspace/paths.ts';
+import { isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
 import { type DraftSnapshot, type DraftSync, type EditorDraftEntry, isUntitledPath } from '../drafts.ts';
 import { fileText } from '../file-text.ts';
 import { openDraftPlaces } from './draft-places.ts';
 import { type Draft, type Drafts, type DraftsFile, tryWriting } from './drafts-file.ts';
 
-export interface DraftsHost {
-  /** Whether text of a file that was never saved lies anywhere but in this window. */
-  hasUnsavedElsewhere(path: string, window: PageWindow): boolean;
-}
+/** Tells which files have unsaved text: those that a window names of its own, and all that others have. */
+export type UnsavedTest = (own: readonly string[], window: PageWindow) => (path: string) => boolean;
 
-export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData: UserData }): DraftsHost {
+export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData: UserData }): UnsavedTest {
   const { untitled, placeOf, openAgain, latest, takeAlong } = openDraftPlaces(userData);
 
   /** The page behind each name under which drafts are held. */
@@ -186,11 +184,10 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     }
   }
 
-  return {
-    hasUnsavedElsewhere(path, window) {
-      const { key, file } = placeOf(path);
-      return (file?.drafts.get(key) ?? []).some((draft) => pageOf(draft) !== window);
-    },
+  return (own, window) => (path) => {
+    const { key, file } = placeOf(path);
+    const isElsewhere = file?.drafts.get(key)?.some((draft) => pageOf(draft) !== window);
+    return isElsewhere || own.some((open) => isSamePath(open, path));
   };
 }
 

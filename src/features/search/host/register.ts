@@ -1,14 +1,14 @@
 /** Answers the search section: what stands where, what a replacement would change, and the way there and back. */
 import { join, resolve } from 'node:path';
-import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject, recordOf } from '../../../json.ts';
 import { keepReplacedFiles } from '../../changes/host/replaced-files.ts';
+import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
-import { isSamePath } from '../../workspace/paths.ts';
 import { type ProjectSearchHit, searchChannels } from '../channels.ts';
 import { keepTexts, replaceIn, restore } from './replace.ts';
 import { findReplacementsBeside, searchBeside } from './threads.ts';
@@ -16,14 +16,11 @@ import { findReplacementsBeside, searchBeside } from './threads.ts';
 interface SearchHost {
   readonly bridge: Bridge;
   readonly userData: UserData;
-  /** Whether text of a file that was never saved lies anywhere but in this window. */
-  readonly hasUnsavedElsewhere: (path: string, window: PageWindow) => boolean;
+  readonly unsavedTest: UnsavedTest;
 }
 
-export function registerSearch({ bridge, userData, hasUnsavedElsewhere }: SearchHost): void {
+export function registerSearch({ bridge, userData, unsavedTest }: SearchHost): void {
   const storeOf = keepReplacedFiles(userData, 'replaced-by-search');
-  const unsavedTest = (unsaved: readonly string[], window: PageWindow) => (path: string) =>
-    unsaved.some((open) => isSamePath(open, path)) || hasUnsavedElsewhere(path, window);
 
   bridge.handle(searchChannels.searchInFiles, async ({ search, isName, ...request }, window, signal) => {
     const { query, paths, isCut } = await filesFor(request);

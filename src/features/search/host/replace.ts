@@ -111,7 +111,6 @@ export async function restore(
   let restoredFiles = 0;
   for (const file of files) {
     const result = takeBack(store, { id, files: [file] }, isUnsaved, { evenChanged });
-    for (const path of result.restored) openFiles().touch(path);
     restoredFiles += result.restored.length;
     kept.push(...result.kept);
     refused.push(...result.refused);
