@@ -1,5 +1,5 @@
-/** Where paths lead once their links are followed. */
-import { lstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
+/** What stands at a path, and where it leads once its links are followed. */
+import { lstatSync, readlinkSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 
 /** What stands at a path; a link is there even when its target is not. */
@@ -10,6 +10,17 @@ export function entryAt(path: string): Stats | undefined {
     return undefined;
   }
 }
+
+/** The same with links followed: what nobody may look at counts as missing, too. */
+export function targetAt(path: string): Stats | undefined {
+  try {
+    return statSync(path);
+  } catch {
+    return undefined;
+  }
+}
+
+export const isFile = (path: string): boolean => targetAt(path)?.isFile() ?? false;
 
 /** Links that point to each other end somewhere. */
 const MOST_LINKS = 40;

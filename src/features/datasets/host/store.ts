@@ -3,11 +3,12 @@
  * describes it. Nothing is kept in memory: people may look into these folders, and change them.
  */
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { appendFile, copyFile, mkdir, readFile, rm } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson, recordOf } from '../../../json.ts';
+import { isFile } from '../../../real-path.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import { keepJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -105,7 +106,7 @@ export function openDatasets(root: string) {
       { name = '', module = '', sourceHint = '', answers = {} }: Described,
     ): Promise<DatasetPreview> {
       const source = resolve(path);
-      if (!stat(source)?.isFile()) throw new Refusal('Source file not found.');
+      if (!isFile(source)) throw new Refusal('Source file not found.');
       const format = detectFormat(source);
       const originalName = basename(source);
       const id = randomBytes(8).toString('hex');
@@ -187,5 +188,3 @@ function toManifest(found: unknown): EnterpriseDatasetManifest | undefined {
     parseWarning: text('parseWarning') || null,
   };
 }
-
-const stat = (path: string): Stats | undefined => statSync(path, { throwIfNoEntry: false });

@@ -1,9 +1,10 @@
 /** Reads what another editor's settings have in common with ours. Its file is never written. */
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { ParseError } from 'jsonc-parser';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
+import { isFile } from '../../../real-path.ts';
 import { homeFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { Config } from '../../config/host/config.ts';
@@ -22,7 +23,7 @@ export function registerImport({ bridge, shell, config }: ImportHost): void {
   bridge.handle(settingsChannels.importVsCodeSettings, async (_, window) => {
     const base = settingsBase(config.appData);
     const candidates = base ? VARIANTS.map((variant) => join(base, variant, 'User', 'settings.json')) : [];
-    const found = candidates.find((path) => statSync(path, { throwIfNoEntry: false })?.isFile());
+    const found = candidates.find(isFile);
     const path =
       found ??
       (await shell.showOpenDialog(window, {

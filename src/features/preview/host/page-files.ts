@@ -1,7 +1,9 @@
 /** The HTML files of a folder that can be previewed. */
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { isFile } from '../../../real-path.ts';
+import { isFolder } from '../../../shell/folders.ts';
 import type { PreviewPage } from '../channels.ts';
 
 /** Folders of a project that are websites of their own. */
@@ -14,8 +16,6 @@ const WORKSPACE_PREVIEW_HTML_CANDIDATES: readonly string[] = [
 
 export const isHtmlPath = (path: string): boolean => /\.html?$/i.test(path);
 
-export const isFile = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
-
 /** The page that a folder is most likely previewed by; undefined when it has none. */
 export function findWorkspacePreviewHtml(workspace: string): PreviewPage | undefined {
   const known = WORKSPACE_PREVIEW_HTML_CANDIDATES.map((name) => join(workspace, name)).find(isFile);
@@ -25,7 +25,7 @@ export function findWorkspacePreviewHtml(workspace: string): PreviewPage | undef
 
 function htmlFilesIn(folder: string): string[] {
   const isIndex = (name: string) => /^index\.html?$/i.test(name);
-  const names = statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder) : [];
+  const names = isFolder(folder) ? readdirSync(folder) : [];
   return names
     .filter(isHtmlPath)
     .sort((a, b) => Number(isIndex(b)) - Number(isIndex(a)) || a.localeCompare(b))

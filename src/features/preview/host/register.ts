@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { type PageServer, siteName } from '../../../bridge/host/server.ts';
+import { isFile } from '../../../real-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -12,7 +13,7 @@ import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { previewChannels } from '../channels.ts';
 import type { PreviewPolicy } from './blocked-addresses.ts';
 import { namedServers, onServerNamed } from './own-servers.ts';
-import { findWorkspacePreviewHtml, isFile, isHtmlPath, previewOf } from './page-files.ts';
+import { findWorkspacePreviewHtml, isHtmlPath, previewOf } from './page-files.ts';
 import { openSite } from './site.ts';
 
 interface PreviewHost {

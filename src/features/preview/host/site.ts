@@ -2,15 +2,16 @@
  * The open folder as a website for one window, under a name that nobody else knows: a file address cannot be shown
  * inside the workbench. Nothing outside the folder is served, and nothing that holds secrets.
  */
-import { statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dirname, extname, join } from 'node:path';
+import { isFile, targetAt } from '../../../real-path.ts';
+import { isFolder } from '../../../shell/folders.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { isLocal } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
-import { isFile, SITE_FOLDERS } from './page-files.ts';
+import { SITE_FOLDERS } from './page-files.ts';
 
 export interface Site {
   readonly answer: (request: IncomingMessage, response: ServerResponse) => void;
@@ -136,11 +137,8 @@ const isOpenedByWorkbench = (request: IncomingMessage) =>
 const isFollowedLink = (request: IncomingMessage) =>
   isPage(request) && request.headers['sec-fetch-user'] === '?1';
 
-const statOf = (path: string) => statSync(path, { throwIfNoEntry: false });
-const isFolder = (path: string) => statOf(path)?.isDirectory() ?? false;
-
 function stampOf(path: string): string {
-  const found = statOf(path);
+  const found = targetAt(path);
   return found ? `${found.mtimeMs} ${found.size}` : '';
 }
 

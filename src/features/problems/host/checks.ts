@@ -2,11 +2,12 @@
  * Checks the syntax of files as they stand on disk, with the languages' own programs. None of the folder's own code
  * runs: the programs start elsewhere, and nothing leads them back to it.
  */
-import { readFile, stat } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { extname, join, parse } from 'node:path';
 import { type ParseError, parse as parseJson, printParseErrorCode } from 'jsonc-parser';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
+import { isFile } from '../../../real-path.ts';
 import { allowsComments } from '../../editor/json-comments.ts';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import { runProgram } from '../../processes/host/program.ts';
@@ -93,15 +94,13 @@ const FOR_OTHER_TOOLS = /Unexpected token ('<'|'?export)|outside a module|top le
 const AS_MODULE: Command = ['node', '--check', '--input-type=module', '-'];
 const IS_MODULE = /^(?:import\b(?!\s*\()|export\b)/m;
 
-const isFile = async (path: string) => (await stat(path).catch(() => undefined))?.isFile() ?? false;
-
 async function lintFileOnDisk(
   absPath: string,
   relPath: string,
   signal: AbortSignal,
 ): Promise<LintDiagnostic[]> {
   const extension = extname(relPath).toLowerCase();
-  if (!(await isFile(absPath))) return [];
+  if (!isFile(absPath)) return [];
   if (extension === '.json') return lintJson(absPath, relPath);
   const script = extension === '.js' ? await readFile(absPath, 'utf8').catch(() => '') : '';
   const module = IS_MODULE.test(script) ? script : '';
@@ -119,7 +118,7 @@ async function lintFileOnDisk(
     const problem = summarizeLintParseError(output, relPath);
     if (problem && FOR_OTHER_TOOLS.test(problem.message)) return [];
     // A file that was deleted meanwhile is not broken.
-    if (problem) return (await isFile(absPath)) ? [{ ...problem, source: command.join(' ') }] : [];
+    if (problem) return isFile(absPath) ? [{ ...problem, source: command.join(' ') }] : [];
   }
   return [];
 }

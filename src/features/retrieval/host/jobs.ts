@@ -2,8 +2,9 @@
  * What takes long: reading and cutting files, the index file, the search, the project as one text. It runs in a thread
  * of its own (`thread.ts`), which holds the search index of one folder at a time.
  */
-import { realpathSync, rmSync, statSync } from 'node:fs';
+import { realpathSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { targetAt } from '../../../real-path.ts';
 import { columnsOf, isCode } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
@@ -205,23 +206,13 @@ const placesIn = (workspace: string, paths: readonly string[]): string[] =>
 /** Files with symbols come first, then those changed last. */
 function mostUseful(workspace: string, paths: readonly string[]) {
   const files = placesIn(workspace, paths).flatMap((path) => {
-    const state = stateOf(join(workspace, path));
-    if (!state || state.size > MAX_FILE_BYTES) return [];
-    return { path, ...state, hasSymbols: mayHaveSymbols(path) };
+    const found = targetAt(join(workspace, path));
+    if (!found || found.size > MAX_FILE_BYTES) return [];
+    return { path, mtimeMs: found.mtimeMs, size: found.size, hasSymbols: mayHaveSymbols(path) };
   });
   return files
     .sort((a, b) => Number(b.hasSymbols) - Number(a.hasSymbols) || b.mtimeMs - a.mtimeMs)
     .map(({ hasSymbols: _, ...file }) => file);
-}
-
-/** Undefined for a file that has gone or may not be looked at. */
-function stateOf(path: string): FileState | undefined {
-  try {
-    const { mtimeMs, size } = statSync(path);
-    return { mtimeMs, size };
-  } catch {
-    return undefined;
-  }
 }
 
 /** Undefined for what cannot be read, is no text or too long, or lies elsewhere since a folder above it became a link. */

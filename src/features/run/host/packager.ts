@@ -5,6 +5,7 @@ import { chmod, copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'n
 import { homedir, release, tmpdir, type } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { isFile } from '../../../real-path.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isDataFile } from '../../secrets/data.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
@@ -165,10 +166,9 @@ async function packPython(draft: Draft): Promise<Made> {
   const { workspace, target, folder, notes } = draft;
   const main = await copyProgram(draft);
   const places = [join(dirname(main), 'requirements.txt'), 'requirements.txt'];
-  const isFile = async (path: string) => (await stat(path).catch(() => undefined))?.isFile() === true;
   let list = 'requirements.txt';
   for (const place of places) {
-    if (!(await isFile(join(workspace, place))) || (await isSecret(join(workspace, place)))) continue;
+    if (!isFile(join(workspace, place)) || (await isSecret(join(workspace, place)))) continue;
     await copyInto(workspace, [place], folder);
     notes.push('Included requirements.txt');
     list = place;

@@ -1,7 +1,7 @@
 /** Answers what the page asks about runs. */
-import { statSync } from 'node:fs';
 import { isAbsolute, sep } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
@@ -39,7 +39,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
         .filter(Boolean);
       if (!path) throw new Refusal('Target path is required');
       requireWorkspacePath(path);
-      if (!fileAt(path)) throw new Refusal('Target file not found');
+      if (!targetAt(path)) throw new Refusal('Target file not found');
       const runtime = findRuntime(id);
       if (!runtime) throw new Refusal('Unsupported runtime');
       const launch = await resolveRunInvocation({ runtime, path, args, folder }, signal);
@@ -83,7 +83,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
       const targetPath = targetOf(request);
       if (!targetPath) throw new Refusal('Select a target file first (Python, C/C++, or HTML)');
       requireWorkspacePath(targetPath);
-      if (!fileAt(targetPath)) throw new Refusal('Target file not found');
+      if (!targetAt(targetPath)) throw new Refusal('Target file not found');
       const made = await packageProject({ workspace, targetPath, runtime: String(request?.runtime ?? '') });
       const { kind, platform, zipPath, packageDir } = made;
       void telemetry.track('package.created', { kind, platform, has_zip: zipPath !== '' });
@@ -119,8 +119,6 @@ function targetOf(request: Partial<RunTarget> | undefined): string {
   return !path || isAbsolute(path) ? path : `${activeWorkspace()}${sep}${path}`;
 }
 
-const fileAt = (path: string) => statSync(path, { throwIfNoEntry: false });
-
 /** Why a file cannot be run; empty when it can. */
 async function problemWith(id: string, path: string): Promise<string> {
   if (!path) return 'Select target script file';
@@ -130,7 +128,7 @@ async function problemWith(id: string, path: string): Promise<string> {
     if (error instanceof Refusal) return error.message;
     throw error;
   }
-  const file = fileAt(path);
+  const file = targetAt(path);
   if (!file) return 'Target file does not exist';
   if (file.isDirectory()) return 'Target must be a file';
   const runtime = findRuntime(id);

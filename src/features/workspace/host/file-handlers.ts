@@ -1,10 +1,10 @@
 /** Answers what the page asks about the files of the open folder. */
-import { mkdirSync, renameSync, statSync } from 'node:fs';
-import { rm, stat } from 'node:fs/promises';
+import { mkdirSync, renameSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import { entryAt } from '../../../real-path.ts';
+import { entryAt, targetAt } from '../../../real-path.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
 import { activePlace, activeWorkspace } from './active.ts';
@@ -60,10 +60,7 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
 
   handle(fileChannels.readFile, async (path) => {
     const resolvedPath = requireWorkspacePath(path);
-    const mtimeMs = await stat(resolvedPath).then(
-      (found) => found.mtimeMs,
-      () => 0,
-    );
+    const mtimeMs = timeOf(resolvedPath);
     return { ...(await readTextFile(resolvedPath)), resolvedPath, mtimeMs };
   });
 
@@ -116,7 +113,7 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
   });
 }
 
-const timeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+const timeOf = (path: string) => targetAt(path)?.mtimeMs ?? 0;
 
 /** Where a save goes: through a link to its target. */
 function saveTarget(request: SaveFileRequest, window: PageWindow): string {

@@ -2,8 +2,8 @@
  * Tells git's own data from the files of a project. Whoever writes there decides which programs git starts, and any
  * folder that looks like a repository is one to git.
  */
-import { statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { targetAt } from '../../../real-path.ts';
 
 /** Characters that the file system of a Mac leaves out when it compares names. */
 const UNSEEN = /\p{Default_Ignorable_Code_Point}/gu;
@@ -19,7 +19,7 @@ const plainName = (name: string): string =>
 /** Whether an absolute path belongs to a repository's own data, or would make a folder a repository. */
 export function isRepositoryData(path: string): boolean {
   if (path.split(/[\\/]/).some((name) => /^(?:\.git|git~\d+)$/.test(plainName(name)))) return true;
-  if (plainName(basename(path)) === 'head' && !entry(path)?.isDirectory()) return true;
+  if (plainName(basename(path)) === 'head' && !targetAt(path)?.isDirectory()) return true;
   return isInBare(dirname(path), basename(path));
 }
 
@@ -28,21 +28,12 @@ const MISSING_PARTS = ['objects', 'refs', 'commondir'];
 
 /** Whether one of the folders above is a repository itself, or becomes one by what is written below it. */
 function isInBare(folder: string, below: string): boolean {
-  const has = (name: string) => entry(join(folder, name)) !== undefined;
+  const has = (name: string) => targetAt(join(folder, name)) !== undefined;
   // People keep working trees inside the repository that they belong to.
   if (has('.git')) return false;
-  if (entry(join(folder, 'HEAD'))?.isDirectory() === false) {
+  if (targetAt(join(folder, 'HEAD'))?.isDirectory() === false) {
     if (MISSING_PARTS.includes(plainName(below))) return true;
     if (has('commondir') || (has('objects') && has('refs'))) return true;
   }
   return dirname(folder) !== folder && isInBare(dirname(folder), basename(folder));
-}
-
-/** What cannot be looked at is not there for git either. */
-function entry(path: string) {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
 }
