@@ -80,7 +80,8 @@ function showNext(all: ReturnType<typeof passThroughUsed>, step: number): void {
 }
 
 /** One goes on in the new half, at the same place of the file. */
-function toggleSplit(): void {
+async function toggleSplit(): Promise<void> {
+  await fileInHand();
   const wasSplit = isSplit.peek();
   setSplitMode(!wasSplit);
   if (isSplit.peek() === wasSplit) return;
