@@ -48,13 +48,13 @@ const DEFAULT_IMAGE_PROMPT = 'Describe the attached image(s) and explain what th
 
 /** Resolves once the agent was asked, or the prompt has found its end otherwise. */
 export async function send(prompt: string, options: SendOptions = {}): Promise<void> {
+  if (demoRunning.peek()) {
+    return showStatus('A guided demo is running — Send is locked until it finishes.');
+  }
   const text = prompt.trim();
   const listed = options.fromQueue ? (options.images ?? []) : attachedImages.peek();
   const images = options.fromQueue ? listed : collectAiAttachedImagesForContext();
   if (!text && !listed.length) return showStatus('AI prompt or an image is required');
-  if (demoRunning.peek()) {
-    return showStatus('A guided demo is running — Send is locked until it finishes.');
-  }
   const emptyComposer = () => {
     // after a sign-in another prompt may stand there
     if (options.fromQueue) return;

@@ -65,10 +65,7 @@ export const onSend = (handler: typeof send): void => void (send = handler);
 /** Stops the run when the user says so; `status` is what the status line then reads. */
 export const onStop = (handler: typeof stop): void => void (stop = handler);
 
-export function sendPrompt(): void {
-  if (demoRunning.peek()) showStatus('A guided demo is running — Send is locked until it finishes.');
-  else send(promptText.peek());
-}
+export const sendPrompt = (): void => void send(promptText.peek());
 
 export const stopRun = (status: string): void => void stop(status);
 
