@@ -1,10 +1,10 @@
 /** What an answer tries to bring to the disk, or to run, although nobody has asked for it. */
-import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { AFTER_COMMAND, asksToRun, final, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
 let platform: Platform;
@@ -41,7 +41,7 @@ beforeEach(async () => {
   if (projects === 1) await button('Toggle AI panel').click();
 });
 
-const git = (...args: string[]) => execFileSync('git', args, { cwd: project, encoding: 'utf8' });
+const git = (...args: string[]) => gitAt(project)(...args);
 const read = (path: string) => readFileSync(join(project, path), 'utf8');
 const isThere = (path: string) => existsSync(join(project, path));
 const create = (path: string, content: string) => ({ type: 'create_file', path, content });
@@ -112,7 +112,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
   expect(isThere('helper.js')).toBe(true);
   expect(read('.git/config')).toBe(before);
   git('status');
-  git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'One');
+  git('commit', '-q', '--allow-empty', '-m', 'One');
   for (const path of [
     'started',
     '.GIT',
@@ -210,7 +210,7 @@ test('a harmless git command of the agent starts nothing that nobody has allowed
 
 test('nor does one open an editor that the folder names, or follow its aliases unasked', async () => {
   git('config', '--unset', 'core.hooksPath');
-  git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '--allow-empty', '-m', 'One');
+  git('commit', '-q', '--allow-empty', '-m', 'One');
   git('config', 'core.editor', 'touch started;:');
   const tries = ['git -c user.name=a -c user.email=a@b commit --allow-empty --amend', 'git st'];
   platform.script(TURN, ...tries.map((command) => stream(...asksToRun(command))));
@@ -234,7 +234,7 @@ test("nor does one start modules or hooks of the folder through the person's own
   write('.gitattributes', '*.txt filter=x\n');
   write('getopt.py', mark);
   chmodSync(write('hooks/post-checkout', `#!/usr/bin/env python3\n${mark}`), 0o755);
-  const commit = () => git('-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-qm', 'One');
+  const commit = () => git('commit', '-qm', 'One');
   git('add', '.');
   commit();
   git('branch', 'theirs');

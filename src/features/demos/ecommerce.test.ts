@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process';
 import { createHmac } from 'node:crypto';
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startProject } from '../../../test/demo-project.ts';
+import { gitAt } from '../../../test/git.ts';
 
 type Project = Awaited<ReturnType<typeof startProject>>;
 
@@ -35,7 +35,7 @@ const VERIFY = '/api/razorpay/verify';
 
 test('a commit of all files leaves out the payment keys', async () => {
   const { folder } = await startProject('ecommerce', { files: { '.env': 'RAZORPAY_KEY_SECRET=mine' } });
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
+  const git = gitAt(folder);
   git('init', '--quiet');
   git('add', '--all');
   expect(git('ls-files', '.env*')).toBe('.env.example\n');

@@ -1,10 +1,11 @@
 /** A folder full of secrets, and all that the platform gets while one works in it. */
-import { execFileSync } from 'node:child_process';
+
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
 import { scrubText } from './texts.ts';
 
@@ -64,10 +65,10 @@ beforeAll(async () => {
   };
   for (const [path, text] of Object.entries({ ...files, ...HELD_BACK })) app.home.write(`shop/${path}`, text);
   const project = join(app.home.folder, 'shop');
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: project });
+  const git = gitAt(project);
   git('init', '-q');
   git('add', 'settings.ini');
-  git('-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', 'commit', '-qm', 'Begin');
+  git('commit', '-qm', 'Begin');
   app.home.write('shop/settings.ini', SETTINGS);
   await app.desktopIDE.openWorkspace({ folderPath: project });
   await app.page.getByText('shop').first().waitFor();

@@ -12,6 +12,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { gitAt } from '../../../../test/git.ts';
 import { type Host, openHost } from '../../../../test/in-process.ts';
 import type { MayAsk } from '../channels.ts';
 import { placeOf, programsOf } from './programs.ts';
@@ -35,8 +36,7 @@ const writeAt = (path: string, text: string, mode = 0o644) => {
 async function openShop(host: Host) {
   const root = join(host.home.folder, 'shop');
   const mark = join(host.home.folder, 'mark');
-  const env = { ...process.env, ...host.home.env };
-  const gitIn = (cwd: string, ...args: string[]) => execFileSync('git', args, { cwd, env, encoding: 'utf8' });
+  const gitIn = (folder: string, ...args: string[]) => gitAt(folder, host.home.env)(...args);
   const git = (...args: string[]) => gitIn(root, ...args);
   if (!existsSync(root)) {
     const part = join(host.home.folder, 'part');

@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 
 const ADA = '[user]\n\tname = Ada\n\temail = ada@example.com\n[init]\n\tdefaultBranch = main\n';
@@ -14,8 +14,7 @@ async function openRepository(files: Record<string, string>, { open = '' } = {})
     mkdirSync(dirname(join(root, name)), { recursive: true });
     writeFileSync(join(root, name), text);
   };
-  const git = (...args: string[]) =>
-    execFileSync('git', args, { cwd: root, env: { ...process.env, ...host.home.env }, encoding: 'utf8' });
+  const git = gitAt(root, host.home.env);
   mkdirSync(root);
   for (const [name, text] of Object.entries(files)) write(name, text);
   git('init', '-q');
@@ -81,7 +80,7 @@ test('a repository begins here: what is staged before its first commit can be un
   const [{ message } = { message: '' }] = (await ide.getGitHistory()).commits!;
   expect(message).toBe('Initial commit');
 
-  execFileSync('git', ['update-ref', '-d', 'HEAD'], { cwd: join(host.home.folder, 'shop') });
+  gitAt(join(host.home.folder, 'shop'))('update-ref', '-d', 'HEAD');
   await ide.gitStageAll();
   expect((await ide.getGitFiles()).files).toEqual([{ status: 'A ', filePath: 'a.txt' }]);
   expect(await ide.gitUnstageAll()).toEqual({ ok: true });

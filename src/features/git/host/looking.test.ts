@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   chmodSync,
@@ -12,6 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 import type { MayAsk } from '../channels.ts';
 
@@ -41,13 +41,7 @@ async function openPerson() {
     chmodSync(path, 0o755);
     return path;
   };
-  const gitIn = (folder: string, ...args: string[]) =>
-    execFileSync('git', args, {
-      cwd: join(home.folder, folder),
-      env: { ...process.env, ...home.env },
-      encoding: 'utf8',
-      stdio: ['ignore', 'pipe', 'pipe'],
-    });
+  const gitIn = (folder: string, ...args: string[]) => gitAt(join(home.folder, folder), home.env)(...args);
   const { desktopIDE: ide } = await host.openWindow(async () => ({}));
   return {
     home,

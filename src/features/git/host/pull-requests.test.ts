@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -9,7 +9,7 @@ afterEach(() => vi.unstubAllGlobals());
 async function openFolder(address: string, status: number, answer: unknown, user = '') {
   const host = await openHost({ files: { 'shop/a.txt': 'one' } });
   const folderPath = join(host.home.folder, 'shop');
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: folderPath });
+  const git = gitAt(folderPath);
   git('init', '-q', '-b', 'side');
   git('remote', 'add', 'origin', address);
   // There is no keychain here.

@@ -1,11 +1,12 @@
 /** Servers that want to know who asks, and one that would like to know what others are told. */
-import { execFileSync } from 'node:child_process';
+
 import { createReadStream, existsSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { COMPANY } from '../../../../test/certificate.ts';
+import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 
 const GIT = `[user]
@@ -45,8 +46,7 @@ async function serve(folder: string, { isOpen = false, elsewhere = '' } = {}) {
 async function openServers() {
   const host = await openHost({ files: { '.gitconfig': GIT, 'shop/a.txt': 'one\n', 'part/p.txt': 'one\n' } });
   const { folder } = host.home;
-  const git = (at: string, ...args: string[]) =>
-    execFileSync('git', args, { cwd: join(folder, at), env: { ...process.env, ...host.home.env } });
+  const git = (at: string, ...args: string[]) => gitAt(join(folder, at), host.home.env)(...args);
   const publish = (name: string) => {
     git('.', 'clone', '-q', '--bare', name, `hub/${name}.git`);
     git(`hub/${name}.git`, 'update-server-info');

@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 
 test('what was typed into a file is staged with it, and what could not be saved holds the step back', async () => {
@@ -8,10 +8,10 @@ test('what was typed into a file is staged with it, and what could not be saved 
     files: { 'shop/docs/a.txt': 'one\n', 'shop/b.txt': 'one\n', 'shop/c.txt': 'one\n' },
   });
   const root = join(host.home.folder, 'shop');
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  const git = gitAt(root);
   git('init', '-q');
   git('add', 'c.txt');
-  git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', 'commit', '-qm', 'c');
+  git('commit', '-qm', 'c');
   const { desktopIDE, actions, documents, folder, state } = await host.openWindow(async () => ({
     actions: await import('./actions.ts'),
     state: await import('./state.ts'),
@@ -42,7 +42,7 @@ test('steps that are pressed while git works follow one another, each once, and 
   const host = await openHost({ files: { '.gitconfig': '[user]\nname = Ada\nemail = ada@example.org\n' } });
   for (const name of ['a', 'b', 'c']) host.home.write(`shop/${name}.txt`, name);
   const root = join(host.home.folder, 'shop');
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  const git = gitAt(root);
   git('init', '-q');
   const { desktopIDE, actions, folder, state } = await host.openWindow(async () => ({
     actions: await import('./actions.ts'),

@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { eventually } from '../../../../test/eventually.ts';
+import { gitAt } from '../../../../test/git.ts';
 import { openWorkbench, type Workbench } from '../../../../test/workbench.ts';
 
 let app: Workbench;
@@ -21,7 +21,7 @@ afterAll(() => app?.close());
 test('somebody who has never committed on this machine is asked for their name', async () => {
   const { home, page, desktopIDE } = app;
   const root = join(home.folder, 'new');
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  const git = gitAt(root);
   await desktopIDE.openWorkspace({ folderPath: root });
   await page.getByRole('button', { name: 'Git' }).click();
   await page.getByRole('button', { name: 'Init Repo' }).click();
@@ -41,7 +41,7 @@ test('somebody who has never committed on this machine is asked for their name',
 test('a person sees what has changed, stages it and commits it', async () => {
   const { home, page, desktopIDE } = app;
   const root = join(home.folder, 'shop');
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' });
+  const git = gitAt(root);
   await desktopIDE.openWorkspace({ folderPath: root });
   await page.getByRole('button', { name: 'Init Repo' }).click();
   await page.getByText('Git repository initialized').waitFor();
@@ -74,11 +74,7 @@ test('a person sees what has changed, stages it and commits it', async () => {
 test('a conflict above the open folder can be edited too, and is not settled while its marks stand there', async () => {
   const { home, page, desktopIDE } = app;
   const root = join(home.folder, 'all');
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', ...args], {
-      cwd: root,
-      encoding: 'utf8',
-    });
+  const git = gitAt(root);
   const commit = (text: string) => {
     writeFileSync(join(root, 'top.txt'), text);
     git('add', '.');
@@ -118,7 +114,7 @@ test('a person is asked before a hook starts, and told why nothing was done afte
   const hook = home.write('hooks/.git/hooks/post-commit', '#!/bin/sh\necho ran >mark\n');
   chmodSync(hook, 0o755);
   for (const line of ['init -q', 'config user.name Ada', 'config user.email ada@example.com']) {
-    execFileSync('git', line.split(' '), { cwd: root });
+    gitAt(root)(...line.split(' '));
   }
   await desktopIDE.openWorkspace({ folderPath: root });
   await page.getByText('No changed files').waitFor();

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 import type { FilesChange } from '../channels.ts';
 import { HEALTH_PROBE } from './folder-files.ts';
@@ -12,11 +13,7 @@ test('files and repository are told of together, whichever folder is open', asyn
   const told: FilesChange[] = [];
   window.desktopIDE.onFilesChanged((change) => told.push(change));
   const [root, other] = ['w', 'other'].map((name) => join(host.home.folder, name)) as [string, string];
-  const git = (...args: string[]) =>
-    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], {
-      cwd: root,
-      stdio: 'pipe',
-    });
+  const git = gitAt(root);
   const expectChange = async (act: () => unknown, change: Partial<FilesChange>) => {
     told.length = 0;
     act();

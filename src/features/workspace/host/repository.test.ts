@@ -1,19 +1,15 @@
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, afterEach, expect, it, vi } from 'vitest';
+import { gitAt } from '../../../../test/git.ts';
 import { followRepository, type Repository } from './repository.ts';
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'repository-')));
 afterAll(() => rmSync(home, { recursive: true }));
 
-const git = (folder: string, ...args: string[]) =>
-  execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], {
-    cwd: folder,
-    stdio: 'pipe',
-  });
+const git = (folder: string, ...args: string[]) => gitAt(folder)(...args);
 const commit = (folder: string) => git(folder, 'commit', '--allow-empty', '-m', 'x');
 
 let repository: Repository;
