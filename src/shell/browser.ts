@@ -111,7 +111,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       `--gaia-url=${NOWHERE}`,
       '--disable-sync',
       '--disable-breakpad',
-      '--disable-features=Translate,MediaRouter,OptimizationHints,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',
+      // With BackgroundResourceFetch it compiles all scripts anew for each window, instead of taking what it has kept of them.
+      '--disable-features=BackgroundResourceFetch,Translate,MediaRouter,OptimizationHints,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',
       // Without it the engine does not know what keeps a frame from taking the keyboard (`page/web-view.ts`).
       '--enable-features=BlockingFocusWithoutUserActivation',
       // The pages keep no passwords: a keychain that asks to be unlocked would ask for nothing.
