@@ -20,18 +20,21 @@ interface RunHost {
 }
 
 export function registerRun({ bridge, shell, telemetry }: RunHost): void {
-  const { handle, listen } = bridge;
-  const slot = openSlot({
+  const { handle } = bridge;
+  const startRun = openSlot({
     bridge,
-    onData: runChannels.onRunData,
-    onExit: runChannels.onRunExit,
+    onStop: runChannels.runStop,
+    onInput: runChannels.runInput,
+    onResize: runChannels.runResize,
+    tellData: runChannels.onRunData,
+    tellExit: runChannels.onRunExit,
     taken: 'A run process is already active',
     empty: 'No active run process',
   });
 
   handle(runChannels.runStart, (request, window) => {
     const folder = openFolder();
-    return slot.start(window, async (signal) => {
+    return startRun(window, async (signal) => {
       const id = String(request?.runtime ?? '').toLowerCase();
       const path = targetOf(request);
       const args = String(request?.args ?? '')
@@ -47,28 +50,25 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
       return launch;
     });
   });
-  handle(runChannels.runStop, (_, window) => slot.stop(window));
-  listen(runChannels.runInput, ({ text }, window) => slot.write(window, String(text ?? '')));
-  listen(runChannels.runResize, (size, window) => slot.resize(window, size));
 
-  const task = openSlot({
+  const startTask = openSlot({
     bridge,
-    onData: runChannels.onTaskData,
-    onExit: runChannels.onTaskExit,
+    onStop: runChannels.taskStop,
+    onInput: runChannels.taskInput,
+    onResize: runChannels.taskResize,
+    tellData: runChannels.onTaskData,
+    tellExit: runChannels.onTaskExit,
     taken: 'Task already running',
     empty: 'No active task process',
   });
   handle(runChannels.taskStart, (request, window) => {
     const folder = openFolder();
-    return task.start(window, async () => {
+    return startTask(window, async () => {
       const line = String(request?.command ?? '').trim();
       if (!line) throw new Refusal('Task command is required');
       return { command: inShell(line, folder), folder };
     });
   });
-  handle(runChannels.taskStop, (_, window) => task.stop(window));
-  listen(runChannels.taskInput, ({ text }, window) => task.write(window, String(text ?? '')));
-  listen(runChannels.taskResize, (size, window) => task.resize(window, size));
 
   handle(runChannels.runValidate, async (request) => {
     if (!activeWorkspace()) return { ok: false, valid: false, message: 'Open a workspace first' };

@@ -2,7 +2,7 @@
  * A place for one program at a time, whichever window starts it. The program has a terminal of its own and ends with
  * that window, with the host, or when any window stops it.
  */
-import type { PushChannel } from '../../../bridge/channel.ts';
+import type { PushChannel, RequestChannel, SendChannel } from '../../../bridge/channel.ts';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { hearServers } from '../../preview/host/own-servers.ts';
@@ -11,8 +11,11 @@ import type { RunEnd, ScreenSize } from '../channels.ts';
 
 interface SlotOptions {
   readonly bridge: Bridge;
-  readonly onData: PushChannel<string>;
-  readonly onExit: PushChannel<RunEnd>;
+  readonly onStop: RequestChannel<void, object>;
+  readonly onInput: SendChannel<{ text: string }>;
+  readonly onResize: SendChannel<ScreenSize>;
+  readonly tellData: PushChannel<string>;
+  readonly tellExit: PushChannel<RunEnd>;
   /** What is said when it is taken already, and when nothing is there to stop. */
   readonly taken: string;
   readonly empty: string;
@@ -38,12 +41,12 @@ const CANNOT_START = 127;
 /** As of a program that was asked to end. */
 const STOPPED = 128 + 15;
 
-export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) {
+/** Gives back what starts a program there. `prepare` may take long, as a compiler does: its signal fires when that is stopped. */
+export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels }: SlotOptions) {
   let held: Held | undefined;
   const inTurn = oneByOne();
   const sizes = new WeakMap<PageWindow, ScreenSize>();
 
-  /** `prepare` may take long, as a compiler does: its signal fires when that is stopped. */
   async function begin(
     window: PageWindow,
     prepare: (signal: AbortSignal) => Promise<Launch>,
@@ -70,7 +73,7 @@ export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) 
 
   async function run(own: Held, { command, folder, problem, clean }: Launch): Promise<void> {
     const { window, life } = own;
-    const say = (text: string) => bridge.deliver(window, onData, text);
+    const say = (text: string) => bridge.deliver(window, tellData, text);
     let code: number | null = null;
     let reason = problem;
     if (!problem) {
@@ -89,7 +92,7 @@ export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) 
     if (held !== own) return;
     leave(own);
     if (reason) void say(`[run error] ${reason}\r\n`);
-    bridge.push(window, onExit, { code: code ?? CANNOT_START });
+    bridge.push(window, tellExit, { code: code ?? CANNOT_START });
   }
 
   function adjust({ window, program }: Held): void {
@@ -101,25 +104,24 @@ export function openSlot({ bridge, onData, onExit, taken, empty }: SlotOptions) 
     if (held === own) held = undefined;
   }
 
-  return {
-    /** One start follows another: who comes while a compiler works is told afterwards. */
-    start: (window: PageWindow, prepare: (signal: AbortSignal) => Promise<Launch>): Promise<object> =>
-      inTurn(() => begin(window, prepare)),
-    stop(by: PageWindow): object {
-      if (!held) throw new Refusal(empty);
-      const { window, life, isPrepared } = held;
-      life.abort();
-      // One that was being compiled hears it as its answer.
-      if (isPrepared && window !== by) bridge.push(window, onExit, { code: STOPPED, stopped: true });
-      return {};
-    },
-    write(from: PageWindow, text: string): void {
-      if (held?.window === from) held.program?.write(text);
-    },
-    /** Counts for whatever that window starts. */
-    resize(from: PageWindow, { cols, rows }: ScreenSize): void {
-      sizes.set(from, { cols: Math.max(20, Number(cols) || 80), rows: Math.max(5, Number(rows) || 24) });
-      if (held?.window === from) adjust(held);
-    },
-  };
+  bridge.handle(channels.onStop, (_, by) => {
+    if (!held) throw new Refusal(empty);
+    const { window, life, isPrepared } = held;
+    life.abort();
+    // One that was being compiled hears it as its answer.
+    if (isPrepared && window !== by) bridge.push(window, tellExit, { code: STOPPED, stopped: true });
+    return {};
+  });
+  bridge.listen(channels.onInput, ({ text }, from) => {
+    if (held?.window === from) held.program?.write(String(text ?? ''));
+  });
+  // It counts for whatever that window starts.
+  bridge.listen(channels.onResize, ({ cols, rows }, from) => {
+    sizes.set(from, { cols: Math.max(20, Number(cols) || 80), rows: Math.max(5, Number(rows) || 24) });
+    if (held?.window === from) adjust(held);
+  });
+
+  // One start follows another: who comes while a compiler works is told afterwards.
+  return (window: PageWindow, prepare: (signal: AbortSignal) => Promise<Launch>): Promise<object> =>
+    inTurn(() => begin(window, prepare));
 }
