@@ -1,5 +1,6 @@
 /** Runs one command line for the agent, to its end or to its time limit, and keeps as much as is sent to it. */
 import { hearServers } from '../../preview/host/own-servers.ts';
+import type { Stream } from '../../processes/host/pace.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import type { AgentRunChunk, ShellResult } from '../protocol.ts';
 
@@ -31,18 +32,16 @@ export async function runCommand(
   { folder, env, stopped, onOutput }: CommandOptions,
 ): Promise<ShellResult> {
   const output = { stdout: '', stderr: '' };
-  const hear = hearServers();
   const { code, failure } = await startProgram(command, {
     folder,
     env: { ...NOBODY_THERE, ...env },
     input: '',
     ...(stopped && { owner: stopped }),
     limitMs: LIMIT_MS,
-    onOutput(chunk, kind) {
+    onOutput: hearServers((chunk, kind: Stream) => {
       output[kind] = withinLimit(output[kind], chunk);
-      hear(chunk);
       onOutput?.(kind, chunk);
-    },
+    }),
   }).ended;
   if (failure) {
     return { ok: false, exit_code: null, ...output, error: failure.message || 'Failed to start process' };

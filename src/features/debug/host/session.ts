@@ -88,7 +88,7 @@ export function openSession({
   /** Debuggers name files by where links lead. */
   const real = realpathSync(folder);
 
-  const hearOutput = hearServers();
+  const tellOutput = hearServers((chunk) => tell({ type: 'output', chunk }));
   const program = startProgram(command, {
     folder: inside,
     owner: window,
@@ -109,8 +109,7 @@ export function openSession({
       .replaceAll('\b', '');
   const show = (text: string) => {
     const chunk = withoutPrompts(text);
-    hearOutput(chunk);
-    return chunk ? tell({ type: 'output', chunk }) : undefined;
+    return chunk ? tellOutput(chunk) : undefined;
   };
 
   function hear(text: string, stream: Stream): Promise<unknown> | undefined {

@@ -18,12 +18,14 @@ const serverNamed = openNews();
 /** Runs when a program names a server for the first time. */
 export const onServerNamed = serverNamed.on;
 
-/** Gives what takes the output of a program that the person has started in the open folder. */
-export function hearServers(): (output: string) => void {
+/** For the output of a program that the person has started in the open folder: hears it, and passes it on to `take`. */
+export function hearServers<More extends unknown[], Taken>(
+  take: (output: string, ...more: More) => Taken,
+): (output: string, ...more: More) => Taken {
   const folder = activeWorkspace();
   const heard = new Set<string>();
   let line = '';
-  return (output) => {
+  return (output, ...more) => {
     const lines = (line + output).split('\n');
     line = lines.pop()!.slice(-LONGEST_LINE);
     const named = lines
@@ -33,6 +35,7 @@ export function hearServers(): (output: string) => void {
     for (const { url } of named) note(folder, url);
     for (const { url } of named) heard.add(originOf(url));
     if (named.length) serverNamed.tell();
+    return take(output, ...more);
   };
 }
 

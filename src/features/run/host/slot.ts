@@ -77,12 +77,7 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     let code: number | null = null;
     let reason = problem;
     if (!problem) {
-      const hear = hearServers();
-      const onOutput = (text: string) => {
-        hear(text);
-        return say(text);
-      };
-      own.program = startInTerminal(command, { folder, owner: life.signal, onOutput });
+      own.program = startInTerminal(command, { folder, owner: life.signal, onOutput: hearServers(say) });
       adjust(own);
       const end = await own.program.ended;
       code = end.code;

@@ -51,14 +51,10 @@ export function registerTerminals({ bridge }: { readonly bridge: Bridge }): void
     if (own.has(sessionId)) return;
     const { platform, env } = process;
     const { shell, args } = getTerminalLaunch(payload.profile ?? '', { platform, env, exists: existsSync });
-    const hear = hearServers();
     const program = startInTerminal([shell, ...args], {
       folder: activeWorkspace() || homedir(),
       owner: window,
-      onOutput(chunk) {
-        hear(chunk);
-        return deliver(window, terminalChannels.onTerminalData, { ...from, chunk });
-      },
+      onOutput: hearServers((chunk) => deliver(window, terminalChannels.onTerminalData, { ...from, chunk })),
     });
     const opened = { ...program, run: payload.run };
     own.set(sessionId, opened);
