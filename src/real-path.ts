@@ -1,6 +1,6 @@
 /** What stands at a path, and where it leads once its links are followed. */
 import { lstatSync, readlinkSync, realpathSync, type Stats, statSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 
 /** What stands at a path; a link is there even when its target is not. */
 export function entryAt(path: string): Stats | undefined {
@@ -42,3 +42,10 @@ export function realPath(path: string, links = 0): string {
       : join(parent, basename(absolute));
   }
 }
+
+/**
+ * Whether a real path lies in a folder, given by its real path. Letter case counts, unlike in `isWithin` of `paths.ts`, which is
+ * for paths as people and pages write them: two spellings of one place have the same real path.
+ */
+export const liesIn = (folder: string, path: string): boolean =>
+  path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);

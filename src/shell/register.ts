@@ -1,5 +1,4 @@
 /** Answers what the page asks of its window, the clipboard and the system's browser. */
-
 import { bridgeChannels, devLogEntry } from '../bridge/channels.ts';
 import { type Bridge, Refusal } from '../bridge/host/bridge.ts';
 import { shellChannels } from './channels.ts';

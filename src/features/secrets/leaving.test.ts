@@ -1,5 +1,4 @@
 /** A folder full of secrets, and all that the platform gets while one works in it. */
-
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';

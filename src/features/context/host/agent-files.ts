@@ -4,9 +4,10 @@
  */
 import { basename, relative } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { liesIn } from '../../../real-path.ts';
 import { activePlace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
-import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
+import { destinationOf } from '../../workspace/host/guard.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
 import { contextChannels } from '../channels.ts';
 import { sayKeptBack, whyBlocked } from '../redact.ts';
@@ -23,7 +24,7 @@ export function requireForAgent(path: string): string {
   requireFolder();
   const folder = activePlace();
   const real = destinationOf(path);
-  const keptBack = isWithin(folder, real) ? whyBlocked(relative(folder, real)) : 'outside';
+  const keptBack = liesIn(folder, real) ? whyBlocked(relative(folder, real)) : 'outside';
   if (keptBack) throw new Refusal(`${sayKeptBack(basename(path), keptBack)}.`, { keptBack });
   return real;
 }

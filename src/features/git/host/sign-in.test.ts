@@ -1,5 +1,4 @@
 /** Servers that want to know who asks, and one that would like to know what others are told. */
-
 import { createReadStream, existsSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';

@@ -5,13 +5,14 @@
  */
 import { createHash } from 'node:crypto';
 import { dirname, join, relative } from 'node:path';
+import { liesIn } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
 import { isSecretName } from '../../secrets/judge.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
+import { destinationOf } from '../../workspace/host/guard.ts';
 import type { ServerEntry } from '../records.ts';
 import { filesOf } from './server-files.ts';
 
@@ -43,9 +44,7 @@ export function openConsent(userData: UserData) {
       const known = readChanges(folder);
       const allowed = Object.keys(decisions).filter((id) => decisions[id] || known[id]);
       if (!allowed.length) continue;
-      const here = files
-        .filter(({ path }) => isWithin(folder, path))
-        .map(({ path, before }) => [path, before]);
+      const here = files.filter(({ path }) => liesIn(folder, path)).map(({ path, before }) => [path, before]);
       // The first of several changes counts.
       const all = allowed.map((id) => [id, { ...Object.fromEntries(here), ...known[id] }]);
       writeJsonFile(changesOf(folder), Object.fromEntries(all));

@@ -5,7 +5,8 @@
 import { readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { parseJson, recordOf } from '../../../json.ts';
-import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
+import { liesIn } from '../../../real-path.ts';
+import { destinationOf } from '../../workspace/host/guard.ts';
 import { textAt } from '../../workspace/host/text.ts';
 import type { ServerEntry } from '../records.ts';
 
@@ -42,8 +43,8 @@ export function filesOf(workspace: string, server: ServerEntry): (path: string) 
   const placeAt = (name: string): string[] => {
     const path = destinationOf(resolve(start, name));
     const kind = kindOf(path);
-    if (kind === 'folder') return isWithin(path, root) ? (isFetched ? [] : [root]) : [path];
-    if (!kind || !isWithin(root, path)) return [];
+    if (kind === 'folder') return liesIn(path, root) ? (isFetched ? [] : [root]) : [path];
+    if (!kind || !liesIn(root, path)) return [];
     return [LOADS_NOTHING.test(path) ? path : dirname(path)];
   };
   const places = [
@@ -60,13 +61,13 @@ export function filesOf(workspace: string, server: ServerEntry): (path: string) 
   const isModule = IS_MODULE.test([server.command, ...server.args].join(' '));
   return (path) =>
     PACKAGES.test(path) ||
-    places.some((place) => isWithin(place, path)) ||
+    places.some((place) => liesIn(place, path)) ||
     (isModule && MODULE.test(relative(start, path)));
 }
 
 /** This one and those around it, up to the last. */
 const foldersFrom = (folder: string, last: string): string[] =>
-  folder !== last && isWithin(last, folder) ? [folder, ...foldersFrom(dirname(folder), last)] : [folder];
+  folder !== last && liesIn(last, folder) ? [folder, ...foldersFrom(dirname(folder), last)] : [folder];
 
 /** Whatever in a command may be a path, with the lines that stand behind the names of a project's scripts. */
 function wordsOf({ command, args, env }: ServerEntry, start: string): string[] {

@@ -2,13 +2,13 @@
 import { constants } from 'node:fs';
 import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative } from 'node:path';
-import { entryAt } from '../../../real-path.ts';
+import { entryAt, liesIn } from '../../../real-path.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
-import { destinationOf, isWithin } from '../../workspace/host/guard.ts';
+import { destinationOf } from '../../workspace/host/guard.ts';
 import { runtimeOf } from '../runtimes.ts';
 
 const NEVER_ENTERED = [
@@ -89,8 +89,8 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
     for (const path of await pathsNamedIn(top, file)) {
       await take(path);
       // One around the program holds other programs too.
-      if (!folders.delete(path) || isWithin(path, own[0]!)) continue;
-      for (const other of others) if (isWithin(path, other)) await take(other);
+      if (!folders.delete(path) || liesIn(path, own[0]!)) continue;
+      for (const other of others) if (liesIn(path, other)) await take(other);
     }
   }
   return { files: all.slice(own.length), isCut };
@@ -121,7 +121,7 @@ export async function isSecret(path: string): Promise<boolean> {
 function leadsAway(path: string): boolean {
   if (!entryAt(path)?.isSymbolicLink()) return false;
   const [folder, real] = [activePlace(), destinationOf(path)];
-  return !isWithin(folder, real) || isBlockedPath(relative(folder, real));
+  return !liesIn(folder, real) || isBlockedPath(relative(folder, real));
 }
 
 export async function copyInto(folder: string, files: readonly string[], target: string): Promise<void> {

@@ -1,15 +1,14 @@
 /** Puts a small program or website into a folder of its own that others can run, and an archive of it. */
-
 import { realpathSync } from 'node:fs';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir, release, tmpdir, type } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { isFile } from '../../../real-path.ts';
+import { isFile, liesIn } from '../../../real-path.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isDataFile } from '../../secrets/data.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
-import { isWithin, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import type { PackageResult } from '../channels.ts';
@@ -53,7 +52,7 @@ const platformLabel = isWindows ? 'windows' : process.platform === 'darwin' ? 'm
 
 export async function packageProject(request: PackageRequest): Promise<PackageResult> {
   // A path may also name the project by where its links lead.
-  const isWritten = isWithin(request.workspace, request.targetPath);
+  const isWritten = liesIn(request.workspace, request.targetPath);
   const [workspace, target] = [request.workspace, request.targetPath].map((path) =>
     isWritten ? path : realpathSync.native(path),
   ) as [string, string];

@@ -4,11 +4,11 @@ import { rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import { entryAt, targetAt } from '../../../real-path.ts';
+import { entryAt, liesIn, targetAt } from '../../../real-path.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
 import { activePlace, activeWorkspace } from './active.ts';
-import { destinationOf, entryPath, isWithin, requireWorkspacePath } from './guard.ts';
+import { destinationOf, entryPath, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
 import { attempt, bytesFor, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
 
@@ -122,7 +122,7 @@ function saveTarget(request: SaveFileRequest, window: PageWindow): string {
   const wasPicked = allowOutsideWorkspace && picked.get(window) === resolve(filePath);
   const path = wasPicked ? destinationOf(filePath) : requireWorkspacePath(filePath);
   // A pull may have put a link there since.
-  if (realPath && realPath !== path && !isWithin(activePlace(), path)) {
+  if (realPath && realPath !== path && !liesIn(activePlace(), path)) {
     throw new Refusal(`It would go to ${path}, where a link leads by now. Save it under another name.`);
   }
   return path;

@@ -1,7 +1,7 @@
 /** Keeps what the page and the agent ask for inside the open folder. */
 import ownRules, { basename, dirname, join, type PlatformPath, resolve, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { realPath } from '../../../real-path.ts';
+import { liesIn, realPath } from '../../../real-path.ts';
 import { userDataFolder } from '../../../shell/folders.ts';
 import { activePlace, activeWorkspace, requireFolder } from './active.ts';
 import { isRepositoryData } from './repository-data.ts';
@@ -26,7 +26,7 @@ export function requireWorkspacePath(
   if (/(^|[\\/])\.\.([\\/]|$)/.test(path.trim())) throw new Refusal('Path traversal is not allowed.');
   refuseSystemPath(path);
   const [place, written, real] = [activePlace(), resolve(path), destinationOf(path)];
-  const isInside = isWithin(place, real) || (!byAgent && isWithin(folder, written));
+  const isInside = liesIn(place, real) || (!byAgent && liesIn(folder, written));
   if (!isInside) throw new Refusal('Path outside active workspace');
   if (byAgent) [written, real].forEach(refuseOwnData);
   if (!allowRoot && real === place) throw new Refusal('Operation not allowed at workspace root');
@@ -47,7 +47,7 @@ export function requireAgentEntry(path: string): void {
 /** What says which programs may start is nobody's to change but the person's, whichever folder is open. */
 export function refuseOwnData(path: string): void {
   if (isRepositoryData(path)) throw new Refusal(`"${basename(path)}" belongs to git's own data.`);
-  if (isWithin(destinationOf(userDataFolder()), path)) {
+  if (liesIn(destinationOf(userDataFolder()), path)) {
     throw new Refusal(`"${basename(path)}" belongs to the workbench's own data.`);
   }
 }
@@ -74,10 +74,6 @@ export const destinationOf = (path: string): string =>
 
 const isSystemPath = (path: string) =>
   /^(\/etc(\/|$)|[a-z]:\\windows(\\|$))/i.test(path.replaceAll('/', sep));
-
-/** For absolute paths. Letter case counts: a folder in another spelling has the same real path anyway. */
-export const isWithin = (folder: string, path: string) =>
-  path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
 /** The path of an entry itself, which may be a link, with the links above it followed. */
 export const entryPath = (path: string): string => join(destinationOf(dirname(path)), basename(path));

@@ -5,12 +5,12 @@
 import { dirname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import { realPath } from '../../../real-path.ts';
+import { liesIn, realPath } from '../../../real-path.ts';
 import { GOING_ON } from '../../../shell/questions.ts';
 import { type GoingOn, MAY_LEAVE } from '../channels.ts';
 import { isSamePath } from '../paths.ts';
 import { activeWorkspace, leadsElsewhere } from './active.ts';
-import { isWithin, refuseSystemPath } from './guard.ts';
+import { refuseSystemPath } from './guard.ts';
 
 /** In ms: a window that hangs keeps nobody from another folder. */
 const PATIENCE = 5_000;
@@ -46,7 +46,7 @@ export async function leaveWorkspace(from: PageWindow, to = ''): Promise<void> {
 /** A link to a folder around it came with a repository or an archive: whatever lies there would pass for its files. */
 function refuseLoop(path: string): void {
   const place = realPath(path);
-  if (path !== dirname(path) && isWithin(place, realPath(dirname(path)))) {
+  if (path !== dirname(path) && liesIn(place, realPath(dirname(path)))) {
     throw leadsElsewhere(path, place);
   }
 }

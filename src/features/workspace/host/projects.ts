@@ -3,17 +3,16 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { cp, lstat, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { realPath } from '../../../real-path.ts';
+import { liesIn, realPath } from '../../../real-path.ts';
 import { documentsFolder, homeFolder } from '../../../shell/folders.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { sanitizeProjectFolderName } from '../project-name.ts';
-import { isWithin } from './guard.ts';
 import { refusalFor } from './text.ts';
 
 /** Whether all sorts of a person's files lie here: it is a folder that the system has for them, or one above. */
 export const isForEverything = (folder: string): boolean =>
   [documentsFolder(), join(homeFolder(), 'Desktop'), join(homeFolder(), 'Downloads')].some((place) =>
-    isWithin(folder, place),
+    liesIn(folder, place),
   );
 
 export interface Project {
@@ -68,7 +67,7 @@ Created with **${DISPLAY_NAME} (QAV)**.
 /** Copies a folder with everything in it; files of the same name at the target are replaced. */
 export async function copyFolder(from: string, to: string): Promise<string> {
   const target = resolve(to);
-  if (isWithin(realPath(from), realPath(target))) {
+  if (liesIn(realPath(from), realPath(target))) {
     throw new Refusal('A folder cannot be copied into itself. Choose a place outside it.');
   }
   const isNew = !existsSync(target);
