@@ -126,6 +126,7 @@ test('chords that come before the file act in it, each where the ones before hav
     ['many.js', ['Control+d', 'Control+d', 'x', 'y'], 'xy two xy\nthree'],
     ['lines.js', ['Alt+ArrowDown', 'Control+/', 'End', 'Enter', 'z'], 'three\n// one two one\nz'],
     ['undo.js', ['a', 'ArrowDown', 'b', 'Control+z', 'Control+Shift+k'], 'aone two one'],
+    ['last.js', ['a', 'Control+Tab', 'x', 'Control+Tab', 'b'], 'abone two one\nthree'],
     ['copy.js', ['Shift+ArrowDown', 'Shift+End', 'Control+c', 'End', 'z'], 'one two one\nthreez'],
     ['paste.js', ['Tab', 'Control+v', 'z'], '  one two one\nthreezone two one\nthree'],
   ] as const) {

@@ -18,7 +18,6 @@ import {
 } from './documents.ts';
 import {
   editors,
-  fileInHand,
   focusEditor,
   openPicked,
   openToType,
@@ -80,8 +79,7 @@ function showNext(all: ReturnType<typeof passThroughUsed>, step: number): void {
 }
 
 /** One goes on in the new half, at the same place of the file. */
-async function toggleSplit(): Promise<void> {
-  await fileInHand();
+function toggleSplit(): void {
   const wasSplit = isSplit.peek();
   setSplitMode(!wasSplit);
   if (isSplit.peek() === wasSplit) return;
@@ -96,7 +94,6 @@ async function openFile(): Promise<void> {
 }
 
 async function save(): Promise<void> {
-  await fileInHand();
   const document = currentDocument.peek();
   if (!document) return showStatus('No active file');
   await saveAndTell(document);
@@ -120,7 +117,6 @@ function toggleAutoSave(): void {
 
 /** In the right half of a split, that half goes with its file; a file that the left half shows too stays open there. */
 async function closeEditor(): Promise<void> {
-  await fileInHand();
   const isInRightHalf = focusedPane() === 'secondary';
   // What one looks at may be about another file than the one in front: it goes alone.
   if (!isInRightHalf && viewInPlace()?.file) {

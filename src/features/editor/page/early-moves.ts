@@ -34,15 +34,16 @@ export function holdKeysForText(): () => HeldForText {
 /** The field takes it as it is, also what is pasted. */
 const isWriting = (event: KeyboardEvent): boolean => {
   const { key, ctrlKey, metaKey, altKey, isComposing } = event;
-  if (isComposing || /^(Control|Meta|Alt|AltGraph|Shift|CapsLock|Dead|Process|Unidentified)$/.test(key))
-    return true;
+  // Who holds Ctrl down goes through the files; who presses it anew begins again.
+  if (key === 'Control') return event.repeat;
+  if (isComposing || /^(Meta|Alt|AltGraph|Shift|CapsLock|Dead|Process|Unidentified)$/.test(key)) return true;
   if ((ctrlKey || metaKey) && !altKey && key.toLowerCase() === 'v') return true;
   return key.length === 1 && (event.getModifierState('AltGraph') || !(ctrlKey || metaKey || altKey));
 };
 
-/** Such a chord acts at once. Those that look through a text wait for it. */
+/** Such a chord acts at once. */
 const leadsElsewhere = (event: KeyboardEvent): boolean =>
-  rowsFor(event, false).some(({ command }) => !command.startsWith('editor-') && canRun(command));
+  rowsFor(event, false).some(({ command }) => canRun(command));
 
 /** Once the text is there, also where the person has gone elsewhere since. */
 export async function typeInto(editor: CodeEditor, held: HeldForText): Promise<void> {
@@ -57,7 +58,7 @@ export async function typeInto(editor: CodeEditor, held: HeldForText): Promise<v
 }
 
 /** One after the other, as from the keyboard: each line is indented by those before it, and a box that opens gets what follows. */
-async function play(editor: CodeEditor, { text, keys }: HeldForText): Promise<void> {
+export async function play(editor: CodeEditor, { text, keys }: HeldForText): Promise<void> {
   const write = (text: string, how: 'type' | 'paste' = 'type') =>
     editor.hasTextFocus()
       ? editor.trigger('keyboard', how, { text })

@@ -23,7 +23,7 @@ import {
   splitDocument,
   workIn,
 } from './documents.ts';
-import { type HeldForText, holdKeysForText, holdKeysWhileRenaming, typeInto } from './early-moves.ts';
+import { type HeldForText, holdKeysForText, holdKeysWhileRenaming, play, typeInto } from './early-moves.ts';
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { indentByTags } from './script-tags.ts';
@@ -346,19 +346,11 @@ export async function openPicked(
   return andFocus ? openToType(pane, open) : openToLook(pane, open);
 }
 
-let opening: Promise<unknown> | undefined;
-/** Where somebody types for a file that is still on its way, waits until it has that text: only then is it the one in view. */
-export const fileInHand = async (): Promise<void> =>
-  void (document.activeElement?.matches('.early-keys') && (await opening));
-
 /** Takes the keyboard to a file. What is typed before it is there goes into it, not into the one that still shows. */
-export function openToType(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
-  const opened = openHoldingKeys(pane, open);
-  opening = opened.catch(() => {});
-  return opened;
-}
-
-async function openHoldingKeys(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
+export async function openToType(
+  pane: Pane,
+  open: () => Promise<OpenDocument | undefined>,
+): Promise<boolean> {
   const release = holdKeysForText();
   const mayBeCovered = !document.querySelector(':modal');
   let held: HeldForText | undefined;
@@ -414,9 +406,10 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
 /** What was typed for a file goes into it, also where another one has come to the front since. */
 async function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): Promise<void> {
   if (held.isInUse) focusEditor(pane);
-  const isTextShown = pane === 'secondary' || !viewInPlace();
-  if (!held.text || !isTextShown) return;
+  if (!held.text) return;
   const both = await exist;
+  const isTextShown = pane === 'secondary' || !viewInPlace();
+  if (!isTextShown) return held.isInUse ? play(both[pane], held) : undefined;
   const front = (pane === 'primary' ? activeDocument : splitDocument).peek();
   openTabInPane(document, pane, latestTurn[pane]);
   await typeInto(both[pane], held);

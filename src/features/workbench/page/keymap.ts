@@ -17,6 +17,8 @@ export interface KeyRow {
   readonly isFirst?: boolean;
   /** Asked when the key is pressed. */
   readonly where?: (event: KeyboardEvent) => boolean;
+  /** Acts on the file that one works in: pressed for one that is still on its way, it waits for that, in its turn. */
+  readonly isOfFile?: boolean;
   /** What the status line says. */
   readonly says?: string;
 }
@@ -27,6 +29,8 @@ const isIn = (event: KeyboardEvent, places: string) =>
 const EDITOR = '.monaco-editor';
 /** The last one holds the keys for a terminal that still loads. */
 const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList, .early-keys[aria-label="Terminal"]';
+/** Holds the keys for a text. */
+const WAITING = '.early-keys[aria-label="Editor"]';
 /** A terminal marks itself so while one program fills it: an editor there has its own chord for saving. */
 const FULL_SCREEN = '[data-full-screen]';
 
@@ -50,10 +54,11 @@ const KEYMAP: readonly KeyRow[] = [
   {
     command: 'save',
     binding: 'save',
+    isOfFile: true,
     isFirst: true,
     where: (event) => !isIn(event, FULL_SCREEN),
   },
-  { command: 'save-all', chord: 'Alt+Ctrl+S', isFirst: true },
+  { command: 'save-all', isOfFile: true, chord: 'Alt+Ctrl+S', isFirst: true },
   {
     command: 'toggle-primary-sidebar',
     binding: 'toggleSidebar',
@@ -63,6 +68,7 @@ const KEYMAP: readonly KeyRow[] = [
   {
     command: 'toggle-markdown-preview',
     binding: 'markdownPreview',
+    isOfFile: true,
     isFirst: true,
   },
   { command: 'new-chat', chord: 'Ctrl+T', isFirst: true, where: shouldHandleAssistantChatTabShortcuts },
@@ -99,13 +105,19 @@ const KEYMAP: readonly KeyRow[] = [
   // No other key leads from one terminal to the next: each has a use for Tab.
   { command: 'next-terminal', chord: 'Ctrl+PageDown', isFirst: true, where: isInTerminal },
   { command: 'previous-terminal', chord: 'Ctrl+PageUp', isFirst: true, where: isInTerminal },
-  { command: 'editor-used-before', chord: 'Ctrl+Tab', ...ALSO_AT_PROMPT },
-  { command: 'editor-used-after', chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
-  { command: 'next-editor', chord: 'Ctrl+PageDown', ...ALSO_AT_PROMPT },
-  { command: 'previous-editor', chord: 'Ctrl+PageUp', ...ALSO_AT_PROMPT },
+  { command: 'editor-used-before', isOfFile: true, chord: 'Ctrl+Tab', ...ALSO_AT_PROMPT },
+  { command: 'editor-used-after', isOfFile: true, chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
+  { command: 'next-editor', isOfFile: true, chord: 'Ctrl+PageDown', ...ALSO_AT_PROMPT },
+  { command: 'previous-editor', isOfFile: true, chord: 'Ctrl+PageUp', ...ALSO_AT_PROMPT },
 
   // Before the editor, which takes the key of some keyboards for another one.
-  { command: 'toggle-split', chord: 'Ctrl+\\', isFirst: true, where: (event) => !isInTerminal(event) },
+  {
+    command: 'toggle-split',
+    isOfFile: true,
+    chord: 'Ctrl+\\',
+    isFirst: true,
+    where: (event) => !isInTerminal(event),
+  },
   // Before the editor, which would list suggestions. In a terminal it is the tabulator.
   {
     command: 'choose-composer-mode',
@@ -153,18 +165,18 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'new-window', chord: 'Ctrl+Shift+N' },
   { command: 'open-file', chord: 'Ctrl+O' },
   { command: 'open-workspace', chord: 'Ctrl+Alt+O', isFirst: true },
-  { command: 'save-as', chord: 'Ctrl+Shift+S' },
+  { command: 'save-as', isOfFile: true, chord: 'Ctrl+Shift+S' },
   { command: 'open-settings-panel', chord: 'Ctrl+,' },
-  { command: 'close-editor', chord: 'Ctrl+W' },
+  { command: 'close-editor', isOfFile: true, chord: 'Ctrl+W' },
   { command: 'close-folder', chord: 'Ctrl+Shift+W' },
   { command: 'close-window', chord: 'Alt+F4', isFirst: true },
   { command: 'quit', chord: 'Ctrl+Q' },
-  { command: 'editor-find', chord: 'Ctrl+F' },
-  { command: 'editor-replace', chord: 'Ctrl+H' },
+  { command: 'editor-find', isOfFile: true, chord: 'Ctrl+F' },
+  { command: 'editor-replace', isOfFile: true, chord: 'Ctrl+H' },
   // What the editor leaves of it would open the engine's developer tools.
-  { command: 'go-to-definition', chord: 'F12', where: (event) => isIn(event, EDITOR) },
-  { command: 'toggle-live-preview', chord: 'Ctrl+Shift+V' },
-  { command: 'toggle-breakpoint', chord: 'F9' },
+  { command: 'go-to-definition', isOfFile: true, chord: 'F12', where: (event) => isIn(event, EDITOR) },
+  { command: 'toggle-live-preview', isOfFile: true, chord: 'Ctrl+Shift+V' },
+  { command: 'toggle-breakpoint', isOfFile: true, chord: 'F9' },
   // While a program is debugged; else F5 runs the file.
   { command: 'debug-continue', chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'debug-step-over', chord: 'F10', ...ALSO_AT_PROMPT },
@@ -173,7 +185,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'stop-debugging', chord: 'Shift+F5', ...ALSO_AT_PROMPT },
   // Who reads a page means the page, and starts no program by it.
   { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: (event) => isIn(event, '.preview') },
-  { command: 'run-current-file', chord: 'F5', ...ALSO_AT_PROMPT },
+  { command: 'run-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
 ];
 
@@ -203,6 +215,7 @@ export const rowsFor = (event: KeyboardEvent, isFirst: boolean): readonly KeyRow
   KEYMAP.filter(
     (row) =>
       (row.isFirst ?? false) === isFirst &&
+      !(row.isOfFile && isIn(event, WAITING)) &&
       isShortcutPressed(event, chordOfRow(row)) &&
       row.where?.(event) !== false,
   );
