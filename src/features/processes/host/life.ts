@@ -53,17 +53,15 @@ export interface Listener {
   onEnd(code: number | null, failure?: Error): void;
 }
 
+/** Those that end with the host. */
 const programs = new Map<Program, Running>();
-/** Those that run on without the host. */
-const free = new WeakSet<Program>();
-const ours = () => [...programs].filter(([program]) => !free.has(program));
 process.once('exit', () => {
-  for (const [, running] of ours()) running.kill();
+  for (const running of programs.values()) running.kill();
 });
 
 /** Ends all that runs, in good order. */
 export async function endPrograms(): Promise<void> {
-  const ending = ours().map(([program]) => program);
+  const ending = [...programs.keys()];
   for (const program of ending) program.end();
   await Promise.all(ending.map(({ ended }) => ended));
   await groupsGone();
@@ -75,6 +73,7 @@ export function supervise<R extends Running>(
   { folder, env, owner, limitMs, onOutput }: LifeOptions,
 ): { program: Program; started: Promise<R | undefined> } {
   const life = owner && owner !== 'nobody' ? lifeOf(owner) : undefined;
+  let running: R | undefined;
   let isHeard = true;
   let hasTimedOut = false;
   let limit: NodeJS.Timeout | undefined;
@@ -85,6 +84,7 @@ export function supervise<R extends Running>(
     clearTimeout(limit);
     life?.removeEventListener('abort', program.end);
     programs.delete(program);
+    running = undefined;
     settle({ code, hasTimedOut, ...(failure && { failure }) });
   };
 
@@ -94,10 +94,10 @@ export function supervise<R extends Running>(
     // It refuses where the open folder leads elsewhere by now.
     if (folder === activeWorkspace()) activePlace();
     const output = paceOutput((text, stream) => isHeard && onOutput?.(text, stream), {
-      pause: () => running.pause(),
-      resume: () => running.resume(),
+      pause: () => running?.pause(),
+      resume: () => running?.resume(),
     });
-    const running = start(
+    running = start(
       { ...own, ...env },
       {
         onOutput: output.push,
@@ -107,11 +107,11 @@ export function supervise<R extends Running>(
         },
       },
     );
-    programs.set(program, running);
+    if (owner !== 'nobody') programs.set(program, running);
     if (limitMs) {
       limit = setTimeout(() => {
         hasTimedOut = true;
-        running.end();
+        running?.end();
       }, limitMs);
     }
     return running;
@@ -122,11 +122,10 @@ export function supervise<R extends Running>(
     end() {
       isHeard = false;
       // Once it has ended, its number may belong to another.
-      void started.then(() => programs.get(program)?.end());
+      void started.then(() => running?.end());
     },
     ended,
   };
-  if (owner === 'nobody') free.add(program);
   const started = run().catch((error) => void over(null, error));
   if (life?.aborted) program.end();
   else life?.addEventListener('abort', program.end);
