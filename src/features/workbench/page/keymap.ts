@@ -16,15 +16,23 @@ export interface KeyRow {
   /** Seen before the control that has the focus, which then gets nothing of the key. */
   readonly isFirst?: boolean;
   /** Asked when the key is pressed. */
-  readonly where?: (event: KeyboardEvent) => boolean;
+  readonly where?: Where;
   /** Acts on the file that one works in: pressed for one that is still on its way, it waits for that, in its turn. */
   readonly isOfFile?: boolean;
   /** What the status line says. */
   readonly says?: string;
 }
 
-const isIn = (event: KeyboardEvent, places: string) =>
-  event.target instanceof Element && event.target.closest(places) !== null;
+type Where = (event: KeyboardEvent) => boolean;
+
+const inside =
+  (places: string): Where =>
+  ({ target }) =>
+    target instanceof Element && target.closest(places) !== null;
+const outside =
+  (places: string): Where =>
+  (event) =>
+    !inside(places)(event);
 
 const EDITOR = '.monaco-editor';
 /** The last one holds the keys for a terminal that still loads. */
@@ -37,94 +45,46 @@ const FULL_SCREEN = '[data-full-screen]';
 /** The bar over an editor has Ctrl+K to itself. */
 export const isInlineEditOpen = (): boolean =>
   document.querySelector('.inline-edit')?.checkVisibility() ?? false;
-const isInPlainField = (event: KeyboardEvent) => isIn(event, `${FIELD}, select`) && !isIn(event, EDITOR);
-const isInTerminal = (event: KeyboardEvent) => isIn(event, TERMINAL);
+const isInPlainField: Where = (event) => inside(`${FIELD}, select`)(event) && outside(EDITOR)(event);
 
-const shouldHandleAssistantChatTabShortcuts = (event: KeyboardEvent) =>
-  assistantOpen.peek() && !isIn(event, EDITOR) && !isInTerminal(event);
-const shouldHandleGlobalAssistantShortcut = (event: KeyboardEvent) =>
-  !isInTerminal(event) && !isInPlainField(event);
+const shouldHandleAssistantChatTabShortcuts: Where = (event) =>
+  assistantOpen.peek() && outside(`${EDITOR}, ${TERMINAL}`)(event);
+const shouldHandleGlobalAssistantShortcut: Where = (event) =>
+  outside(TERMINAL)(event) && !isInPlainField(event);
 
 /** At a shell's prompt function keys only write signs that nobody wants. */
-const ALSO_AT_PROMPT = { isFirst: true, where: (event: KeyboardEvent) => !isIn(event, FULL_SCREEN) } as const;
+const ALSO_AT_PROMPT = { isFirst: true, where: outside(FULL_SCREEN) } as const;
 
 /** Of two rows that fit a key the upper one takes it. */
 const KEYMAP: readonly KeyRow[] = [
   // Wherever one is: who presses these believes that the files are saved.
-  {
-    command: 'save',
-    binding: 'save',
-    isOfFile: true,
-    isFirst: true,
-    where: (event) => !isIn(event, FULL_SCREEN),
-  },
+  { command: 'save', binding: 'save', isOfFile: true, isFirst: true, where: outside(FULL_SCREEN) },
   { command: 'save-all', isOfFile: true, chord: 'Alt+Ctrl+S', isFirst: true },
-  {
-    command: 'toggle-primary-sidebar',
-    binding: 'toggleSidebar',
-    isFirst: true,
-    where: (event) => !isInTerminal(event),
-  },
-  {
-    command: 'toggle-markdown-preview',
-    binding: 'markdownPreview',
-    isOfFile: true,
-    isFirst: true,
-  },
+  { command: 'toggle-primary-sidebar', binding: 'toggleSidebar', isFirst: true, where: outside(TERMINAL) },
+  { command: 'toggle-markdown-preview', binding: 'markdownPreview', isOfFile: true, isFirst: true },
   { command: 'new-chat', chord: 'Ctrl+T', isFirst: true, where: shouldHandleAssistantChatTabShortcuts },
   // Elsewhere it closes the file.
-  {
-    command: 'close-chat',
-    chord: 'Ctrl+W',
-    isFirst: true,
-    where: (event) => isIn(event, '.assistant'),
-  },
-  {
-    command: 'new-ai-chat',
-    chord: 'Ctrl+Shift+L',
-    isFirst: true,
-    says: 'New AI chat (Ctrl/Cmd+Shift+L)',
-  },
-  {
-    command: 'maximize-ai-panel',
-    chord: 'Ctrl+Alt+E',
-    isFirst: true,
-    where: (event) => !isInTerminal(event),
-  },
+  { command: 'close-chat', chord: 'Ctrl+W', isFirst: true, where: inside('.assistant') },
+  { command: 'new-ai-chat', chord: 'Ctrl+Shift+L', isFirst: true, says: 'New AI chat (Ctrl/Cmd+Shift+L)' },
+  { command: 'maximize-ai-panel', chord: 'Ctrl+Alt+E', isFirst: true, where: outside(TERMINAL) },
   // These two lead away and back, from the editor too. In a terminal Ctrl+L clears the screen.
-  {
-    command: 'focus-ai',
-    chord: 'Ctrl+L',
-    isFirst: true,
-    where: (event) => !isInTerminal(event),
-  },
+  { command: 'focus-ai', chord: 'Ctrl+L', isFirst: true, where: outside(TERMINAL) },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true },
   // Text and terminals have a use for Tab.
   { command: 'next-part', chord: 'F6', ...ALSO_AT_PROMPT },
   { command: 'previous-part', chord: 'Shift+F6', ...ALSO_AT_PROMPT },
   // No other key leads from one terminal to the next: each has a use for Tab.
-  { command: 'next-terminal', chord: 'Ctrl+PageDown', isFirst: true, where: isInTerminal },
-  { command: 'previous-terminal', chord: 'Ctrl+PageUp', isFirst: true, where: isInTerminal },
+  { command: 'next-terminal', chord: 'Ctrl+PageDown', isFirst: true, where: inside(TERMINAL) },
+  { command: 'previous-terminal', chord: 'Ctrl+PageUp', isFirst: true, where: inside(TERMINAL) },
   { command: 'editor-used-before', isOfFile: true, chord: 'Ctrl+Tab', ...ALSO_AT_PROMPT },
   { command: 'editor-used-after', isOfFile: true, chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
   { command: 'next-editor', isOfFile: true, chord: 'Ctrl+PageDown', ...ALSO_AT_PROMPT },
   { command: 'previous-editor', isOfFile: true, chord: 'Ctrl+PageUp', ...ALSO_AT_PROMPT },
 
   // Before the editor, which takes the key of some keyboards for another one.
-  {
-    command: 'toggle-split',
-    isOfFile: true,
-    chord: 'Ctrl+\\',
-    isFirst: true,
-    where: (event) => !isInTerminal(event),
-  },
+  { command: 'toggle-split', isOfFile: true, chord: 'Ctrl+\\', isFirst: true, where: outside(TERMINAL) },
   // Before the editor, which would list suggestions. In a terminal it is the tabulator.
-  {
-    command: 'choose-composer-mode',
-    chord: 'Ctrl+I',
-    isFirst: true,
-    where: (event) => !isInTerminal(event),
-  },
+  { command: 'choose-composer-mode', chord: 'Ctrl+I', isFirst: true, where: outside(TERMINAL) },
   // In the editor it deletes a line.
   {
     command: 'generate-feature',
@@ -137,7 +97,7 @@ const KEYMAP: readonly KeyRow[] = [
     command: 'open-terminal-command',
     chord: 'Ctrl+K',
     isFirst: true,
-    where: (event) => isInTerminal(event) && !isIn(event, FULL_SCREEN),
+    where: (event) => inside(TERMINAL)(event) && outside(FULL_SCREEN)(event),
   },
   { command: 'suggest-next', chord: 'Ctrl+Alt+.' },
   { command: 'suggest-next', chord: 'Ctrl+Alt+Period' },
@@ -146,7 +106,7 @@ const KEYMAP: readonly KeyRow[] = [
     chord: 'Ctrl+K',
     where: (event) =>
       !isInlineEditOpen() &&
-      !isIn(event, `${EDITOR}, #aiComposer`) &&
+      outside(`${EDITOR}, #aiComposer`)(event) &&
       shouldHandleGlobalAssistantShortcut(event),
     says: 'Generate feature ready (Ctrl/Cmd+Shift+K for Generate; Ctrl/Cmd+K for inline edit)',
   },
@@ -155,7 +115,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'open-command-palette', chord: 'Ctrl+Shift+P' },
   { command: 'open-command-palette', chord: 'Ctrl+Alt+Shift+P' },
   { command: 'focus-search', binding: 'search' },
-  { command: 'toggle-terminal', binding: 'terminal', where: isInTerminal },
+  { command: 'toggle-terminal', binding: 'terminal', where: inside(TERMINAL) },
   { command: 'new-terminal', binding: 'newTerminal', says: 'New terminal (Ctrl/Cmd+Shift+`)' },
   { command: 'show-terminal', binding: 'showTerminal', says: 'Terminal panel (Ctrl/Cmd+J)' },
   // From elsewhere it leads there: the command that follows would land in the text.
@@ -174,7 +134,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'editor-find', isOfFile: true, chord: 'Ctrl+F' },
   { command: 'editor-replace', isOfFile: true, chord: 'Ctrl+H' },
   // What the editor leaves of it would open the engine's developer tools.
-  { command: 'go-to-definition', isOfFile: true, chord: 'F12', where: (event) => isIn(event, EDITOR) },
+  { command: 'go-to-definition', isOfFile: true, chord: 'F12', where: inside(EDITOR) },
   { command: 'toggle-live-preview', isOfFile: true, chord: 'Ctrl+Shift+V' },
   { command: 'toggle-breakpoint', isOfFile: true, chord: 'F9' },
   // While a program is debugged; else F5 runs the file.
@@ -184,7 +144,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'debug-step-out', chord: 'Shift+F11', ...ALSO_AT_PROMPT },
   { command: 'stop-debugging', chord: 'Shift+F5', ...ALSO_AT_PROMPT },
   // Who reads a page means the page, and starts no program by it.
-  { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: (event) => isIn(event, '.preview') },
+  { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: inside('.preview') },
   { command: 'run-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
 ];
@@ -215,7 +175,7 @@ export const rowsFor = (event: KeyboardEvent, isFirst: boolean): readonly KeyRow
   KEYMAP.filter(
     (row) =>
       (row.isFirst ?? false) === isFirst &&
-      !(row.isOfFile && isIn(event, WAITING)) &&
+      !(row.isOfFile && inside(WAITING)(event)) &&
       isShortcutPressed(event, chordOfRow(row)) &&
       row.where?.(event) !== false,
   );
