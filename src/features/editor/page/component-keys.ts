@@ -59,10 +59,13 @@ const BY_SIGN: ReadonlyMap<string, string> = new Map([
 ]);
 
 export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
-  // The box of "Go to Line" is known to be closed a moment late: the first key after it would go nowhere.
-  const isInBox = editor.createContextKey<boolean | undefined>('inQuickInput', undefined);
-  editor.onDidFocusEditorText(() => isInBox.set(false));
-  editor.onDidBlurEditorText(() => isInBox.reset());
+  // The box of "Go to Line" is known to be closed a moment late: the first keys after it would go nowhere.
+  const isInBox = editor.createContextKey<boolean>('inQuickInput', false);
+  editor
+    .getContainerDomNode()
+    .addEventListener('focusin', ({ target }) =>
+      isInBox.set((target as Element).closest('.quick-input-widget') !== null),
+    );
   editor.onKeyDown((event) => {
     const { ctrlKey, metaKey, altKey, key } = event.browserEvent;
     // A list shows a moment after it has come: until then Enter takes nothing from it, but ends the line.
