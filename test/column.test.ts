@@ -157,7 +157,7 @@ it('keeps on its turn what the agent wants to change', async () => {
   const { page } = opened;
   await page.evaluate(async () => {
     await column.adoptFolder('/home/shop');
-    const { proposal, isLive } = column.begin('fix the parser');
+    const { proposal, review, isLive } = column.begin('fix the parser');
     isLive.value = false;
     const files = ['a.py', 'lib/b.py', 'a.py'].map((path) => ({
       path: `/home/shop/${path}`,
@@ -166,10 +166,10 @@ it('keeps on its turn what the agent wants to change', async () => {
       minus: 0,
       note: path === 'a.py' ? 'not named in your prompt' : '',
     }));
-    const review = async () => {
+    review.value = async () => {
       proposal.value = { ...proposal.peek()!, state: 'applied' };
     };
-    proposal.value = { state: 'open', files, actions: [], review };
+    proposal.value = { state: 'open', files, actions: [] };
     column.begin('and the next');
   });
   const card = page.getByRole('region', { name: '2 proposed file changes' });

@@ -14,7 +14,7 @@ import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
 import { showChanges } from '../../changes/page/review-dialog.tsx';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
-import { addNotes, type Note, noteWritten, type Turn } from '../../chat/page/turn.ts';
+import { addNotes, type Note, noteWritten, type Proposal, type Turn } from '../../chat/page/turn.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -243,11 +243,16 @@ async function offerReview(run: Run, decisions: readonly Decision[]): Promise<vo
   if (all.length && !isPossible) return;
   const files = all.flatMap(({ changesNothing, problem, ...file }) => (changesNothing ? [] : file));
   const actions = decisions.map(({ action }) => action);
-  run.turn.proposal.value = { state: 'open', files, actions, review: () => reviewOffer(run, actions) };
+  run.turn.proposal.value = { state: 'open', files, actions };
 }
 
-async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
-  const { proposal } = run.turn;
+/** Lets the person choose what is written, of changes that the reply only talks of as well. */
+export const reviewChanges = (run: Run): Promise<void> => {
+  const offer = run.turn.proposal.peek();
+  return offer ? reviewOffer(run, offer) : reviewWhatWasSaid(run);
+};
+
+async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void> {
   if (!run.canChangeFiles) offerAgentMode(run.turn, run.prompt);
   const obstacle = run.canChangeFiles && (await whyNoFolder(run));
   if (obstacle) return showStatus(obstacle);
@@ -256,34 +261,20 @@ async function reviewOffer(run: Run, actions: readonly FileActionRecord[]): Prom
   if (!result?.applied) return;
   noteWritten(run.turn, actions, result);
   noteProblems(run.turn, result);
-  const { files, ...offer } = proposal.peek()!;
   const left = actions.filter((action) =>
     result.left?.has(resolveActionFilePath(action.path, folder.peek())),
   );
-  proposal.value = left.length
-    ? {
-        state: 'open',
-        files: files.filter(({ path }) => result.left?.has(path)),
-        actions: left,
-        review: () => reviewOffer(run, left),
-      }
-    : { ...offer, files, state: 'applied' };
+  run.turn.proposal.value = left.length
+    ? { state: 'open', files: files.filter(({ path }) => result.left?.has(path)), actions: left }
+    : { state: 'applied', files, actions };
 }
 
-/** A turn that comes back with its chat can be reviewed as before: what its own prompt allows still decides. */
-export function reviveTurn(turn: Turn): void {
+/** For a turn that comes back with its chat: what its own prompt allows still decides. */
+export function runOf(turn: Turn): Run {
   const { prompt, mode = 'agent', mayChangeFiles, subject } = turn;
-  if (!prompt) return;
   const isReadOnly = !mayChangeFiles && canApplyAiFileMutations({ mode });
-  let made: Run | undefined;
-  const run = () => {
-    const begin = () => beginErrand(prompt, promptsIn(bubblesBefore(turn)), { subject });
-    made ??= new Run({ prompt, mode, isReadOnly, subject, errand: begin() }, turn);
-    return made;
-  };
-  turn.findChanges.value = () => reviewWhatWasSaid(run());
-  const offer = turn.proposal.peek();
-  if (offer) turn.proposal.value = { ...offer, review: () => reviewOffer(run(), offer.actions) };
+  const errand = beginErrand(prompt, promptsIn(bubblesBefore(turn)), { subject });
+  return new Run({ prompt, mode, isReadOnly, subject, errand }, turn);
 }
 
 /** An edit that the agent did not send itself. */
@@ -311,7 +302,7 @@ async function filesOf(decisions: readonly Decision[]) {
 const STOP_ASKING = 'Stop asking';
 
 /** Asks the platform for the changes that a reply only talks of, and opens their review. */
-export async function reviewWhatWasSaid(run: Run): Promise<void> {
+async function reviewWhatWasSaid(run: Run): Promise<void> {
   const { proposal, batches, offers } = run.turn;
   const before = offers.peek();
   if (before.some(({ label }) => label === STOP_ASKING)) return;
@@ -326,7 +317,8 @@ export async function reviewWhatWasSaid(run: Run): Promise<void> {
     .finally(() => (offers.value = before));
   if (!actions) return showStatus('The agent is no longer asked for these changes');
   await offerChanges(run, actions);
-  if (proposal.peek()?.state === 'open') await proposal.peek()!.review();
+  const offer = proposal.peek();
+  if (offer?.state === 'open') await reviewOffer(run, offer);
   else if (!batches.peek().length) showStatus(NO_ACTIONS, 8_000);
 }
 

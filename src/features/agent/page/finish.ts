@@ -13,7 +13,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { NO_WORDS, showsWork, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
-import { landChanges, offerToAsk, reviewWhatWasSaid } from './changes.ts';
+import { landChanges, offerToAsk } from './changes.ts';
 import { showLatencyNotice } from './latency.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { askWithMissingFiles, type Finding, findChanges } from './recover.ts';
@@ -67,7 +67,6 @@ async function complete(
   run.closeLog('success');
   run.say(words);
   turn.isLive.value = false;
-  turn.findChanges.value = () => reviewWhatWasSaid(run);
 
   // In a browser the texts of the files follow, and say enough.
   if (!run.reply && (hasDesktop || !run.actions.length)) run.say(NO_WORDS);

@@ -14,7 +14,7 @@ import { addComposerItem } from '../../workbench/page/places.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { hold, letGo, watchNetwork } from './attempts.ts';
-import { isPickingFolder, offerWhatIsLeft, reviveTurn } from './changes.ts';
+import { isPickingFolder, offerWhatIsLeft, reviewChanges, runOf } from './changes.ts';
 import { endWork, stop } from './control.ts';
 import { listenToAgent } from './events.ts';
 import { earlierTurnsAreDone, finish, onTurnDone } from './finish.ts';
@@ -28,7 +28,9 @@ import { send, sendNext } from './send.ts';
 
 export function installAgent(): void {
   listenToAgent();
-  onTurnRead(reviveTurn);
+  onTurnRead((turn) => {
+    if (turn.prompt) turn.review.value = () => reviewChanges(runOf(turn));
+  });
   keepUnsent(unsentIn);
   onSend(send);
   onStop((status) => {
@@ -36,6 +38,7 @@ export function installAgent(): void {
     stop(status);
   });
   onRunEnd((run, how) => {
+    run.turn.review.value = () => reviewChanges(run);
     if (how !== 'finished') finish(offerWhatIsLeft(run));
     if (how !== 'stopped') setTimeout(sendNext);
   });

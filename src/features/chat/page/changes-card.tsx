@@ -74,7 +74,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
   const isOpen = proposal.state === 'open';
   const files = byFile(proposal.files);
   const what = count(files.length, isOpen ? 'proposed' : 'dismissed');
-  const review = () => void proposal.review().catch(showFailure);
+  const review = () => void turn.review.peek()?.().catch(showFailure);
   const dismiss = () => {
     turn.proposal.value = { ...proposal, state: 'dismissed' };
     showStatus('Proposed changes dismissed');

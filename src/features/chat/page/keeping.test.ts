@@ -285,7 +285,7 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   await startAgain('shop');
   const turn = page.latestTurn.peek()!;
   expect(turn.facts.peek()?.text).toBe('1 file to review · no commands run');
-  await turn.proposal.peek()!.review();
+  await turn.review.peek()!();
   expect(turn.proposal.peek()?.state).toBe('applied');
   expect(turn.facts.peek()?.text).toBe('Changed 1 file · no commands run');
   await keep();

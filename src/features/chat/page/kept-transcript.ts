@@ -17,7 +17,7 @@ interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles' | 'subject'> {
   readonly mode: Turn['mode'] | null;
   /** What was written stands in its files; here it is enough to name them, for Undo. */
   readonly batches: ReturnType<Turn['batches']['peek']>;
-  readonly proposal: Omit<Proposal, 'review'> | null;
+  readonly proposal: Proposal | null;
   /** How its commands ended, and what they have printed. */
   readonly commands: ReturnType<Turn['log']['peek']>;
   readonly notes: readonly Note[];
@@ -187,10 +187,7 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   turn.log.value = commands;
   turn.notes.value = notes;
   turn.failure.value = isOpen ? NOT_FINISHED : failure;
-  if (proposal) {
-    const actions = readKeptActions(proposal.actions);
-    turn.proposal.value = { ...proposal, actions, review: async () => {} };
-  }
+  if (proposal) turn.proposal.value = { ...proposal, actions: readKeptActions(proposal.actions) };
   return turn;
 }
 

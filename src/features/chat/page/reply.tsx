@@ -473,9 +473,6 @@ function FileChangeView({ change, place }: Placed & { change: FileChange }) {
 }
 
 function reviewOf(turn: Turn | null): unknown {
-  const proposal = turn?.proposal.peek();
-  if (proposal && proposal.state !== 'applied') return proposal.review();
-  const isOpen = turn && !proposal && !turn.batches.peek().length;
-  const find = isOpen ? turn.findChanges.peek() : null;
-  return find ? find().catch(showFailure) : showStatus('Nothing is left to review here');
+  const review = turn?.isLive.peek() ? null : turn?.review.peek();
+  return review ? review().catch(showFailure) : showStatus('Nothing is left to review here');
 }

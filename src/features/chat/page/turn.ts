@@ -38,8 +38,11 @@ export interface Turn extends Asked {
   readonly notes: Signal<readonly Note[]>;
   /** Buttons under the reply. */
   readonly offers: Signal<readonly Offer[]>;
-  /** Asks the agent for changes that its reply only talks of, and shows them; null while that makes no sense. */
-  readonly findChanges: Signal<(() => Promise<unknown>) | null>;
+  /**
+   * Lets the person choose what is written of its changes, and asks the agent first for those that its reply only talks of.
+   * Null where there is nobody to ask.
+   */
+  readonly review: Signal<(() => Promise<unknown>) | null>;
   /** Why it ended without an answer; empty when it did not. */
   readonly failure: Signal<string>;
   /** The agent is at work on it, or its changes are on their way to the disk or to the review. */
@@ -100,8 +103,6 @@ export interface Proposal {
   readonly state: 'open' | 'applied' | 'dismissed';
   readonly files: readonly ProposedFile[];
   readonly actions: readonly FileActionRecord[];
-  /** Lets the person choose what is written; ends when the review has ended. */
-  readonly review: () => Promise<unknown>;
 }
 
 export interface ProposedFile extends ChangedFile {
@@ -183,7 +184,7 @@ const emptyRecord = () => ({
   offers: signal<readonly Offer[]>([]),
   notes: signal<readonly Note[]>([]),
   pictures: signal<readonly TurnPicture[]>([]),
-  findChanges: signal<(() => Promise<unknown>) | null>(null),
+  review: signal<(() => Promise<unknown>) | null>(null),
   failure: signal(''),
 });
 

@@ -87,8 +87,8 @@ export async function takePlan(plan: Plan, { isWaiting = false } = {}): Promise<
         note: '',
       })),
       actions: plan.actions,
-      review: () => showReview(plan),
     };
+    plan.turn.review.value = () => showReview(plan);
     current.value = plan;
     shown.value = !isWaiting;
   });
