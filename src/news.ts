@@ -1,8 +1,12 @@
-/** Something that others hear of: `tell` runs what `on` was given, in its order. */
+/** Something that others hear of. */
 export function openNews<Told extends unknown[] = []>() {
-  const listeners: ((...told: Told) => void)[] = [];
+  const listeners = new Set<(...told: Told) => void>();
   return {
-    on: (listener: (...told: Told) => void): void => void listeners.push(listener),
+    /** Gives back how to hear no more. */
+    on(listener: (...told: Told) => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
     tell(...told: Told): void {
       for (const listener of listeners) listener(...told);
     },

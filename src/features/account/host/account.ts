@@ -24,7 +24,7 @@ export function loadAccount(settings: SettingsFile, envUser: string): AccountSta
   const text = (name: string) => (typeof stored[name] === 'string' ? stored[name].trim() : '');
   let updatedAt = text('updatedAt');
   let account: Account = {
-    userUuid: text('userUuid') || envUser,
+    userUuid: text('userUuid'),
     userName: text('userName'),
     userEmail: text('userEmail'),
     source: text('desktopTokenEnc')

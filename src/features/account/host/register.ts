@@ -72,12 +72,7 @@ export function registerAccount(host: AccountHost): (token: string, mark: string
   });
 
   // The first window shows the stored account at once and what has become of it since a moment later.
-  let isFirst = true;
-  bridge.onOpened(() => {
-    if (!isFirst) return;
-    isFirst = false;
-    void signIn.refreshProfile().then(tell);
-  });
+  void new Promise(bridge.onOpened).then(signIn.refreshProfile).then(tell);
 
   return async (token, mark) => {
     const outcome = await signIn.takeLink(token, mark).catch(

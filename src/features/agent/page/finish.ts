@@ -3,6 +3,7 @@
  * has said its last word; all the rest belongs to its turn and is done beside the next run.
  */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { openNews } from '../../../news.ts';
 import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { breaksOff } from '../../changes/reply-markup.ts';
@@ -80,7 +81,7 @@ async function complete(
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));
-  for (const listener of listeners) listener(run);
+  turnDone.tell(run);
 }
 
 /** The same as below the reply, for whoever looks elsewhere. */
@@ -89,7 +90,6 @@ function inStatusLine({ facts }: Turn): string {
   return !told || told.sign === 'nothing' ? 'AI response ready' : told.text.replaceAll('`', '');
 }
 
-type DoneListener = (run: Run) => void;
-const listeners: DoneListener[] = [];
+const turnDone = openNews<[Run]>();
 /** For what follows a turn that went well, once its changes are where they belong. */
-export const onTurnDone = (listener: DoneListener): void => void listeners.push(listener);
+export const onTurnDone = turnDone.on;

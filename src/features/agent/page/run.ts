@@ -5,6 +5,7 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { openNews } from '../../../news.ts';
 import { type FileActionRecord, isAiFileMutationAction } from '../../changes/actions.ts';
 import { GivenTexts } from '../../changes/page/given.ts';
 import { addNotes, changedPathsOf, startAgain, startTurn, type Turn } from '../../chat/page/turn.ts';
@@ -320,7 +321,7 @@ export class Run {
     }
     if (how !== 'finished') this.turn.isLive.value = false;
     this.#end.abort();
-    for (const listener of listeners) listener(this, how);
+    runEnded.tell(this, how);
     return true;
   }
 }
@@ -331,7 +332,6 @@ export class Run {
  */
 export type RunEnd = 'finished' | 'failed' | 'stopped';
 
-type EndListener = (run: Run, how: RunEnd) => void;
-const listeners: EndListener[] = [];
+const runEnded = openNews<[run: Run, how: RunEnd]>();
 /** For what follows a run: the next prompt in the queue, for example. */
-export const onRunEnd = (listener: EndListener): void => void listeners.push(listener);
+export const onRunEnd = runEnded.on;

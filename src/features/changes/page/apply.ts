@@ -5,6 +5,7 @@
 import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
+import { openNews } from '../../../news.ts';
 import { counted } from '../../../text.ts';
 import { fileText } from '../../editor/file-text.ts';
 import { mergeTexts } from '../../editor/merge.ts';
@@ -236,10 +237,9 @@ async function takeOut(batch: string, path: string): Promise<boolean> {
   return saveDocument(document);
 }
 
-type Undone = (batch: string, result: UndoResult) => void;
-const undoneListeners: Undone[] = [];
+const undone = openNews<[batch: string, result: UndoResult]>();
 /** A batch was taken back, from wherever that was asked for. */
-export const onUndone = (run: Undone): void => void undoneListeners.push(run);
+export const onUndone = undone.on;
 
 /** Takes a batch back and says in the status line what was restored. */
 export const undoApply = (batch: string): Promise<UndoResult> => inTurn(() => undoBatch(batch));
@@ -266,7 +266,7 @@ async function undoBatch(batch: string | undefined): Promise<UndoResult> {
     ((await takeOut(batch, path).catch(() => false)) ? restored : kept).push(path);
   const { refused } = answer;
   const result = { restored, kept, refused };
-  for (const run of undoneListeners) run(batch, result);
+  undone.tell(batch, result);
   showStatus(undoMessage(result), kept.length || refused.length ? 8_000 : undefined);
   return result;
 }

@@ -1,27 +1,14 @@
 /** What happens to documents, for those who act on it. */
+import { openNews } from '../../../news.ts';
 import type { OpenDocument } from './document.ts';
 
-type Listener<T> = (event: T) => void;
-function occasion<T>() {
-  const listeners = new Set<Listener<T>>();
-  return {
-    on(listener: Listener<T>): () => void {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
-    tell(event: T): void {
-      for (const listener of listeners) listener(event);
-    },
-  };
-}
-
-export const edited = occasion<OpenDocument>();
-export const saved = occasion<OpenDocument>();
-export const savedAs = occasion<OpenDocument>();
-export const opened = occasion<OpenDocument>();
-export const shown = occasion<OpenDocument>();
-export const discarded = occasion<OpenDocument>();
-export const moved = occasion<{ readonly from: string; readonly to: string }>();
+export const edited = openNews<[OpenDocument]>();
+export const saved = openNews<[OpenDocument]>();
+export const savedAs = openNews<[OpenDocument]>();
+export const opened = openNews<[OpenDocument]>();
+export const shown = openNews<[OpenDocument]>();
+export const discarded = openNews<[OpenDocument]>();
+export const moved = openNews<[{ readonly from: string; readonly to: string }]>();
 /** The user, or something in the user's name, changed a document's text. */
 export const onEdited = edited.on;
 /** A document has reached the disk. */

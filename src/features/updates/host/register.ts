@@ -123,10 +123,7 @@ export function registerUpdates({ bridge, shell, config, platform, settings, res
     }
   }
 
-  let hasStarted = false;
-  bridge.onOpened(() => {
-    if (hasStarted) return;
-    hasStarted = true;
+  void new Promise(bridge.onOpened).then(() => {
     setTimeout(() => {
       void look();
       void feed?.tidy().catch(() => {});
