@@ -7,3 +7,16 @@ export function oneByOne() {
     return next;
   };
 }
+
+/** Runs a step for each of many, so many of them at a time. */
+export async function eachOf<T>(
+  all: Iterable<T>,
+  atOnce: number,
+  step: (one: T) => Promise<void>,
+): Promise<void> {
+  const left = all[Symbol.iterator]();
+  const work = async () => {
+    for (let next = left.next(); !next.done; next = left.next()) await step(next.value);
+  };
+  await Promise.all(Array.from({ length: atOnce }, work));
+}

@@ -7,6 +7,7 @@ import { homedir } from 'node:os';
 import { extname, join, parse } from 'node:path';
 import { type ParseError, parse as parseJson, printParseErrorCode } from 'jsonc-parser';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
+import { eachOf } from '../../../in-turn.ts';
 import { isFile } from '../../../real-path.ts';
 import { allowsComments } from '../../editor/json-comments.ts';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
@@ -27,14 +28,9 @@ export function registerChecks({ bridge }: { readonly bridge: Bridge }): void {
       if (!activeWorkspace()) return { ok: false, diagnostics: [], message: 'Open a workspace first' };
       const files = [...filesAt(Array.isArray(paths) ? paths.slice(0, MOST_FILES) : [])];
       const found: LintDiagnostic[][] = files.map(() => []);
-      const next = files.entries();
-      const work = async () => {
-        for (const [index, [absPath, relPath]] of next) {
-          if (signal.aborted) return;
-          found[index] = await lintFileOnDisk(absPath, relPath, signal);
-        }
-      };
-      await Promise.all(Array.from({ length: AT_ONCE }, work));
+      await eachOf(files.entries(), AT_ONCE, async ([index, [absPath, relPath]]) => {
+        if (!signal.aborted) found[index] = await lintFileOnDisk(absPath, relPath, signal);
+      });
       return { diagnostics: found.flat() };
     },
     'Lint failed',

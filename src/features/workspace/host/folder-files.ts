@@ -5,6 +5,7 @@
 import { readdir, realpath, stat, statfs } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { eachOf } from '../../../in-turn.ts';
 import type { FilesChange, FileTree, FolderEntry, WorkspaceTreeNode } from '../channels.ts';
 import { BUILT } from '../tree.ts';
 import { type Burst, openHearing } from './hearing.ts';
@@ -131,7 +132,7 @@ export function followFolder(
     const built: string[] = [];
     for (let level = folders; level.length || built.length; ) {
       const next: string[] = [];
-      await eachOf(level.length ? level : built.splice(0), async (folder) => {
+      await eachOf(level.length ? level : built.splice(0), AT_ONCE, async (folder) => {
         isCut ||= names >= MOST_NAMES;
         if (names >= MOST_NAMES || isClosed) return;
         if (!hearsBelow || folder === root) listen(folder);
@@ -181,7 +182,7 @@ export function followFolder(
       for (const { name, isDirectory } of listing.entries) if (isDirectory) forget(join(folder, name));
     }
 
-    await eachOf(folders, async (folder) => {
+    await eachOf(folders, AT_ONCE, async (folder) => {
       while (reading.has(folder)) await reading.get(folder);
       if (!known.has(folder)) return;
       if (replaced.has(folder)) hearing.listenAnew(folder, hearsBelow && folder === root);
@@ -275,14 +276,6 @@ export function followFolder(
       hearing.close();
     },
   };
-}
-
-async function eachOf<T>(all: readonly T[], run: (one: T) => Promise<void>): Promise<void> {
-  const left = all.values();
-  const worker = async () => {
-    for (const one of left) await run(one);
-  };
-  await Promise.all(Array.from({ length: AT_ONCE }, worker));
 }
 
 async function readEntries(folder: string): Promise<readonly Entry[]> {
