@@ -71,14 +71,19 @@ export interface AiApplyResult {
   changedPaths: string[];
   /** The same files with what the batch did to them. */
   changedFiles: ChangedFile[];
-  /** Actions that could not be done, and why. */
-  failed: FileNote[];
-  /** Nothing of these was done: they would take out what the person has written since. */
-  doubted: FileActionRecord[];
-  /** Actions that were left out to protect what is on disk, and why. */
-  kept: FileNote[];
+  notDone: NotDone[];
   blocked?: true;
   message?: string;
+}
+
+export interface NotDone {
+  readonly action: FileActionRecord;
+  readonly why: string;
+  /**
+   * `failed`: it could not be done. `doubted`: it would take out what the person has written since. `needless`: it would
+   * begin a file that is there.
+   */
+  readonly how: 'failed' | 'doubted' | 'needless';
 }
 
 /** How many lines of a file come and go. */
@@ -90,13 +95,6 @@ export interface ChangedFile {
   readonly minus: number;
   /** What else there is to know of it. */
   readonly note?: string;
-}
-
-/** What the user is told about one file. */
-export interface FileNote {
-  /** As the action or the undo entry names it. */
-  path: string;
-  message: string;
 }
 
 /** What a model answers when it plans files instead of writing them. At least one of the lists is there. */

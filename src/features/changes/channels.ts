@@ -1,6 +1,5 @@
 /** What the page asks of the host to change files in the agent's name, and to take it back. */
 import { request } from '../../bridge/channel.ts';
-import type { FileNote } from './actions.ts';
 
 export interface AgentChange {
   /** The batch that the change belongs to; empty for the first one, whose answer names it. */
@@ -30,7 +29,7 @@ export interface UndoResult {
   /** Changed since the batch, so they stay as they are now. */
   readonly kept: readonly string[];
   /** These could not be written; the next undo tries them again. */
-  readonly refused: readonly FileNote[];
+  readonly refused: readonly { readonly path: string; readonly message: string }[];
 }
 
 export interface UndoRequest {

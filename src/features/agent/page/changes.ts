@@ -6,7 +6,7 @@ import { asName, counted } from '../../../text.ts';
 import { type AiApplyResult, type FileActionRecord, isBegun } from '../../changes/actions.ts';
 import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
-import { formatAiApplyError, TAKES_OUT } from '../../changes/new-text.ts';
+import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
@@ -71,15 +71,17 @@ async function carryOut(run: Run, actions: readonly FileActionRecord[], asked: A
     if (!batch.length) continue;
     const result = await writeChanges(run, batch, asked);
     noteProblems(run.turn, result);
-    offered.push(
-      ...result.doubted.map((action): Decision => ({ action, outcome: 'offered', why: TAKES_OUT })),
-    );
+    const doubted = result.notDone.filter(({ how }) => how === 'doubted');
+    offered.push(...doubted.map(({ action, why }): Decision => ({ action, outcome: 'offered', why })));
   }
   if (offered.length) await offerReview(run, offered);
 }
 
-const noteProblems = (turn: Turn, { failed, kept }: AiApplyResult): void =>
-  addNotes(turn, ...[...failed, ...kept].map(({ path, message }) => leftOut(path, message)));
+const noteProblems = (turn: Turn, { notDone }: AiApplyResult): void =>
+  addNotes(
+    turn,
+    ...notDone.flatMap(({ action, how, why }) => (how === 'doubted' ? [] : leftOut(action.path, why))),
+  );
 
 function leftOut(target: string, problem: string): Note {
   const path = resolveActionFilePath(target, folder.peek());
@@ -158,10 +160,11 @@ async function writeBeforeCommand(
   asked: Asked,
 ): Promise<string> {
   if (!actions.length) return '';
-  const { applied, failed, doubted, message } = await writeChanges(run, actions, asked);
-  const problem = failed[0]?.message || (doubted.length && `Left for a review: ${TAKES_OUT}.`) || message;
+  const { applied, notDone } = await writeChanges(run, actions, asked);
+  const problem = notDone.find(({ how }) => how !== 'needless');
+  if (problem?.how === 'doubted') return `Left for a review: ${problem.why}.`;
   if (problem || !applied)
-    return problem || 'Pending file edits could not be applied before the shell command.';
+    return problem?.why || 'Pending file edits could not be applied before the shell command.';
   run.note(`Applied ${counted(applied, 'pending file change')} before shell`, 'success', {
     kind: 'edit',
   });
@@ -185,19 +188,14 @@ async function writeChanges(
     applied: 0,
     changedPaths: [],
     changedFiles: [],
-    failed: actions.map(({ path }) => ({ path, message })),
-    doubted: [],
-    kept: [],
-    message,
+    notDone: actions.map((action) => ({ action, how: 'failed', why: message })),
   });
   if (!run.folder || run.folder !== folder.peek()) return nothing(FOLDER_GONE);
   try {
     if (run.mode === 'agent') await noteFaultsBefore(run.errand, placesOf(actions));
     const result = await applyActions(actions, { ...optionsOf(run), isFree: run.errand.isFree });
     if (!result.ok) return nothing(result.message ?? '');
-    const left = new Set([...result.failed, ...result.kept].map(({ path }) => path));
-    const isDone = (action: FileActionRecord) => !left.has(action.path) && !result.doubted.includes(action);
-    const done = actions.filter(isDone);
+    const done = actions.filter((action) => !result.notDone.some((other) => other.action === action));
     noteWritten(run.turn, done, result);
     run.given.follow(done);
     return result;

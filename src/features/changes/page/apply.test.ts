@@ -178,8 +178,10 @@ describe('a batch', () => {
     write('index.html', 'mine');
     const result = await apply(create('index.html', ''), edit('gone.txt', 'a', 'b'), create('b.txt', 'b'));
     expect(result.changedPaths).toEqual([at('b.txt')]);
-    expect(result.kept.map(({ path }) => path)).toEqual(['index.html']);
-    expect(result.failed).toEqual([{ path: 'gone.txt', message: '"gone.txt" no longer exists.' }]);
+    expect(result.notDone).toMatchObject([
+      { action: { path: 'index.html' }, how: 'needless' },
+      { action: { path: 'gone.txt' }, how: 'failed', why: '"gone.txt" no longer exists.' },
+    ]);
     expect(read('index.html')).toBe('mine');
   });
 
@@ -439,9 +441,14 @@ describe('what a person has written since the agent saw the file', () => {
     tab.replace(TEXT.replace('three', 'three is mine'));
     const mine = tab.read();
     const actions = await given.root([line(3, '3'), line(1, '1')]);
-    expect(await apply(...actions)).toMatchObject({ applied: 1, doubted: [actions[0]] });
+    expect(await apply(...actions)).toMatchObject({
+      applied: 1,
+      notDone: [{ action: actions[0], how: 'doubted' }],
+    });
     expect(tab.read()).toBe(mine.replace('one', '1'));
-    expect((await apply(...(await given.root([remove('a.txt')])))).doubted).toHaveLength(1);
+    expect((await apply(...(await given.root([remove('a.txt')])))).notDone).toMatchObject([
+      { how: 'doubted' },
+    ]);
 
     const options = { ...OPTIONS, applyInferred: false };
     answer.decide = (changes) => {
@@ -459,7 +466,10 @@ describe('what a person has written since the agent saw the file', () => {
     const given = new page.GivenTexts();
     tab.replace('short, and typed on');
     const actions = await given.root([create('a.txt', 'shorter')]);
-    expect(await apply(...actions)).toMatchObject({ applied: 0, doubted: actions });
+    expect(await apply(...actions)).toMatchObject({
+      applied: 0,
+      notDone: [{ action: actions[0], how: 'doubted' }],
+    });
     expect(tab.read()).toBe('short, and typed on');
   });
 

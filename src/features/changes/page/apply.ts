@@ -27,9 +27,9 @@ import { basename, relativePath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
   type FileActionRecord,
-  type FileNote,
   isAiFileMutationAction,
   isEmptyFile,
+  type NotDone,
 } from '../actions.ts';
 import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
@@ -98,22 +98,17 @@ async function applyBatch(
   actions: readonly FileActionRecord[],
   { gate, isFree, folder: root = folder.peek(), agreed }: ApplyOptions & { readonly isFree: Free },
 ): Promise<AiApplyResult> {
-  const lists = { changedPaths: [], changedFiles: [], failed: [], doubted: [], kept: [] };
-  const nothing = { batch: '', applied: 0, ...lists };
   if (!canApplyAiFileMutations(gate)) {
+    const nothing = { batch: '', applied: 0, changedPaths: [], changedFiles: [], notDone: [] };
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
   const batch: Batch = { id: '', isSeen: agreed !== undefined };
   const changes: FileChange[] = [];
-  const failures: unknown[] = [];
-  const failed: FileNote[] = [];
-  const doubted: FileActionRecord[] = [];
-  const kept: FileNote[] = [];
+  const notDone: NotDone[] = [];
   let stopped: Error | undefined;
 
   for (const action of actions.filter(isAiFileMutationAction)) {
-    const target = action.path;
-    const path = resolveActionFilePath(target, root);
+    const path = resolveActionFilePath(action.path, root);
     if (!path) {
       stopped = new Error(`Invalid AI file path for ${action.type} action`);
       break;
@@ -121,7 +116,7 @@ async function applyBatch(
     try {
       if (folder.peek() !== root) throw new Error('The folder of this change is no longer open.');
       if (isEmptyFile(action) && (await readNow(path)).content !== undefined) {
-        kept.push({ path: target, message: `${target} exists already and stays as it is.` });
+        notDone.push({ action, how: 'needless', why: `${action.path} exists already and stays as it is.` });
         continue;
       }
       const mayTakeOut = agreed?.has(action);
@@ -132,12 +127,8 @@ async function applyBatch(
           : await changeFile(path, (now) => textAfter(action, now, mayTakeOut), batch),
       );
     } catch (failure) {
-      if (failure instanceof TakesOut) {
-        doubted.push(action);
-        continue;
-      }
-      failures.push(failure);
-      failed.push({ path: target, message: formatAiApplyError(failure) });
+      const why = formatAiApplyError(failure);
+      notDone.push({ action, how: why === TAKES_OUT ? 'doubted' : 'failed', why });
     }
   }
 
@@ -147,8 +138,9 @@ async function applyBatch(
     await finishBatch(changes, isFree);
   }
   if (stopped) throw stopped;
-  if (failures.length && !changes.length && !doubted.length) throw failures[0];
-  if (failed[0]) showStatus(failed[0].message);
+  const failed = notDone.find(({ how }) => how === 'failed');
+  if (failed && !changes.length && !notDone.some(({ how }) => how === 'doubted')) throw new Error(failed.why);
+  if (failed) showStatus(failed.why);
   const changedPaths = [...new Set(changes.map(({ path }) => path))];
   return {
     ok: true,
@@ -161,13 +153,9 @@ async function applyBatch(
       ...countChangedLines(alignedDiff(before, after ?? '')),
       ...(after === undefined && { note: 'deleted' }),
     })),
-    failed,
-    doubted,
-    kept,
+    notDone,
   };
 }
-
-class TakesOut extends Error {}
 
 function textAfter(
   action: FileActionRecord,
@@ -179,7 +167,7 @@ function textAfter(
     return changedTextOf('', action);
   }
   const { text, takesOut } = mergedTextOf(content, action);
-  if (takesOut && !mayTakeOut) throw new TakesOut(TAKES_OUT);
+  if (takesOut && !mayTakeOut) throw new Error(TAKES_OUT);
   return text;
 }
 

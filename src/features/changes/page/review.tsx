@@ -118,14 +118,13 @@ async function write({ chosen, agreed }: Choice, options: ApplyOptions): Promise
 const isInferred = ({ meta }: FileActionRecord): boolean => meta?.inferred === true && !meta.doubt;
 
 function report(result: AiApplyResult, what = 'file change'): AiApplyResult {
-  const { applied, failed, doubted, kept } = result;
+  const { applied, notDone } = result;
   const done = applied ? `Applied ${counted(applied, what)}` : 'No AI actions were applied';
-  const left = doubted.map(({ path }) => ({ path, message: TAKES_OUT }));
-  const problem = [...failed, ...left, ...kept][0];
+  const problem = notDone.find(({ how }) => how !== 'needless') ?? notDone[0];
   if (!problem) showStatus(done);
   else {
-    const name = basename(problem.path);
-    const named = problem.message.includes(name) ? problem.message : `${name}: ${problem.message}`;
+    const name = basename(problem.action.path);
+    const named = problem.why.includes(name) ? problem.why : `${name}: ${problem.why}`;
     showStatus(`${done}. ${named}`, FAILURE_HOLD);
   }
   return result;

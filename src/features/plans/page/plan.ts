@@ -161,7 +161,9 @@ export async function applyPlan(decision: AiDiffDecision, shown: readonly Previe
   if (result) noteWritten(plan.turn, chosen, result);
   if (current.peek() !== plan) return;
   if (!result) return void (await keepPlan(plan));
-  const failed = new Set([...result.failed, ...result.doubted].map(({ path }) => path));
+  const failed = new Set(
+    result.notDone.flatMap(({ how, action }) => (how === 'needless' ? [] : action.path)),
+  );
   const waiting = await notOnDisk([...chosen, ...left], steps);
   const actions = waiting.filter((hunk) => left.includes(hunk) || failed.has(hunk.path));
   if (!actions.length) return finish(plan);
