@@ -156,7 +156,7 @@ test('the folder is a website for its window alone', async () => {
     'w/dist/assets/a.js': 'code',
     'w/.env': 'KEY=1',
     'w/id_rsa': 'key',
-    'w/logo.svg': '<svg><text>ada@example.org</text></svg>',
+    'w/members.csv': 'name,mail\nAda,ada@example.org\n',
     'w/prod.tfvars': 'key = 1',
     'w/credentials.json': '{}',
     'w/.git/config': 'token',
@@ -189,7 +189,7 @@ test('the folder is a website for its window alone', async () => {
   expect(await load('/.well-known/a.txt')).toMatch(/ known$/);
   writeFileSync(join(home.folder, 'w', 'old.html'), Buffer.from('<p>Größe', 'latin1'));
   expect(await load('/old.html')).toMatch(/^200 text\/html <p>/);
-  expect(await load('/logo.svg')).toBe('200 image/svg+xml <svg><text>ada@example.org</text></svg>');
+  expect(await load('/members.csv')).toMatch(/^200 text\/csv.* name,mail\nAda,ada@example.org\n$/);
   expect(await load('/settings.py')).toContain('NAME = "Größe"\nDB_PASSWORD = "[REDACTED]"\n');
   for (const path of [
     '/out.txt',

@@ -7,7 +7,7 @@ import { dirname, extname, join } from 'node:path';
 import { isFile, targetAt } from '../../../real-path.ts';
 import { isFolder } from '../../../shell/folders.ts';
 import { isSecretFile } from '../../secrets/files.ts';
-import { scrubText } from '../../secrets/texts.ts';
+import { EMAIL_MARK, redactionsIn, scrubText } from '../../secrets/texts.ts';
 import { isLocal } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
@@ -105,14 +105,14 @@ const LONG = 4_000_000;
 
 /**
  * A text with marks in the place of its secrets, a character for each byte; undefined where it holds none. The settings of
- * a server lie beside its pages, and a page may send on whatever it can load.
+ * a server lie beside its pages, and a page may send on whatever it can load. E-mail addresses are none: a
+ * page may show those of a club's members.
  */
 function withoutSecrets(path: string): string | undefined {
   const bytes = OF_PAGES.test(path) ? undefined : readBytes(path, LONG);
   if (!bytes || bytes.length === LONG || bytes.includes(0)) return undefined;
   const text = bytes.toString('latin1');
-  const scrubbed = scrubText(text);
-  return scrubbed === text ? undefined : scrubbed;
+  return redactionsIn(text).every(({ mark }) => mark === EMAIL_MARK) ? undefined : scrubText(text);
 }
 
 const TYPES = new Map([
