@@ -296,18 +296,20 @@ test('a page there that holds on to what was entered closes no workbench', async
   await input.fill('');
 });
 
-test('a page there begins no mail before one of its addresses is pressed', async () => {
+test('a page there begins no mail and no call before one of its addresses is pressed', async () => {
   const { page, home } = app;
-  const mail =
-    '<iframe src="mailto:sly@example.org"></iframe><a href="mailto:ada+a@example.org?body=A%20b%26">A</a>';
+  const addresses = ['mailto:ada+a@example.org?body=A%20b%26', 'tel:+4930123'];
+  const links = addresses.map((to) => `<a href="${to}">${to}</a>`).join(' ');
+  const contact = `<iframe src="mailto:sly@example.org"></iframe><iframe src="tel:666"></iframe>${links}`;
   const address = page.getByRole('textbox', { name: 'Address' });
-  await address.fill(pathToFileURL(home.write('w/mail.html', mail)).href);
+  await address.fill(pathToFileURL(home.write('w/contact.html', contact)).href);
   await address.press('Enter');
-  const link = page.frameLocator('iframe').getByRole('link', { name: 'A' });
-  await link.click();
-  await expect.poll(() => existsSync(started)).toBe(true);
-  expect(readFileSync(started, 'utf8')).toBe('mailto:ada+a@example.org?body=A%20b%26\n');
-  expect(await link.isVisible()).toBe(true);
+  const frame = page.frameLocator('iframe');
+  rmSync(started, { force: true });
+  for (const name of addresses) await frame.getByRole('link', { name }).click();
+  const told = () => (existsSync(started) ? readFileSync(started, 'utf8') : '').trim().split('\n').sort();
+  await expect.poll(told).toEqual(addresses);
+  expect(await frame.getByRole('link').count()).toBe(2);
 });
 
 test('a page that was pressed takes the keyboard back from nobody', async () => {

@@ -59,7 +59,7 @@ export interface BrowserOptions {
   readonly profile: string;
   /** Of the first window, in px, until the person has made it another: from then on the profile knows how it stands. */
   readonly size?: { readonly width: number; readonly height: number };
-  /** Where the engine asks for each `mailto:` address that a page leads to. */
+  /** Where the engine asks for each mail address and phone number that a page leads to. */
   readonly mail?: string;
   /** Further arguments for the engine, for those who know it. */
   readonly arguments: readonly string[];
@@ -212,12 +212,16 @@ const PREFERENCES: JsonObject = {
   extensions: { theme: { system_theme: 1 } },
 };
 
-/** The engine asks before a page starts a program, but for a mail program it never does. */
+/**
+ * The engine asks before a page starts a program, but for a mail program it never does. To a phone number it would lead the
+ * frame away from its page.
+ */
 const handlersOf = (mail: string): JsonObject => ({
   enabled: true,
-  registered_protocol_handlers: [
-    { protocol: 'mailto', url: `${mail}/?to=%s`, title: 'Quorvia', default: true, security_level: 0 },
-  ],
+  registered_protocol_handlers: ['mailto', 'tel'].map((protocol) => ({
+    ...{ protocol, url: `${mail}/?to=%s`, title: 'Quorvia' },
+    ...{ default: true, security_level: 0 },
+  })),
 });
 
 /**

@@ -44,7 +44,7 @@ const HEADERS = {
     "img-src 'self' data: blob: http: https:",
     "media-src 'self' data: blob:",
     "connect-src 'self' ws: blob: data:",
-    'frame-src http: https: data: blob: mailto:',
+    'frame-src http: https: data: blob: mailto: tel:',
     "frame-ancestors 'none'",
     "base-uri 'none'",
     "form-action 'none'",

@@ -53,6 +53,12 @@ test('the HTML file in the editor is saved and shown, from where the host serves
   expect(preview.problem.value).toBeUndefined();
   await preview.goToTyped();
   expect([preview.typed.value, preview.problem.value]).toEqual([address, undefined]);
+
+  preview.hear({ view: '', kind: 'moved', address: 'whatsapp://send' });
+  expect(preview.problem.value).toMatchObject({ text: expect.stringContaining('(whatsapp:)') });
+  preview.reloadCurrent();
+  await expect.poll(() => preview.problem.value).toBeUndefined();
+  expect(preview.typed.value).toBe(address);
   await preview.toggle();
   expect(preview.isOpen.value).toBe(false);
 });

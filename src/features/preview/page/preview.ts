@@ -358,6 +358,9 @@ export async function openOutside(url: string): Promise<void> {
 
 // ---- what the frame tells
 
+/** At all others the engine shows nothing, however often it loads them. */
+const OF_PAGES = /^(?:https?|data|blob|about):/;
+
 export function hear(event: WebViewEvent): void {
   if (event.kind === 'stopped') isLoading.value = false;
   if (problem.peek()) return;
@@ -367,7 +370,11 @@ export function hear(event: WebViewEvent): void {
       footText.value = 'Loading…';
       break;
     case 'moved':
-      if (event.address !== 'about:blank') follow(asShown(event.address));
+      if (!OF_PAGES.test(event.address)) {
+        const { protocol } = new URL(event.address);
+        const text = `A link for another program (${protocol}) leads nowhere here. Press Refresh to show the page again.`;
+        fail({ kind: 'other', text }, 'No page');
+      } else if (event.address !== 'about:blank') follow(asShown(event.address));
       break;
     case 'stopped':
       footText.value = readable(currentUrl.peek()) || 'Ready';
