@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { matchExplicitMcpToolRequest } from './explicit-call.ts';
 
-const TOOLS = ['qav_demo_echo', 'qav_demo_time', 'search', 'search-files', 'a.b'].map((name) => ({
+const TOOLS = ['qav_demo_echo', 'qav_demo_time', 'search', 'search-files', 'a.b', 'fetch'].map((name) => ({
   server: 's',
   name,
+  inputSchema: name === 'fetch' ? { required: ['url'] } : {},
 }));
 
 test.each<[string, string | undefined, object?]>([
@@ -20,6 +21,8 @@ test.each<[string, string | undefined, object?]>([
   ['run search-engine.js and use searches', undefined],
   ['run a.b', 'a.b'],
   ['run axb', undefined],
+  ['use fetch instead of axios', undefined],
+  ['use fetch {"url": "https://example.org"}', 'fetch', { url: 'https://example.org' }],
 ])('%s', (prompt, tool, args = {}) => {
   const call = matchExplicitMcpToolRequest(prompt, TOOLS);
   expect(call).toEqual(tool && { server: 's', tool, arguments: args });

@@ -1,4 +1,7 @@
-/** A prompt that names a tool after "call", "use", "run" or "invoke" calls it by itself. */
+/**
+ * A prompt that names a tool after "call", "use", "run" or "invoke" calls it by itself, if it holds what the tool needs. "Use
+ * fetch instead of axios" is for the agent.
+ */
 import { isJsonObject, type JsonObject, parseJson } from '../../json.ts';
 import type { McpToolDescriptor, ToolCall } from './records.ts';
 
@@ -10,18 +13,16 @@ export const mayNameTool = (prompt: string): boolean => verbBefore('\\w').test(p
 /** The call that the prompt asks for. Of names that begin alike the longest counts. */
 export function matchExplicitMcpToolRequest(
   prompt: string,
-  tools: readonly Pick<McpToolDescriptor, 'server' | 'name'>[],
+  tools: readonly Omit<McpToolDescriptor, 'description'>[],
 ): ToolCall | undefined {
   const named = tools
     .filter(({ name }) => namesTool(prompt, name))
     .sort((a, b) => b.name.length - a.name.length)[0];
-  return (
-    named && {
-      server: named.server,
-      tool: named.name,
-      arguments: parseSimpleMcpArgumentsFromPrompt(prompt),
-    }
-  );
+  if (!named) return undefined;
+  const args = parseSimpleMcpArgumentsFromPrompt(prompt);
+  const { required } = named.inputSchema;
+  const isWhole = !Array.isArray(required) || required.every((name) => Object.hasOwn(args, String(name)));
+  return isWhole ? { server: named.server, tool: named.name, arguments: args } : undefined;
 }
 
 /** "run test-server" names no tool called "test". */

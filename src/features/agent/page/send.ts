@@ -3,6 +3,7 @@
  * run; else a run begins, and the agent is asked as soon as it is known what to show it.
  */
 
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
 import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
@@ -92,10 +93,12 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   await changesAreDone();
   const request = run.isActive && (await buildRequest(run));
   if (!request || !run.isActive) return;
-  const { mcp_tools: tools = [] }: Partial<AiContextPayload> = request.context;
+  const { mcp_tools: named }: Partial<AiContextPayload> = request.context;
+  const { tools = [] } = named ? await desktopIDE.mcpLook() : {};
+  if (!run.isActive) return;
   const call = matchExplicitMcpToolRequest(run.order, tools);
   if (call) return runExplicitMcpToolRequest(run, call);
-  if (asksForDemoTool(run.order) && !tools.length) return sayToolsAreMissing(run);
+  if (asksForDemoTool(run.order) && !named) return sayToolsAreMissing(run);
   run.request = request;
   startStream(run);
 }
