@@ -9,13 +9,13 @@ import { copyText } from '../../../ui/clipboard.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import {
-  defaultUrl,
+  devServer,
+  findDevServer,
   footText,
   goToTyped,
   hear,
   hide,
   isLoading,
-  loadDefaultUrl,
   openBestPreview,
   openInSystemBrowser,
   order,
@@ -28,7 +28,7 @@ import {
 
 export function PreviewPanel() {
   const [pageWidth, setPageWidth] = useState(0);
-  useEffect(() => void loadDefaultUrl(), []);
+  useEffect(() => void findDevServer(), []);
   return (
     <div class="preview">
       <header class="preview-head">
@@ -47,7 +47,7 @@ export function PreviewPanel() {
           aria-label="Address"
           spellcheck={false}
           autocomplete="off"
-          placeholder={defaultUrl.value}
+          placeholder={devServer.value.url}
           value={typed.value}
           onInput={(event) => typeAddress(event.currentTarget.value)}
           onFocus={(event) => event.currentTarget.select()}
@@ -124,7 +124,7 @@ function Nothing({ why }: { why: Problem }) {
       <Reason why={why} />
       {'url' in why && <p>It shows here as soon as it answers.</p>}
       <p class="preview-hint">
-        Default preview URL: {defaultUrl.value} — e.g. Vite :5173, Next :3000, or your API port
+        Default preview URL: {devServer.value.url} — e.g. Vite :5173, Next :3000, or your API port
       </p>
     </div>
   );

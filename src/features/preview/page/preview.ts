@@ -19,8 +19,8 @@ import { movedPath } from '../../workspace/paths.ts';
 import type { FolderSite, PreviewProbeResult } from '../channels.ts';
 
 export const isOpen = signal(false);
-/** Where the project's server is expected. */
-export const defaultUrl = signal('http://localhost:5173');
+/** Where the development server is expected, and whether a program of this folder has brought up what answers there. */
+export const devServer = signal({ url: 'http://localhost:5173', isOwn: false });
 /** The address on show or tried last; of a page of the folder its file address. */
 const currentUrl = signal('');
 const field = signal('');
@@ -60,7 +60,7 @@ export const width = createExtent({
   keep: () => keep(),
 });
 
-/** The person has asked for the project's server, wherever that is: the preview goes along when it turns up elsewhere. */
+/** The person has asked for the development server, wherever that is: the preview goes along when it turns up elsewhere. */
 let isFollowing = false;
 
 const isFileUrl = (address: string) => /^file:/i.test(address);
@@ -104,8 +104,8 @@ export interface KnownProject {
 }
 
 /** Where the server answers that a project has brought up: `http://127.0.0.1:3854`. */
-let ownServer = '';
-const isOwnServer = (url: string) => URL.canParse(url) && new URL(url).origin === ownServer;
+let projectServer = '';
+const isOfProject = (url: string) => URL.canParse(url) && new URL(url).origin === projectServer;
 
 let findProject = async (_folder: string): Promise<KnownProject | undefined> => undefined;
 /** Takes what knows such projects by their folder. */
@@ -118,7 +118,7 @@ async function openProject(turn: number, { starting, start }: KnownProject): Pro
   showStatus(starting, 0);
   try {
     const url = await start();
-    ownServer = new URL(url).origin;
+    projectServer = new URL(url).origin;
     if (turn === lastTurn) await navigate(url, { isSilent: true });
   } catch (error) {
     const text = (error as Error).message;
@@ -137,10 +137,10 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
   const own = page ? await openPage(page) : await desktopIDE.findWorkspacePreview(inFolder());
   if (turn !== lastTurn) return;
   if (own.ok && !own.needsServer) return navigate(own.url);
-  const url = await loadDefaultUrl();
+  const { url } = await findDevServer();
   const answer = await desktopIDE.probePreviewUrl({ url });
   if (turn !== lastTurn) return;
-  if (isThere(answer)) return showServer(url);
+  if (isThere(answer)) return navigate(url, { isSilent: true, isFollowed: true });
   if (!isBeingTyped) field.value = '';
   isFollowing = true;
   fail({ kind: 'nothing', url }, 'No preview target');
@@ -167,7 +167,8 @@ export async function openServer(url: string): Promise<void> {
 
 export async function openDevServer({ isSilent = false } = {}): Promise<void> {
   show();
-  await showServer(await loadDefaultUrl(), { isSilent });
+  const { url } = await findDevServer();
+  await navigate(url, { isSilent, isFollowed: true });
 }
 
 export async function openDevServerInBrowser(): Promise<void> {
@@ -175,13 +176,10 @@ export async function openDevServerInBrowser(): Promise<void> {
   if (!answer.ok) showFailure(answer.message);
 }
 
-/** A program of this folder has brought up what answers there. */
-let isOwn = false;
-
-export async function loadDefaultUrl(): Promise<string> {
+export async function findDevServer(): Promise<typeof devServer.value> {
   const answer = await desktopIDE.findDevServer().catch(() => undefined);
-  if (answer?.ok) ({ url: defaultUrl.value, isOwn } = answer);
-  return defaultUrl.peek();
+  if (answer?.ok) devServer.value = answer;
+  return devServer.peek();
 }
 
 // ---- going somewhere
@@ -196,20 +194,13 @@ export function goToTyped(): Promise<void> {
   return navigate(typed.peek());
 }
 
-/** Shows the project's server, and goes on following it. */
-async function showServer(url: string, { isSilent = true } = {}): Promise<void> {
-  const shown = navigate(url, { isSilent });
-  isFollowing = true;
-  await shown;
-}
-
 /** Shows an address as it was typed; without one, that on show or the default. */
-export async function navigate(given: string, { isSilent = false } = {}): Promise<void> {
-  isFollowing = false;
+export async function navigate(given: string, { isSilent = false, isFollowed = false } = {}): Promise<void> {
+  isFollowing = isFollowed;
   const notice = (text: string) => {
     if (!isSilent) showStatus(text);
   };
-  const address = complete(given.trim() || currentUrl.peek() || defaultUrl.peek());
+  const address = complete(given.trim() || currentUrl.peek() || devServer.peek().url);
   if (!/^(https?|file):/i.test(address)) return notice('Preview URL must be http, https, or file');
   const turn = begin();
   const way = await (isFileUrl(address) ? findFile(address) : findServer(address));
@@ -255,7 +246,7 @@ async function findServer(url: string): Promise<Way> {
     return { problem: { kind: 'blocked' }, foot: BLOCKED, notice };
   }
   if (isThere(answer)) return { shown: answer.url, frame: answer.url };
-  if (isOwnServer(url)) {
+  if (isOfProject(url)) {
     const text = 'The server of this project has ended.';
     return { problem: { kind: 'project', text }, foot: 'Server not reachable', notice: text };
   }
@@ -303,12 +294,12 @@ async function keepTrying(): Promise<void> {
   const isWaiting = () => problem.peek() === why && isOpen.peek();
   while (isWaiting()) {
     await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
-    const url = isFollowing && isWaiting() ? await loadDefaultUrl() : why.url;
+    const { url } = isFollowing && isWaiting() ? await findDevServer() : why;
     const answer = isWaiting() && (await desktopIDE.probePreviewUrl({ url }).catch(() => undefined));
     if (!answer || !isThere(answer)) continue;
     // A page may take the keyboard.
     return whenNobodyTypes(() => {
-      if (isWaiting()) void (isFollowing ? showServer(url) : navigate(url, { isSilent: true }));
+      if (isWaiting()) void navigate(url, { isSilent: true, isFollowed: isFollowing });
     });
   }
 }
@@ -323,12 +314,13 @@ const MOST_TRIES = 10;
 export async function hearOfServer(): Promise<void> {
   const [shown, why] = [currentUrl.peek(), problem.peek()];
   const isRefused = why?.kind === 'blocked';
-  const isStrange = !why && isFollowing && !isOwn;
+  const isStrange = !why && isFollowing && !devServer.peek().isOwn;
   if (!isRefused && !isStrange) return;
   const isSame = () => isOpen.peek() && problem.peek() === why && currentUrl.peek() === shown;
   for (let tries = 0; tries < MOST_TRIES && isSame(); tries++) {
-    const url = await loadDefaultUrl();
-    if (isOwn) return whenNobodyTypes(() => void (isSame() && showServer(url)));
+    const { url, isOwn } = await findDevServer();
+    const show = () => void (isSame() && navigate(url, { isSilent: true, isFollowed: true }));
+    if (isOwn) return whenNobodyTypes(show);
     await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
   }
 }
@@ -348,7 +340,7 @@ export function reloadCurrent({ isSilent = false } = {}): void {
 }
 
 export const openInSystemBrowser = (): Promise<void> =>
-  openOutside(complete(currentUrl.peek() || typed.peek().trim() || defaultUrl.peek()));
+  openOutside(complete(currentUrl.peek() || typed.peek().trim() || devServer.peek().url));
 
 /** Opens a page in the person's own browser. */
 export async function openOutside(url: string): Promise<void> {
@@ -416,7 +408,7 @@ function hearFailure(code: number, url: string): void {
     return keep();
   }
   follow(url);
-  if (code === ERR_CONNECTION_REFUSED && isOwnServer(url)) void openBestPreview();
+  if (code === ERR_CONNECTION_REFUSED && isOfProject(url)) void openBestPreview();
   else if (code === ERR_CONNECTION_REFUSED) {
     fail({ kind: 'refused', url }, 'Connection refused — server not running');
     showStatus('Live Preview: start your dev server first');
@@ -443,10 +435,10 @@ export const followWidth = (): void =>
 /** Another folder is another project. */
 export function forget(): void {
   lastTurn++;
-  isOpen.value = isLoading.value = isBeingTyped = isFollowing = isOwn = false;
+  isOpen.value = isLoading.value = isBeingTyped = isFollowing = false;
   follow('');
   site = undefined;
-  ownServer = '';
+  projectServer = '';
   problem.value = { kind: 'empty' };
   footText.value = 'Ready';
   order.value = { address: 'about:blank' };
@@ -482,7 +474,7 @@ let keeping: ReturnType<typeof setTimeout> | undefined;
 function keep(): void {
   clearTimeout(keeping);
   keeping = setTimeout(() => {
-    const url = currentUrl.peek() || defaultUrl.peek();
+    const url = currentUrl.peek() || devServer.peek().url;
     const livePreview = { open: isOpen.peek(), url, width: width.now.peek() };
     // The next change tries again.
     saveSettings({ livePreview }).catch(() => {});

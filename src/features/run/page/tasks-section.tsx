@@ -4,8 +4,8 @@ import { Play, Square } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { Chip, Fold } from '../../../ui/controls.tsx';
 import {
-  defaultUrl,
-  loadDefaultUrl,
+  devServer,
+  findDevServer,
   openBestPreview,
   openDevServerInBrowser,
 } from '../../preview/page/preview.ts';
@@ -73,10 +73,10 @@ function Definition() {
 }
 
 function Preview() {
-  useEffect(() => void loadDefaultUrl(), []);
+  useEffect(() => void findDevServer(), []);
   return (
     <div class="run-form">
-      <Chip>Preview URL: {defaultUrl}</Chip>
+      <Chip>Preview URL: {devServer.value.url}</Chip>
       <button type="button" id="taskOpenLivePreviewBtn" onClick={() => openBestPreview()}>
         Open in Live Preview
       </button>
