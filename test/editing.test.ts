@@ -164,7 +164,13 @@ test('in the right half of a split, which closes without the left one', async ()
   await right.waitFor();
   await inTree(app, 'b.txt').click();
   await expect.poll(() => right.textContent()).toBe('b');
-  expect(await app.page.locator('#editorArea .view-lines').textContent()).toBe('a');
+  const left = app.page.locator('#editorArea .view-lines');
+  expect(await left.textContent()).toBe('a');
+  // and in the one that stays
+  await right.click();
+  await app.page.keyboard.press('Control+\\');
+  await app.page.keyboard.type('b');
+  await expect.poll(() => left.textContent()).toBe('bb');
 });
 
 test('while another program changes the file', async () => {

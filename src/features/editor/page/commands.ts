@@ -78,14 +78,17 @@ function showNext(all: ReturnType<typeof passThroughUsed>, step: number): void {
   focusEditor(pane);
 }
 
-/** One goes on in the new half, at the same place of the file. */
+/** One goes on at the same place of the same file: in the new half, or in the one that stays. */
 function toggleSplit(): void {
   const wasSplit = isSplit.peek();
+  const document = currentDocument.peek();
+  const place = resolveFocusedMonacoEditor()?.saveViewState() ?? null;
   setSplitMode(!wasSplit);
-  if (isSplit.peek() === wasSplit) return;
-  const { primary, secondary } = editors.peek() ?? {};
-  if (!wasSplit) secondary?.restoreViewState(primary?.saveViewState() ?? null);
-  focusEditor(wasSplit ? 'primary' : 'secondary');
+  if (isSplit.peek() === wasSplit || !document) return;
+  const pane = wasSplit ? 'primary' : 'secondary';
+  openTabInPane(document, pane);
+  editors.peek()?.[pane].restoreViewState(place);
+  focusEditor(pane);
 }
 
 async function openFile(): Promise<void> {
