@@ -26,3 +26,6 @@ export function parseObject(text: string): JsonObject | null {
 /** Text as it stands, numbers as text, nothing for the rest. */
 export const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+
+/** The same without space around it. */
+export const wordsOf = (value: unknown): string => textOf(value).trim();

@@ -1,6 +1,6 @@
 /** Single questions to a model: one request, one answer, no stream and no tools. */
 import type { Answer } from '../../bridge/channel.ts';
-import { isJsonObject, type JsonObject, textOf } from '../../json.ts';
+import { isJsonObject, type JsonObject, textOf, wordsOf } from '../../json.ts';
 import { isTimeoutLikeError, packIdeAiFailureResponse, toAiFailure } from '../platform/failures.ts';
 import { agentChannels } from './channels.ts';
 import {
@@ -26,7 +26,7 @@ const readReply = (reply: unknown): JsonObject => (isJsonObject(reply) ? reply :
 
 /** The first of the fields that says something, trimmed. */
 const firstText = (reply: JsonObject, ...fields: string[]): string =>
-  fields.map((field) => textOf(reply[field]).trim()).find(Boolean) ?? '';
+  fields.map((field) => wordsOf(reply[field])).find(Boolean) ?? '';
 
 // ---- a question with context and history
 

@@ -5,7 +5,7 @@
  * the stream pauses and ends; the page asks the person and sends a resume request, the host does the tool's
  * work, and the agent's stream goes on. What goes to or comes from the platform is in snake_case.
  */
-import { isJsonObject, type JsonObject, textOf } from '../../json.ts';
+import { isJsonObject, type JsonObject, textOf, wordsOf } from '../../json.ts';
 import { type FileActionRecord, readActions } from '../changes/actions.ts';
 
 /**
@@ -152,28 +152,28 @@ export type AgentStreamEvent =
 const REQUESTS: Readonly<Record<string, (event: JsonObject) => AgentPause>> = {
   terminal_request: (event) => ({
     tool: 'shell',
-    id: trimmed(event.terminal_id),
-    command: trimmed(event.command),
+    id: wordsOf(event.terminal_id),
+    command: wordsOf(event.command),
     pendingActions: readActions(event.pending_actions),
   }),
   serial_request: (event) => ({
     tool: 'serial',
-    id: trimmed(event.serial_id),
-    data: trimmed(event.data),
-    lineEnding: trimmed(event.line_ending) || 'lf',
+    id: wordsOf(event.serial_id),
+    data: wordsOf(event.data),
+    lineEnding: wordsOf(event.line_ending) || 'lf',
     waitMs: Number(event.wait_ms) || 1000,
   }),
   mcp_request: (event) => ({
     tool: 'mcp',
-    id: trimmed(event.mcp_id),
-    server: trimmed(event.server),
-    name: trimmed(event.tool),
+    id: wordsOf(event.mcp_id),
+    server: wordsOf(event.server),
+    name: wordsOf(event.tool),
     arguments: isJsonObject(event.arguments) ? event.arguments : {},
   }),
   permission_request: (event) => ({
     tool: 'web',
-    id: trimmed(event.permission_id),
-    query: trimmed(event.query),
+    id: wordsOf(event.permission_id),
+    query: wordsOf(event.query),
   }),
 };
 
@@ -191,7 +191,7 @@ export function readAgentEvent(event: unknown): AgentStreamEvent | null {
   const request = REQUESTS[type];
   if (request) return { type: 'request', pause: request(event) };
   const awaiting = AWAITING[type];
-  if (awaiting) return { type: 'awaiting', tool: awaiting[0], id: trimmed(event[awaiting[1]]) };
+  if (awaiting) return { type: 'awaiting', tool: awaiting[0], id: wordsOf(event[awaiting[1]]) };
   switch (type) {
     case 'status':
       return readStatus(event);
@@ -199,17 +199,17 @@ export function readAgentEvent(event: unknown): AgentStreamEvent | null {
       return {
         type,
         actions: readActions(event.actions),
-        response_text: trimmed(event.response_text),
-        agent_mode: trimmed(event.agent_mode),
-        latency_notice: trimmed(event.latency_notice),
+        response_text: wordsOf(event.response_text),
+        agent_mode: wordsOf(event.agent_mode),
+        latency_notice: wordsOf(event.latency_notice),
         is_blocked: event.is_blocked === true,
       };
     case 'error':
       return {
         type,
-        message: trimmed(event.message) || trimmed(event.error),
+        message: wordsOf(event.message) || wordsOf(event.error),
         transient_network: event.transient_network === true,
-        dev_detail: trimmed(event.dev_detail),
+        dev_detail: wordsOf(event.dev_detail),
         status: Number(event.status) || 0,
         requires_login: event.requires_login === true,
       };
@@ -255,7 +255,7 @@ const STATUS_FLAGS = [
 /** A field of another type than it should have counts as missing. */
 function readStatus(event: JsonObject): AgentStatusEvent {
   const read: Record<string, unknown> = { type: 'status' };
-  const status = trimmed(event.status).toLowerCase();
+  const status = wordsOf(event.status).toLowerCase();
   read.status = ['success', 'error', 'done'].includes(status) ? status : 'loading';
   for (const field of STATUS_TEXTS) if (textOf(event[field])) read[field] = textOf(event[field]);
   for (const field of STATUS_NUMBERS) {
@@ -267,8 +267,6 @@ function readStatus(event: JsonObject): AgentStatusEvent {
   if (code === null || typeof code === 'number' || typeof code === 'string') read.exit_code = code;
   return read as unknown as AgentStatusEvent;
 }
-
-const trimmed = (value: unknown): string => textOf(value).trim();
 
 /** The answer to a pause for a shell command. */
 export interface ShellResumeRequest {

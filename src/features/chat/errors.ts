@@ -1,5 +1,5 @@
 /** What the user reads when a run or a request of the agent fails, whatever the backend or the network said. */
-import { isJsonObject, type JsonObject, parseJson } from '../../json.ts';
+import { isJsonObject, type JsonObject, parseJson, wordsOf } from '../../json.ts';
 import {
   DEFAULT_GENERIC,
   DISPLAY_NAME,
@@ -48,8 +48,6 @@ function jsonIn(text: string): JsonObject | null {
   const value = parseJson(start >= 0 && end > start ? text.slice(start, end) : text);
   return isJsonObject(value) ? value : null;
 }
-
-const wordsOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** Of a form's errors by field, the first of the first field. */
 function firstDetail(errors: unknown): string {

@@ -2,7 +2,7 @@
  * The chats that are kept for a folder, and how several windows change them. Each window sends what it has changed and
  * what stood there before, as far as it knows. Where another window was faster nothing is taken, so neither loses a word.
  */
-import { isJsonObject } from '../../json.ts';
+import { isJsonObject, textOf } from '../../json.ts';
 
 export interface ChatSessionRecord {
   readonly id: string;
@@ -110,24 +110,23 @@ function changeChat(
 /** What a file holds, without chats that say nothing; null where nothing was ever kept. */
 export function readChats(stored: unknown): ChatTabsPayload | null {
   if (!isJsonObject(stored) || !Array.isArray(stored.sessions)) return null;
-  const text = (value: unknown) => (typeof value === 'string' ? value : '');
   const sessions = stored.sessions.filter(isJsonObject).map(
     (raw, at): ChatSessionRecord => ({
-      id: text(raw.id) || `c0-${at}`,
-      title: text(raw.title) || 'Chat',
+      id: textOf(raw.id) || `c0-${at}`,
+      title: textOf(raw.title) || 'Chat',
       isNamed: raw.isNamed === true,
-      outputHtml: text(raw.outputHtml),
+      outputHtml: textOf(raw.outputHtml),
       savedAt: Number(raw.savedAt) || 0,
-      promptDraft: text(raw.promptDraft),
+      promptDraft: textOf(raw.promptDraft),
       ...(raw.savedAt
         ? {}
         : {
-            lastUserMessage: text(raw.lastUserMessage) || text(raw.aiLastPromptText),
-            latestAiResponse: text(raw.latestAiResponse),
+            lastUserMessage: textOf(raw.lastUserMessage) || textOf(raw.aiLastPromptText),
+            latestAiResponse: textOf(raw.latestAiResponse),
           }),
     }),
   );
-  return { active: text(stored.active), sessions: sessions.filter(hasContent) };
+  return { active: textOf(stored.active), sessions: sessions.filter(hasContent) };
 }
 
 const hasContent = (session: ChatSessionRecord): boolean =>

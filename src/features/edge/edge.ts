@@ -1,7 +1,6 @@
 /** What an edge gateway tells of itself, as far as somebody here reads it. Older ones leave fields out. */
-import { isJsonObject, type JsonObject, recordOf } from '../../json.ts';
+import { isJsonObject, type JsonObject, recordOf, wordsOf } from '../../json.ts';
 import { counted } from '../../text.ts';
-import { wordsOf } from '../inspection/words.ts';
 import { EDGE_PORT } from '../inspection-projects/channels.ts';
 
 /** The gateway of this machine. */

@@ -1,5 +1,5 @@
 /** What a model that watches a camera says in plain words, as a result; and which results are worth an alert. */
-import { isJsonObject, parseJson, recordOf } from '../../json.ts';
+import { isJsonObject, parseJson, recordOf, wordsOf } from '../../json.ts';
 import {
   type RoboticsErAnalysis,
   readSafety,
@@ -7,7 +7,6 @@ import {
   type Safety,
   safetyRank,
 } from '../inspection/analysis.ts';
-import { wordsOf } from '../inspection/words.ts';
 
 const MAX_SUMMARY_LENGTH = 500;
 const MAX_HAZARD_LENGTH = 120;

@@ -2,8 +2,7 @@
  * What the platform's model says of a picture. Models write these records: a field may be missing or be something
  * else than it should. They are kept and handed on as they came, and read with `readAnalysis`.
  */
-import { type JsonObject, recordOf } from '../../json.ts';
-import { wordsOf } from './words.ts';
+import { type JsonObject, recordOf, wordsOf } from '../../json.ts';
 
 /** The fields that somebody reads; a record may hold more. */
 export interface RoboticsErAnalysis extends JsonObject {

@@ -1,8 +1,7 @@
 /** A plan of work that the platform makes from a goal: who does what. It never holds commands for a motor. */
-import { type JsonObject, recordOf } from '../../json.ts';
+import { type JsonObject, recordOf, wordsOf } from '../../json.ts';
 import { counted } from '../../text.ts';
 import { readSafety, type Safety } from './analysis.ts';
-import { wordsOf } from './words.ts';
 
 /** Kept and handed on as it came; it may hold more, and fields may be missing. */
 export interface RoboticsErTaskPlan extends JsonObject {

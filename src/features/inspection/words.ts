@@ -1,8 +1,5 @@
 /** Words that several parts of an inspection share. */
-import { textOf } from '../../json.ts';
-
-/** What a text or number of a record says; empty for anything else. */
-export const wordsOf = (value: unknown): string => textOf(value).trim();
+import { wordsOf } from '../../json.ts';
 
 /** What to look for in a picture, by the word that stands for it in requests and records. */
 export const PLAYBOOKS = {

@@ -2,7 +2,7 @@
  * What is kept of a plan until all of it stands on disk. What is done of it, the files themselves tell: each step
  * notes beforehand what its file will then hold.
  */
-import { parseJson, recordOf } from '../../json.ts';
+import { parseJson, recordOf, wordsOf } from '../../json.ts';
 import type { FileActionRecord } from '../changes/actions.ts';
 
 export interface Checkpoint {
@@ -43,7 +43,7 @@ export function leftOf(
 /** Also that of a file in which the summary stands by itself. */
 export function summaryIn(doc: Partial<Checkpoint> & { readonly summary?: unknown }): string {
   const { summary = doc.summary } = recordOf(parseJson(doc.summaryJson ?? ''));
-  return typeof summary === 'string' ? summary.trim() : '';
+  return wordsOf(summary);
 }
 
 const MOST_SHOWN = 560;

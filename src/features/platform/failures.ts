@@ -1,5 +1,5 @@
 /** What goes wrong between the host and the platform, and how it is told to the user and to the page. */
-import { isJsonObject, type JsonObject, textOf } from '../../json.ts';
+import { isJsonObject, type JsonObject, textOf, wordsOf } from '../../json.ts';
 import {
   DEFAULT_GENERIC,
   DEFAULT_NETWORK,
@@ -256,5 +256,5 @@ export function packIdeAiFailureResponse(
 
 function firstListedError(errors: unknown): string {
   const lists = isJsonObject(errors) ? Object.values(errors).filter(Array.isArray) : [];
-  return lists.map((list) => textOf(list[0]).trim()).find(Boolean) ?? '';
+  return lists.map((list) => wordsOf(list[0])).find(Boolean) ?? '';
 }

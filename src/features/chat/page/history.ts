@@ -4,7 +4,7 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { recordOf } from '../../../json.ts';
+import { recordOf, textOf } from '../../../json.ts';
 import { readText } from '../../../ui/storage.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
@@ -110,14 +110,13 @@ export function followHistory(): void {
 const loadAiHistory = (of: string): readonly AiHistoryEntry[] => readEntries(readForFolder(PREFIX, of));
 
 function readEntries(stored: unknown): readonly AiHistoryEntry[] {
-  const text = (value: unknown) => (typeof value === 'string' ? value : '');
   return (Array.isArray(stored) ? stored : []).map((entry: unknown) => {
     const raw = recordOf(entry);
     return {
       ts: Number(raw.ts) || Date.now(),
-      prompt: text(raw.prompt),
-      response: text(raw.response),
-      title: text(raw.title),
+      prompt: textOf(raw.prompt),
+      response: textOf(raw.response),
+      title: textOf(raw.title),
       archived: raw.archived === true,
       pinned: raw.pinned === true,
       byButton: raw.byButton === true,

@@ -1,6 +1,5 @@
 /** Asks a gateway, in time and in JSON. */
-import { type JsonObject, parseJson, recordOf } from '../../../json.ts';
-import { wordsOf } from '../../inspection/words.ts';
+import { type JsonObject, parseJson, recordOf, wordsOf } from '../../../json.ts';
 import { OWN_GATEWAY, type RoboticsErGatewayPoll } from '../edge.ts';
 
 interface Reply {

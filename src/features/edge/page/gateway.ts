@@ -1,12 +1,11 @@
 /** The edge gateway as the panel controls it, and the fleet that it belongs to. */
 import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { recordOf } from '../../../json.ts';
+import { recordOf, wordsOf } from '../../../json.ts';
 import { readStored, readText, writeStored, writeText } from '../../../ui/storage.ts';
 import { askToStart } from '../../dialogs/page/ask-to-start.ts';
 import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { say } from '../../inspection/page/inspection.ts';
-import { wordsOf } from '../../inspection/words.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { showStatus } from '../../status/page/status.ts';

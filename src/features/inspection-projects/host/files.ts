@@ -1,8 +1,8 @@
 /** The files of a project that is made from an inspection. */
-import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
+import { isJsonObject, type JsonObject, recordOf, wordsOf } from '../../../json.ts';
 import { packedFiles } from '../../../packed.ts';
 import { readSafety } from '../../inspection/analysis.ts';
-import { PLAYBOOKS, type Playbook, sanitizePlantName, wordsOf } from '../../inspection/words.ts';
+import { PLAYBOOKS, type Playbook, sanitizePlantName } from '../../inspection/words.ts';
 import type { Template } from '../channels.ts';
 import { fill, type Values } from '../fill.ts';
 

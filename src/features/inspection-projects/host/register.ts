@@ -2,11 +2,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { isJsonObject } from '../../../json.ts';
+import { isJsonObject, wordsOf } from '../../../json.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
 import { MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
-import { wordsOf } from '../../inspection/words.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';

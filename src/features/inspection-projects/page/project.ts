@@ -1,6 +1,8 @@
 /** Makes a project of what the panel holds, and shows its dashboard. */
+
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { wordsOf } from '../../../json.ts';
 import type { RoboticsErAnalysis } from '../../inspection/analysis.ts';
 import {
   currentFrame,
@@ -10,7 +12,6 @@ import {
   playbook,
   say,
 } from '../../inspection/page/inspection.ts';
-import { wordsOf } from '../../inspection/words.ts';
 import { openBestPreview } from '../../preview/page/preview.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { adoptFolder } from '../../workspace/page/folder.ts';

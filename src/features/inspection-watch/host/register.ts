@@ -1,7 +1,9 @@
 /** Holds the one live session of all windows. Only the window that started it hears of it and can feed or end it. */
+
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { wordsOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
-import { cutPlantName, wordsOf } from '../../inspection/words.ts';
+import { cutPlantName } from '../../inspection/words.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { NO_SESSION, watchChannels } from '../channels.ts';

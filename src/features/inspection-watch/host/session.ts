@@ -1,8 +1,8 @@
 /** One session with the live service: frames go in, the model's words come out. */
 import { WebSocket } from 'ws';
-import { parseJson, recordOf } from '../../../json.ts';
+import { parseJson, recordOf, wordsOf } from '../../../json.ts';
 import { MAX_FRAME_LENGTH, MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
-import { PLAYBOOKS, type Playbook, wordsOf } from '../../inspection/words.ts';
+import { PLAYBOOKS, type Playbook } from '../../inspection/words.ts';
 import { agentFor } from '../../platform/host/outgoing.ts';
 import type { RoboticsErLiveWatchEvent } from '../channels.ts';
 

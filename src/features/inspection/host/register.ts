@@ -1,6 +1,6 @@
 /** Asks the platform's models about pictures and goals, with the person's own key where one is stored. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
+import { isJsonObject, type JsonObject, recordOf, wordsOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
 import { DEFAULT_SERVER, DEFAULT_TIMEOUT, sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { type BackendRequestError, isTimeoutLikeError } from '../../platform/failures.ts';
@@ -10,7 +10,7 @@ import type { Reports } from '../../telemetry/host/reports.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { inspectionChannels, type RoboticsErAnalyzeRequest, type SentFrame } from '../channels.ts';
 import { MAX_FRAME_LENGTH, MAX_FRAMES, MIN_FRAME_LENGTH, MIN_GOAL_LENGTH } from '../limits.ts';
-import { cutPlantName, wordsOf } from '../words.ts';
+import { cutPlantName } from '../words.ts';
 
 interface InspectionHost {
   readonly bridge: Bridge;

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { type ParseError, parse, printParseErrorCode } from 'jsonc-parser';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { isJsonObject, type JsonObject, recordOf } from '../../../json.ts';
+import { isJsonObject, type JsonObject, recordOf, wordsOf } from '../../../json.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { textAt } from '../../workspace/host/text.ts';
@@ -79,11 +79,11 @@ function describeError(text: string, { error, offset }: ParseError): string {
 
 function readEntry({ command, args, env, disabled, cwd }: JsonObject): ServerEntry {
   return {
-    command: text(command),
+    command: wordsOf(command),
     args: Array.isArray(args) ? args.map(String) : [],
     env: Object.fromEntries(Object.entries(recordOf(env)).map(([name, value]) => [name, String(value)])),
     disabled: Boolean(disabled),
-    cwd: text(cwd),
+    cwd: wordsOf(cwd),
   };
 }
 
@@ -95,6 +95,4 @@ function written(entry: JsonObject, before: unknown): JsonObject {
 }
 
 /** It has an address in place of a command. */
-const isRemote = ({ command, url }: JsonObject): boolean => !text(command) && text(url) !== '';
-
-const text = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+const isRemote = ({ command, url }: JsonObject): boolean => !wordsOf(command) && wordsOf(url) !== '';

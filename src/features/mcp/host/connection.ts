@@ -6,7 +6,7 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { openCalls } from '../../../calls.ts';
-import { isJsonObject, type JsonObject, parseJson, recordOf } from '../../../json.ts';
+import { isJsonObject, type JsonObject, parseJson, recordOf, textOf, wordsOf } from '../../../json.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import type { McpToolDescriptor, ServerEntry } from '../records.ts';
 
@@ -59,7 +59,7 @@ export function openConnection({ command, args, env, cwd }: ServerEntry, workspa
     const id = Number(message.id);
     const { error, result } = message;
     if (error == null) calls.answer(id, recordOf(result));
-    else calls.fail(id, new Error(text(recordOf(error).message) || JSON.stringify(error)));
+    else calls.fail(id, new Error(textOf(recordOf(error).message) || JSON.stringify(error)));
   }
 
   const write = (message: object) => program.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
@@ -114,8 +114,8 @@ export function openConnection({ command, args, env, cwd }: ServerEntry, workspa
 
 function readTool({ name, description, inputSchema }: JsonObject): Tool[] {
   const tool = {
-    name: text(name).trim(),
-    description: text(description).slice(0, LONGEST_DESCRIPTION),
+    name: wordsOf(name),
+    description: textOf(description).slice(0, LONGEST_DESCRIPTION),
     inputSchema: isJsonObject(inputSchema) ? inputSchema : { type: 'object', properties: {} },
   };
   return tool.name ? [tool] : [];
@@ -125,5 +125,3 @@ function startFailure({ code, message }: NodeJS.ErrnoException, command: string,
   if (!existsSync(folder)) return `The folder ${folder} does not exist`;
   return code === 'ENOENT' ? `${command} was not found` : message || 'MCP process error';
 }
-
-const text = (value: unknown): string => (value == null ? '' : String(value));

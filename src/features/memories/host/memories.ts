@@ -5,7 +5,7 @@
 import { existsSync, renameSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { isJsonObject, type JsonObject, parseJson } from '../../../json.ts';
+import { isJsonObject, type JsonObject, parseJson, wordsOf } from '../../../json.ts';
 import { readForAgent, requireForAgent } from '../../context/host/agent-files.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { requireFolder } from '../../workspace/host/active.ts';
@@ -30,7 +30,7 @@ export function registerMemories({ bridge }: { readonly bridge: Bridge }): void 
 
   handle(memoriesChannels.memoriesAdd, (request) => {
     const { memories } = readQavMemoriesDoc();
-    const text = cut(request.text, QAV_MEMORY_TEXT_MAX);
+    const text = wordsOf(request.text).slice(0, QAV_MEMORY_TEXT_MAX);
     if (text.length < 3) throw new Refusal('Memory text is too short');
     const known = memories.find((memory) => memory.text.toLowerCase() === text.toLowerCase());
     if (known) return { memory: known, memories, duplicate: true };
@@ -41,7 +41,7 @@ export function registerMemories({ bridge }: { readonly bridge: Bridge }): void 
 
   handle(memoriesChannels.memoriesDelete, (request) => {
     const { memories } = readQavMemoriesDoc();
-    const id = cut(request.id);
+    const id = wordsOf(request.id);
     if (!id) throw new Refusal('Memory id required');
     return { memories: writeQavMemoriesDoc(memories.filter((memory) => memory.id !== id)) };
   });
@@ -84,8 +84,8 @@ function writeQavMemoriesDoc(memories: readonly Memory[]): readonly Memory[] {
 const given = new Map<string, Pick<Memory, 'id' | 'created_at'>>();
 
 function readMemory(entry: JsonObject, place: string): Memory {
-  const text = cut(entry.text, QAV_MEMORY_TEXT_MAX);
-  const id = cut(entry.id);
+  const text = wordsOf(entry.text).slice(0, QAV_MEMORY_TEXT_MAX);
+  const id = wordsOf(entry.id);
   const source = sourceOf(entry.source);
   if (id && typeof entry.created_at === 'number') return { id, text, created_at: entry.created_at, source };
   const key = `${place}\n${text}`;
@@ -98,7 +98,4 @@ function readMemory(entry: JsonObject, place: string): Memory {
 const newId = (time: number): string =>
   `m_${time.toString(36)}_${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`;
 
-const sourceOf = (source: unknown): string => cut(source, LONGEST_SOURCE) || 'user';
-
-const cut = (text: unknown, most = Number.POSITIVE_INFINITY): string =>
-  typeof text === 'string' ? text.trim().slice(0, most) : '';
+const sourceOf = (source: unknown): string => wordsOf(source).slice(0, LONGEST_SOURCE) || 'user';

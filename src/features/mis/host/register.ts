@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import { isJsonObject, textOf } from '../../../json.ts';
+import { isJsonObject, textOf, wordsOf } from '../../../json.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { Config } from '../../config/host/config.ts';
@@ -91,13 +91,13 @@ export function registerMis({ bridge, shell, config, platform }: MisHost): void 
       const answer = await platform.postJson(config.endpoints.enterpriseChat, body, signal);
       const reply = isJsonObject(answer) ? answer : {};
       if (reply.success === false) return packIdeAiFailureResponse(reply, CHAT_FAILED);
-      const text = textOf(reply.text).trim();
+      const text = wordsOf(reply.text);
       if (!text) return { ok: false, message: 'Enterprise AI returned no content' };
       return {
         text,
         usage: reply.usage ?? null,
         model_used: textOf(reply.model_used) || null,
-        latency_notice: textOf(reply.latency_notice).trim() || null,
+        latency_notice: wordsOf(reply.latency_notice) || null,
       };
     } catch (error) {
       return toAiFailure(error, CHAT_FAILED);

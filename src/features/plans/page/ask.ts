@@ -2,7 +2,7 @@
 import { signal } from '@preact/signals';
 import type { Answer } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { type JsonObject, recordOf, textOf } from '../../../json.ts';
+import { type JsonObject, recordOf, textOf, wordsOf } from '../../../json.ts';
 import { requireSignIn } from '../../account/page/account.ts';
 import { readActions } from '../../changes/actions.ts';
 import { decideChanges, refusalsIn } from '../../changes/decide.ts';
@@ -82,7 +82,7 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   const reply = recordOf(answer.result);
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);
 
-  const summary = textOf(reply.summary).trim();
+  const summary = wordsOf(reply.summary);
   const { notes, ...found } = await changesIn(reply, message, earlier);
   const actions = await given.root(found.actions);
   const isDone = actions.length > 0 && (await isOnDisk(actions));

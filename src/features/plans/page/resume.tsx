@@ -1,6 +1,7 @@
 /** Offers a plan that was interrupted when its folder opens again. */
 import { effect, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { wordsOf } from '../../../json.ts';
 import { counted } from '../../../text.ts';
 import { type FileActionRecord, isAiFileMutationAction, readKeptActions } from '../../changes/actions.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
@@ -40,7 +41,7 @@ async function offerCheckpoint(opened: string): Promise<void> {
   const actions = (await notOnDisk(planned, doc.steps ?? [])).filter(isAiFileMutationAction);
   if (planned.length && !actions.length) return forgetPlan();
 
-  const message = typeof doc.message === 'string' ? doc.message.trim() : '';
+  const message = wordsOf(doc.message);
   const choice = await askToResume(message);
   if (folder.peek() !== opened || openPlan.peek()) return;
   const earlier = turnOf(message);
