@@ -1,8 +1,7 @@
 /** What menus, keys and the palette can do with documents and editors. */
-import { computed, effect } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { showStatus } from '../../status/page/status.ts';
-import { addCommands, findCommand, isEnabled, runCommand } from '../../workbench/page/commands.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
 import { autoSaveEnabled } from './auto-save.ts';
 import { closeDocument } from './closing.ts';
@@ -24,7 +23,6 @@ import {
   resolveFocusedMonacoEditor,
   showText,
   viewInPlace,
-  whenEditorsExist,
 } from './editors.ts';
 import { isInEditors } from './hands.ts';
 import { followUse, passThroughUsed } from './last-used.ts';
@@ -58,7 +56,6 @@ export function installEditorCommands(): void {
     { id: 'go-to-definition', label: 'Go to Definition', run: goToDefinition },
     { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
   );
-  leadInlineEdit();
   followUse();
 }
 
@@ -168,45 +165,4 @@ async function goToDefinition(): Promise<void> {
 /** Says something beside the cursor, until one goes on. */
 interface Messages extends Monaco.editor.IEditorContribution {
   showMessage(text: string, place: Monaco.IPosition): void;
-}
-
-/**
- * Ctrl+K in an editor belongs to the command `inline-edit`, once a feature has added it. The key is caught
- * before the component, which would wait for a second key after it.
- */
-function leadInlineEdit(): void {
-  const command = computed(() => findCommand('inline-edit'));
-  whenEditorsExist(({ monaco, primary, secondary }) => {
-    for (const editor of [primary, secondary]) {
-      editor.getContainerDomNode().addEventListener(
-        'keydown',
-        (event) => {
-          const isChord = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey;
-          if (!isChord || event.key.toLowerCase() !== 'k') return;
-          if (!command.value || !isEnabled(command.value)) return;
-          event.preventDefault();
-          event.stopImmediatePropagation();
-          runCommand('inline-edit');
-        },
-        { capture: true },
-      );
-    }
-    let added: { dispose(): void }[] = [];
-    effect(() => {
-      for (const action of added) action.dispose();
-      added = [primary, secondary].map((editor) =>
-        command.value
-          ? editor.addAction({
-              id: 'qav-inline-edit',
-              label: 'QAV Inline Edit',
-              // For its menu to show: the listener above takes the key.
-              keybindings: [monaco.KeyMod.CtrlCmd | monaco.KeyCode.KeyK],
-              contextMenuGroupId: 'navigation',
-              contextMenuOrder: 1.4,
-              run: () => void runCommand('inline-edit'),
-            })
-          : { dispose() {} },
-      );
-    });
-  });
 }

@@ -1,9 +1,9 @@
 /** Ctrl+K in an editor: changes the selected text, or writes at the cursor, as one line of words says. */
 import { holdKeys } from '../../../ui/early-keys.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
-import { resolveFocusedMonacoEditor, showText } from '../../editor/page/editors.ts';
+import { resolveFocusedMonacoEditor, showText, whenEditorsExist } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
-import { addCommands } from '../../workbench/page/commands.ts';
+import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { isInlineEditOpen } from '../../workbench/page/keymap.ts';
 
 export function installInlineEdit(): void {
@@ -22,5 +22,18 @@ export function installInlineEdit(): void {
       const { text } = release();
       (await loading).openInlineEdit(editor, text.replaceAll('\n', ' '), await judged);
     },
+  });
+  whenEditorsExist(({ monaco, primary, secondary }) => {
+    for (const editor of [primary, secondary]) {
+      editor.addAction({
+        id: 'qav-inline-edit',
+        label: 'QAV Inline Edit',
+        // For its menu to show: the keymap takes the key.
+        keybindings: [monaco.KeyMod.CtrlCmd | monaco.KeyCode.KeyK],
+        contextMenuGroupId: 'navigation',
+        contextMenuOrder: 1.4,
+        run: () => void runCommand('inline-edit'),
+      });
+    }
   });
 }

@@ -99,6 +99,8 @@ const KEYMAP: readonly KeyRow[] = [
     isFirst: true,
     where: (event) => inside(TERMINAL)(event) && outside(FULL_SCREEN)(event),
   },
+  // Before the editor, which would wait for a second key after it.
+  { command: 'inline-edit', chord: 'Ctrl+K', isFirst: true, where: inside('.pane') },
   { command: 'suggest-next', chord: 'Ctrl+Alt+.' },
   { command: 'suggest-next', chord: 'Ctrl+Alt+Period' },
   {
@@ -134,7 +136,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'editor-find', isOfFile: true, chord: 'Ctrl+F' },
   { command: 'editor-replace', isOfFile: true, chord: 'Ctrl+H' },
   // What the editor leaves of it would open the engine's developer tools.
-  { command: 'go-to-definition', isOfFile: true, chord: 'F12', where: inside(EDITOR) },
+  { command: 'go-to-definition', chord: 'F12', where: inside(EDITOR) },
   { command: 'toggle-live-preview', isOfFile: true, chord: 'Ctrl+Shift+V' },
   { command: 'toggle-breakpoint', isOfFile: true, chord: 'F9' },
   // While a program is debugged; else F5 runs the file.
