@@ -1,38 +1,11 @@
-/** Runs against the host's own file service in a temporary folder, with the page's own documents. */
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { signal } from '@preact/signals';
-import { afterAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
-import type { RequestChannel } from '../../../bridge/channel.ts';
-import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { fileChannels } from '../../workspace/channels.ts';
-import { openWorkspace } from '../../workspace/host/active.ts';
-import { registerFiles } from '../../workspace/host/file-handlers.ts';
-import { contextChannels } from '../channels.ts';
-import { registerAgentFiles } from '../host/agent-files.ts';
+import { beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
 import { createAudit } from '../redact.ts';
 import type { ContextRun } from './context.ts';
 
-const host = vi.hoisted(() => ({
-  handlers: new Map<string, (payload: unknown, from: unknown) => unknown>(),
-}));
-vi.mock('../../../bridge/page/bridge.ts', () => ({
-  desktopIDE: new Proxy(
-    {},
-    {
-      get: (_, method: string) => async (payload: unknown) => {
-        if (method.startsWith('on')) return () => {};
-        try {
-          return { ok: true, ...((await host.handlers.get(method)!(payload, {})) as object) };
-        } catch (error) {
-          if (!(error instanceof Refusal)) throw error;
-          return { ok: false, message: error.message, ...error.fields };
-        }
-      },
-    },
-  ),
-}));
 // Both need a browser.
 vi.mock('../../composer/page/composer.ts', () => ({ promptText: signal('') }));
 vi.mock('../../editor/page/editors.ts', () => ({
@@ -40,41 +13,28 @@ vi.mock('../../editor/page/editors.ts', () => ({
   resolveFocusedMonacoEditor: () => null,
 }));
 
-let folder = '';
-const home = realpathSync(mkdtempSync(join(tmpdir(), 'context-')));
-afterAll(() => rmSync(home, { recursive: true, force: true }));
-const methods = new Map(
-  Object.entries({ ...fileChannels, ...contextChannels }).map(([method, { name }]) => [name, method]),
+const { home, openWindow } = await openHost();
+const { buildContext, addContextSource, documents, refreshTree, adoptFolder, desktopIDE } = await openWindow(
+  async () => ({
+    ...(await import('./context.ts')),
+    ...(await import('./sources.ts')),
+    documents: await import('../../editor/page/documents.ts'),
+    ...(await import('../../workspace/page/tree.ts')),
+    ...(await import('../../workspace/page/folder.ts')),
+  }),
 );
-const bridge = {
-  handle: (channel: RequestChannel<unknown, object>, handler: never) =>
-    host.handlers.set(methods.get(channel.name)!, handler),
-  listen() {},
-  pushToAll() {},
-} as unknown as Bridge;
-registerFiles({ bridge });
-registerAgentFiles({ bridge });
 
-host.handlers.set('getActiveWorkspace', () => ({ workspace: folder }));
-host.handlers.set('getUnsavedTexts', () => ({ drafts: {} }));
-
-const { buildContext } = await import('./context.ts');
-const { addContextSource } = await import('./sources.ts');
-const documents = await import('../../editor/page/documents.ts');
-const { refreshTree } = await import('../../workspace/page/tree.ts');
-const { adoptFolder } = await import('../../workspace/page/folder.ts');
-
+let folder = '';
 let folders = 0;
 const at = (path: string) => join(folder, path);
 
 /** Opens a new folder with these files. */
 async function openFolder(files: Record<string, string>): Promise<void> {
-  folder = join(home, `w${++folders}`);
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(at(path)), { recursive: true });
-    writeFileSync(at(path), text);
-  }
-  openWorkspace(folder);
+  const name = `w${++folders}`;
+  folder = join(home.folder, name);
+  mkdirSync(folder);
+  for (const [path, text] of Object.entries(files)) home.write(join(name, path), text);
+  await desktopIDE.setWorkspace({ folderPath: folder });
   await adoptFolder(folder);
   documents.closeFilesOutside(folder);
   await refreshTree();
