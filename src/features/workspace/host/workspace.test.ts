@@ -3,7 +3,6 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -15,51 +14,36 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join, win32 } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { Answer, PushChannel, RequestChannel } from '../../../bridge/channel.ts';
-import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import type { Shell } from '../../../shell/shell.ts';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { openHost } from '../../../../test/in-process.ts';
+import { PICK } from '../../../shell/questions.ts';
 import { openUserData } from '../../userdata/host/userdata.ts';
-import { fileChannels, type WorkspaceTreeNode, workspaceChannels } from '../channels.ts';
-import { activeWorkspace, openWorkspace } from './active.ts';
-import { registerFiles } from './file-handlers.ts';
+import type { FolderOpenedEvent, WorkspaceTreeNode } from '../channels.ts';
 import { HEALTH_PROBE } from './folder-files.ts';
-import { leadsToServer, requireWorkspacePath } from './guard.ts';
-import { registerWorkspace } from './workspace.ts';
 
-const windows = [1, 2].map((id) => ({ id }) as PageWindow) as [PageWindow, PageWindow];
-const handlers = new Map<string, (payload: unknown, from: PageWindow) => unknown>();
-const pushed: [window: number, channel: string, payload: unknown][] = [];
-const bridge = {
-  handle: (channel: RequestChannel<unknown, object>, handler: never) => handlers.set(channel.name, handler),
-  listen() {},
-  windows: () => windows,
-  ask: async () => undefined,
-  push: (to: PageWindow, channel: PushChannel<unknown>, payload: unknown) =>
-    pushed.push([to.id, channel.name, payload]),
-  pushToAll() {},
-} as unknown as Bridge;
-
-async function ask<P, A>(channel: RequestChannel<P, A>, payload: P, from = windows[0]): Promise<Answer<A>> {
-  try {
-    return { ok: true, ...((await handlers.get(channel.name)!(payload, from)) as A) };
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error;
-    return { ...error.fields, ok: false, message: error.message } as Answer<A>;
-  }
+const host = await openHost();
+const userData = openUserData(host.home.userData);
+// The host's own: what is open is the same for both.
+const { activeWorkspace, openWorkspace } = await import('./active.ts');
+const { leadsToServer, requireWorkspacePath } = await import('./guard.ts');
+const loadPage = async () => ({ onQuestion: (await import('../../../bridge/page/bridge.ts')).onQuestion });
+const { desktopIDE, onQuestion } = await host.openWindow(loadPage);
+const { desktopIDE: otherWindow } = await host.openWindow(loadPage);
+const told: [window: number, FolderOpenedEvent][] = [];
+for (const [at, window] of [desktopIDE, otherWindow].entries()) {
+  window.onFolderOpened((event) => told.push([at + 1, event]));
 }
+/** What the person chooses in the next dialog; who is refused closes it. */
+function choose(path: string): void {
+  const wishes = [{ take: path }];
+  onQuestion(PICK, ({ view }) => {
+    problem = view.problem;
+    return wishes.pop();
+  });
+}
+let problem: string | undefined;
 
-const home = realpathSync(mkdtempSync(join(tmpdir(), 'workspace-')));
-const userData = openUserData(join(home, 'user-data'));
-const showSaveDialog = vi.fn();
-registerFiles({ bridge });
-registerWorkspace({
-  bridge,
-  userData,
-  telemetry: { track: async () => {} },
-  shell: { showSaveDialog } as unknown as Shell,
-});
-
+const home = join(realpathSync(host.home.folder), 'home');
 let folder: string;
 const at = (path: string) => join(folder, path);
 const write = (path: string, data: string | Uint8Array = '') => {
@@ -68,16 +52,15 @@ const write = (path: string, data: string | Uint8Array = '') => {
   return at(path);
 };
 
-beforeEach(() => {
+beforeEach(async () => {
   folder = join(home, 'w');
-  mkdirSync(folder);
+  mkdirSync(folder, { recursive: true });
   writeFileSync(join(home, 'outside.txt'), 'outside');
-  openWorkspace(folder);
-  pushed.length = 0;
+  await desktopIDE.openWorkspace({ folderPath: folder });
+  told.length = 0;
 });
 afterEach(() => {
   rmSync(home, { recursive: true });
-  mkdirSync(home);
 });
 
 describe('the path guard', () => {
@@ -163,7 +146,7 @@ describe('the path guard', () => {
 describe('reading and saving', () => {
   it('gives back exactly what is in a text file, a byte order mark included', async () => {
     const path = write('a.txt', '\ufeffcafé\r\n');
-    expect(await ask(fileChannels.readFile, path)).toMatchObject({
+    expect(await desktopIDE.readFile(path)).toMatchObject({
       ok: true,
       content: '\ufeffcafé\r\n',
       resolvedPath: path,
@@ -174,28 +157,28 @@ describe('reading and saving', () => {
   it('keeps an old text in its letters, and says which letter these do not have', async () => {
     const bytes = Uint8Array.from({ length: 224 }, (_, at) => at + 32);
     const path = write('pump.c', Buffer.concat([bytes, Buffer.from('\r\n')]));
-    const { content, hash } = await ask(fileChannels.readFile, path);
+    const { content, hash } = await desktopIDE.readFile(path);
     expect(content).toMatch(/~\x7f€.*äåæ/);
-    const save = (content: string) => ask(fileChannels.saveFile, { filePath: path, content, base: hash });
+    const save = (content: string) => desktopIDE.saveFile({ filePath: path, content, base: hash });
     const refused = await save(`${content}x ≥ 1`);
     expect(refused.message).toMatch(/cannot hold "≥" in line 2/);
     const saved = await save(`${content}ß`);
     expect(readFileSync(path)).toEqual(Buffer.concat([bytes, Buffer.from('\r\n\xdf', 'latin1')]));
-    expect(await ask(fileChannels.readFile, path)).toMatchObject({ hash: saved.hash });
+    expect(await desktopIDE.readFile(path)).toMatchObject({ hash: saved.hash });
     // Emptied, it no longer shows which letters these were: undone and saved, it is as before.
-    for (const content of ['', 'ß']) await ask(fileChannels.saveFile, { filePath: path, content });
+    for (const content of ['', 'ß']) await desktopIDE.saveFile({ filePath: path, content });
     expect(readFileSync(path, 'latin1')).toBe('\xdf');
   });
 
   it('refuses what it would damage, and says when nothing is there', async () => {
     const picture = write('a.png', Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0));
-    const refused = await ask(fileChannels.readFile, picture);
+    const refused = await desktopIDE.readFile(picture);
     expect(refused).toMatchObject({ ok: false, message: expect.stringContaining('cannot be shown as text') });
     expect(refused).not.toHaveProperty('missing');
     truncateSync(write('big.log', ''), 300e6);
-    expect((await ask(fileChannels.readFile, at('big.log'))).message).toContain('too large for the editor');
-    expect(await ask(fileChannels.readFile, at('gone'))).toMatchObject({ ok: false, missing: true });
-    expect(await ask(fileChannels.readFile, folder)).toMatchObject({
+    expect((await desktopIDE.readFile(at('big.log'))).message).toContain('too large for the editor');
+    expect(await desktopIDE.readFile(at('gone'))).toMatchObject({ ok: false, missing: true });
+    expect(await desktopIDE.readFile(folder)).toMatchObject({
       ok: false,
       message: '"w" is a folder.',
     });
@@ -206,8 +189,8 @@ describe('reading and saving', () => {
     chmodSync(script, 0o755);
     symlinkSync(script, at('link.sh'));
     symlinkSync(at('later.txt'), at('dangling'));
-    await ask(fileChannels.saveFile, { filePath: at('link.sh'), content: 'new' });
-    await ask(fileChannels.saveFile, { filePath: at('dangling') });
+    await desktopIDE.saveFile({ filePath: at('link.sh'), content: 'new' });
+    await desktopIDE.saveFile({ filePath: at('dangling') });
     expect(readFileSync(script, 'utf8')).toBe('new');
     expect(statSync(script).mode & 0o777).toBe(0o755);
     expect(readFileSync(at('later.txt'), 'utf8')).toBe('');
@@ -215,34 +198,32 @@ describe('reading and saving', () => {
 
   it('leaves alone what was changed after the page had read it, and brings back what has gone', async () => {
     const path = write('a.txt', 'theirs');
-    const save = (base: string) => ask(fileChannels.saveFile, { filePath: path, content: 'mine', base });
+    const save = (base: string) => desktopIDE.saveFile({ filePath: path, content: 'mine', base });
     expect(await save('another')).toMatchObject({ ok: false, changed: true });
     expect(await save('')).toMatchObject({ ok: false, changed: true });
     expect(readFileSync(path, 'utf8')).toBe('theirs');
-    const known = await ask(fileChannels.readFile, path);
+    const known = await desktopIDE.readFile(path);
     const saved = await save(known.hash as string);
     expect(saved).toMatchObject({ ok: true, mtimeMs: statSync(path).mtimeMs });
-    expect(saved.hash).toBe((await ask(fileChannels.readFile, path)).hash);
+    expect(saved.hash).toBe((await desktopIDE.readFile(path)).hash);
     rmSync(path);
     expect((await save(saved.hash as string)).ok).toBe(true);
   });
 
   it('writes outside the folder only where the save dialog of the same window pointed', async () => {
-    const save = (filePath: string, from?: PageWindow) =>
-      ask(fileChannels.saveFile, { filePath, content: 'x', allowOutsideWorkspace: true }, from);
+    const save = (filePath: string, window = desktopIDE) =>
+      window.saveFile({ filePath, content: 'x', allowOutsideWorkspace: true });
     const picked = join(home, 'picked.txt');
-    showSaveDialog.mockResolvedValue(picked);
-    expect(await ask(workspaceChannels.pickSaveFile, {})).toMatchObject({
-      ok: false,
-      message: 'Path outside active workspace',
-    });
+    choose(picked);
+    expect((await desktopIDE.pickSaveFile({})).ok).toBe(false);
+    expect(problem).toContain('Path outside active workspace');
     expect((await save(picked)).ok).toBe(false);
-    showSaveDialog.mockResolvedValue(at('inside.txt'));
-    await ask(workspaceChannels.pickSaveFile, {});
+    choose(at('inside.txt'));
+    await desktopIDE.pickSaveFile({});
     const other = join(home, 'other');
     mkdirSync(other);
     openWorkspace(other);
-    expect((await save(at('inside.txt'), windows[1])).ok).toBe(false);
+    expect((await save(at('inside.txt'), otherWindow)).ok).toBe(false);
     expect((await save(at('inside.txt'))).ok).toBe(true);
     expect((await save(at('elsewhere.txt'))).ok).toBe(false);
   });
@@ -256,20 +237,19 @@ describe('entries', () => {
     for (const path of ['b', 'A', 'file10', 'file2', '.git/x', 'z/y', '.kuv_ide/draft', HEALTH_PROBE])
       write(path);
     symlinkSync(home, at('loop'));
-    const { tree } = await ask(fileChannels.listFolderTree, folder);
+    const { tree } = await desktopIDE.listFolderTree(folder);
     expect(names(tree)).toEqual([['.git', []], ['loop', []], ['z', ['y']], 'A', 'b', 'file2', 'file10']);
   });
 
   it('says why the open folder cannot be listed', async () => {
     rmSync(folder, { recursive: true });
-    expect(await ask(fileChannels.listFolderTree, folder)).toMatchObject({
+    expect(await desktopIDE.listFolderTree(folder)).toMatchObject({
       message: '"w" no longer exists.',
     });
   });
 
   it('creates entries with the folders on the way, and nothing in place of another', async () => {
-    const create = (name: string, type: 'file' | 'folder' = 'file') =>
-      ask(fileChannels.createEntry, { name, type });
+    const create = (name: string, type: 'file' | 'folder' = 'file') => desktopIDE.createEntry({ name, type });
     expect(await create('a/b\\c.txt')).toEqual({ ok: true, fullPath: at('a/b/c.txt') });
     expect(readFileSync(at('a/b/c.txt'), 'utf8')).toBe('');
     expect(await create('a/b', 'folder')).toMatchObject({ message: 'Entry already exists' });
@@ -282,7 +262,7 @@ describe('entries', () => {
   it('renames an entry where it stands', async () => {
     write('a.txt', 'a');
     write('b.txt', 'b');
-    const rename = (newName: string) => ask(fileChannels.renameEntry, { targetPath: at('a.txt'), newName });
+    const rename = (newName: string) => desktopIDE.renameEntry({ targetPath: at('a.txt'), newName });
     expect(await rename('b.txt')).toMatchObject({ message: 'Destination already exists' });
     expect(await rename('x/a.txt')).toMatchObject({ message: 'Invalid name' });
     expect(await rename(' c.txt ')).toEqual({ ok: true, fullPath: at('c.txt') });
@@ -292,7 +272,7 @@ describe('entries', () => {
   it('deletes a folder with everything in it, and a link without what it points to', async () => {
     write('deep/er/a.txt');
     symlinkSync(home, at('out'));
-    const remove = (targetPath: string) => ask(fileChannels.deleteEntry, { targetPath });
+    const remove = (targetPath: string) => desktopIDE.deleteEntry({ targetPath });
     expect((await remove(`${at('out')}/`)).ok).toBe(true);
     expect((await remove(at('deep'))).ok).toBe(true);
     expect(existsSync(at('deep')) || existsSync(at('out'))).toBe(false);
@@ -302,40 +282,41 @@ describe('entries', () => {
 });
 
 describe('opening folders', () => {
-  const recent = async () => (await ask(workspaceChannels.getRecentWorkspaces, undefined)).items;
+  const recent = async () => (await desktopIDE.getRecentWorkspaces()).items;
 
   it('tells every window but the one that has switched by itself', async () => {
-    await ask(workspaceChannels.openWorkspace, { folderPath: home });
+    await desktopIDE.openWorkspace({ folderPath: home });
     const opened = { folderPath: home, isNewProject: false };
-    expect(pushed).toEqual([
-      [1, 'ide:folder-opened', opened],
-      [2, 'ide:folder-opened', opened],
+    expect(told).toEqual([
+      [1, opened],
+      [2, opened],
     ]);
-    pushed.length = 0;
-    expect(await ask(workspaceChannels.setWorkspace, { folderPath: folder })).toMatchObject({
+    told.length = 0;
+    expect(await desktopIDE.setWorkspace({ folderPath: folder })).toMatchObject({
       folderPath: folder,
     });
-    expect(pushed.map(([window]) => window)).toEqual([2]);
+    expect(told.map(([window]) => window)).toEqual([2]);
     expect(activeWorkspace()).toBe(folder);
   });
 
   it('refuses what is no folder, and forgets one that has gone', async () => {
     const gone = join(home, 'gone');
     mkdirSync(gone);
-    await ask(workspaceChannels.openWorkspace, { folderPath: gone });
-    await ask(workspaceChannels.openWorkspace, { folderPath: folder });
+    await desktopIDE.clearRecentWorkspaces();
+    await desktopIDE.openWorkspace({ folderPath: gone });
+    await desktopIDE.openWorkspace({ folderPath: folder });
     expect(await recent()).toEqual([folder, gone]);
     rmSync(gone, { recursive: true });
-    expect(await ask(workspaceChannels.openWorkspace, { folderPath: gone })).toMatchObject({
+    expect(await desktopIDE.openWorkspace({ folderPath: gone })).toMatchObject({
       message: 'Workspace folder no longer exists',
     });
     expect(userData.readJson('recent-workspaces.json', [])).toEqual([folder]);
     const before = activeWorkspace();
-    expect(await ask(workspaceChannels.setWorkspace, { folderPath: '/etc' })).toMatchObject({
+    expect(await desktopIDE.setWorkspace({ folderPath: '/etc' })).toMatchObject({
       message: 'Access to system paths is blocked.',
     });
     expect(activeWorkspace()).toBe(before);
-    expect(await ask(workspaceChannels.setWorkspace, { folderPath: write('a.txt') })).toMatchObject({
+    expect(await desktopIDE.setWorkspace({ folderPath: write('a.txt') })).toMatchObject({
       message: 'Workspace path is invalid',
     });
   });
@@ -351,14 +332,14 @@ describe('opening folders', () => {
 
   it('creates a project under a free name and opens it', async () => {
     const create = (name = 'My App!') =>
-      ask(workspaceChannels.createNewProjectWorkspace, {
+      desktopIDE.createNewProjectWorkspace({
         name,
         parentPath: join(home, 'new/projects'),
       });
     expect(await create()).toMatchObject({ folderName: 'My-App' });
     expect(await create()).toMatchObject({ folderPath: join(home, 'new/projects/My-App-2') });
     expect(activeWorkspace()).toBe(join(home, 'new/projects/My-App-2'));
-    expect(pushed.at(-1)?.[2]).toMatchObject({ isNewProject: true });
+    expect(told.at(-1)?.[1]).toMatchObject({ isNewProject: true });
     expect(readFileSync(join(activeWorkspace(), 'README.md'), 'utf8')).toMatch(
       /^# My-App-2\n\nCreated with [\s\S]*web page\n$/,
     );
@@ -369,12 +350,12 @@ describe('opening folders', () => {
     write('src/a.txt', 'a');
     symlinkSync('src/a.txt', at('link'));
     mkdirSync(`${folder}-copy`);
-    await ask(workspaceChannels.duplicateWorkspace, undefined);
+    await desktopIDE.duplicateWorkspace();
     expect(basename(activeWorkspace())).toBe('w-copy-2');
     expect(realpathSync(join(activeWorkspace(), 'link'))).toBe(join(activeWorkspace(), 'src/a.txt'));
     openWorkspace(folder);
-    showSaveDialog.mockResolvedValue(at('src/copy'));
-    expect(await ask(workspaceChannels.saveWorkspaceAs, undefined)).toMatchObject({
+    choose(at('src/copy'));
+    expect(await desktopIDE.saveWorkspaceAs()).toMatchObject({
       ok: false,
       message: expect.stringContaining('copied into itself'),
     });
@@ -384,7 +365,7 @@ describe('opening folders', () => {
   it.skipIf(process.platform === 'win32')('leaves nothing of a copy that fails', async () => {
     write('a.txt', 'a');
     execFileSync('mkfifo', [at('pipe')]);
-    await ask(workspaceChannels.duplicateWorkspace, undefined);
+    await desktopIDE.duplicateWorkspace();
     expect(readdirSync(activeWorkspace())).toEqual(['a.txt']);
     openWorkspace(folder);
     // So deep that its place in the copy has too long a name for the system.
@@ -392,7 +373,7 @@ describe('opening folders', () => {
     const room = longest - folder.length - 1;
     const names = `${'d'.repeat(199)}/`.repeat(room / 200);
     mkdirSync(at(names + 'd'.repeat(room % 200)), { recursive: true });
-    expect(await ask(workspaceChannels.duplicateWorkspace, undefined)).toMatchObject({ ok: false });
+    expect(await desktopIDE.duplicateWorkspace()).toMatchObject({ ok: false });
     expect(existsSync(`${folder}-copy-2`)).toBe(false);
   });
 });
