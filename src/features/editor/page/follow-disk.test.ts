@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
-const log = vi.hoisted(() => ({ text: '', reads: 0, atOnce: 0, change: () => {} }));
+const log = vi.hoisted(() => ({ text: '', reads: 0, atOnce: 0, readingTime: 20, change: () => {} }));
 
 vi.mock('../../../bridge/page/bridge.ts', () => ({
   hasDesktop: true,
@@ -13,7 +13,7 @@ vi.mock('../../../bridge/page/bridge.ts', () => ({
     async readFile(path: string) {
       const { length } = log.text;
       log.atOnce = Math.max(log.atOnce, ++log.reads);
-      await new Promise((resolve) => setTimeout(resolve, 20));
+      await new Promise((resolve) => setTimeout(resolve, log.readingTime));
       log.reads -= 1;
       const content = log.text.slice(0, length);
       return { ok: true, content, resolvedPath: path, mtimeMs: length, hash: content };
@@ -35,4 +35,16 @@ test('a log that grows faster than it can be read is read once at a time, to its
   }
   await expect.poll(() => document.read()).toBe(log.text);
   expect(log.atOnce).toBe(1);
+});
+
+test('after a read that has taken long, what is written next shows soon', async () => {
+  const { documentAt } = await import('./documents.ts');
+  log.readingTime = 800;
+  log.text += 'slow\n';
+  log.change();
+  await new Promise((resolve) => setTimeout(resolve, log.readingTime));
+  log.readingTime = 20;
+  log.text += 'next\n';
+  log.change();
+  await expect.poll(() => documentAt('/var/log/messages')?.read(), { timeout: 6000 }).toBe(log.text);
 });

@@ -62,13 +62,15 @@ async function followMoved(folders: readonly string[]): Promise<void> {
 const changedMeanwhile = new Map<OpenDocument, boolean>();
 /** A large log that grows all the time is read once at a time, and leaves the page so many times as long for the rest. */
 const REST = 9;
+/** In ms: the machine may have been busy, or asleep, and nobody waits so long to see another branch. */
+const LONGEST_REST = 2000;
 
 async function follow(document: OpenDocument): Promise<void> {
   if (changedMeanwhile.has(document)) return void changedMeanwhile.set(document, true);
   changedMeanwhile.set(document, false);
   const begin = performance.now();
   await takeOver(document).catch(() => {});
-  const rest = REST * (performance.now() - begin);
+  const rest = Math.min(REST * (performance.now() - begin), LONGEST_REST);
   await new Promise((resolve) => setTimeout(resolve, rest));
   const isDue = changedMeanwhile.get(document);
   changedMeanwhile.delete(document);
