@@ -1,11 +1,13 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type IncomingMessage } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
+import { COMPANY } from './certificate.ts';
 
 let app: App;
 const logs = mkdtempSync(join(tmpdir(), 'quorvia-log-'));
@@ -345,6 +347,16 @@ test("a server that wants a password gets nothing that is typed beside its page:
   await address.fill(`${at}/locked`);
   await address.press('Enter');
   await page.getByText('This page asks for a name and a password').waitFor();
+});
+
+test('a server of this machine shows with a certificate of its own making', async () => {
+  const secure = createSecureServer(COMPANY, (_, response) => response.end('<h1>Safe</h1>'));
+  await new Promise<void>((done) => secure.listen(0, '127.0.0.1', done));
+  const address = app.page.getByRole('textbox', { name: 'Address' });
+  await address.fill(`https://localhost:${(secure.address() as AddressInfo).port}/`);
+  await address.press('Enter');
+  await app.page.frameLocator('iframe').getByRole('heading', { name: 'Safe' }).waitFor();
+  secure.close();
 });
 
 test('a picture from elsewhere in Markdown is loaded once its server may hear of it', async () => {

@@ -110,6 +110,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       `--component-updater=url-source=${NOWHERE}`,
       `--gaia-url=${NOWHERE}`,
       '--disable-sync',
+      // Servers that one writes have a certificate of their own making.
+      '--allow-insecure-localhost',
       '--disable-breakpad',
       // With BackgroundResourceFetch it compiles all scripts anew for each window, instead of taking what it has kept of them.
       '--disable-features=BackgroundResourceFetch,Translate,MediaRouter,OptimizationHints,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',

@@ -96,7 +96,9 @@ async function askAt(url: URL, hostname: string): Promise<Reply> {
 function send(method: 'HEAD' | 'GET', url: URL, hostname: string): Promise<Reply> {
   return new Promise((resolve) => {
     const headers = { host: url.host, accept: 'text/html,*/*' };
-    const asked = requestOut(url, { method, hostname, headers, servername: url.hostname });
+    // Which certificates are good, the engine says when it loads the page.
+    const options = { servername: url.hostname, rejectUnauthorized: false };
+    const asked = requestOut(url, { method, hostname, headers, ...options });
     asked.setTimeout(PATIENCE, () => asked.destroy(new Error('Connection timed out.')));
     asked.on('error', (error: NodeJS.ErrnoException) =>
       resolve({ status: 0, problem: error.code || error.message || 'Connection refused' }),

@@ -202,7 +202,12 @@ function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' 
         </>
       );
     case 'failed':
-      return <p>Could not load preview (error {why.code}). Check the URL and try again.</p>;
+      return (
+        <p>
+          Could not load preview (error {why.code}). Check the URL and try again, or open it in the system
+          browser, which says why.
+        </p>
+      );
     case 'other':
       return <p>{why.text}</p>;
   }
