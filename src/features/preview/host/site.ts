@@ -58,8 +58,8 @@ export function openSite(root: string): Site {
         return;
       }
       const { default: send } = await import('send');
-      // Without the first a browser keeps what it has for a while; the second keeps this site's name from others.
-      response.setHeader('cache-control', 'no-cache').setHeader('referrer-policy', 'same-origin');
+      // Else a browser keeps what it has for a while.
+      response.setHeader('cache-control', 'no-cache');
       const type = typeOfOld(served);
       if (type) response.setHeader('content-type', type);
       send(request, encodeURIComponent(served), { dotfiles: 'allow', index: false, cacheControl: false })
