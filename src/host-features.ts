@@ -1,90 +1,112 @@
-/**
- * What the host is made of: its services, and what each feature answers. It knows neither sockets nor the
- * process, so that tests run the same host inside their own.
- */
-import { openBridge } from './bridge/host/bridge.ts';
-import type { PageServer } from './bridge/host/server.ts';
-import { loadAccount } from './features/account/host/account.ts';
+/** What each feature of the host answers. They load while the browser engine starts. */
+
 import { registerAccount } from './features/account/host/register.ts';
+import { registerAgent } from './features/agent/host/register.ts';
+import { registerChanges } from './features/changes/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';
-import type { Config } from './features/config/host/config.ts';
+import { registerAgentFiles } from './features/context/host/agent-files.ts';
+import { registerDatasets } from './features/datasets/host/register.ts';
+import { registerDebug } from './features/debug/host/register.ts';
+import { registerDemos } from './features/demos/host/register.ts';
+import { registerEdge } from './features/edge/host/register.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerOpenTabs } from './features/editor/host/open-tabs.ts';
+import { registerGit } from './features/git/host/register.ts';
+import { startedByGit } from './features/git/host/started.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
-import { createPlatformClient } from './features/platform/host/client.ts';
-import { openSettingsFile, registerSettings } from './features/preferences/host/settings-file.ts';
+import { registerHealth } from './features/health/host/health.ts';
+import { registerInspection } from './features/inspection/host/register.ts';
+import { registerInspectionProjects } from './features/inspection-projects/host/register.ts';
+import { registerWatch } from './features/inspection-watch/host/register.ts';
+import { registerExternalPages } from './features/links/host/register.ts';
+import { registerMcp } from './features/mcp/host/register.ts';
+import { registerMemories } from './features/memories/host/memories.ts';
+import { registerMis } from './features/mis/host/register.ts';
+import { registerPlans } from './features/plans/host/register.ts';
+import { registerImport } from './features/preferences/host/import.ts';
+import { registerSettings } from './features/preferences/host/settings-file.ts';
 import { createPolicy } from './features/preview/host/blocked-addresses.ts';
 import { registerPreview } from './features/preview/host/register.ts';
+import { registerChecks } from './features/problems/host/checks.ts';
 import { registerRetrieval } from './features/retrieval/host/register.ts';
+import { registerRun } from './features/run/host/register.ts';
+import { registerSearch } from './features/search/host/register.ts';
 import { openSecrets, registerSecrets } from './features/secrets/host/secrets.ts';
-import { scrubText } from './features/secrets/texts.ts';
-import { createReports } from './features/telemetry/host/reports.ts';
-import { createTelemetry } from './features/telemetry/host/telemetry.ts';
-import { openUserData } from './features/userdata/host/userdata.ts';
+import { registerSerial } from './features/serial/host/register.ts';
+import { registerSolutions } from './features/solutions/host/register.ts';
+import { registerReports } from './features/telemetry/host/register.ts';
+import { registerTerminals } from './features/terminal/host/shells.ts';
+import { registerUpdates } from './features/updates/host/register.ts';
 import { registerFiles } from './features/workspace/host/file-handlers.ts';
 import { registerWorkspace } from './features/workspace/host/workspace.ts';
-import { openShell } from './shell/desktop.ts';
 import { registerShell } from './shell/register.ts';
 
-export interface HostOptions {
-  readonly config: Config;
+const FEATURES = [
+  registerAgentFiles,
+  registerDatasets,
+  registerDebug,
+  registerDemos,
+  registerEdge,
+  registerGit,
+  registerExternalPages,
+  registerHealth,
+  registerImport,
+  registerInspection,
+  registerInspectionProjects,
+  registerWatch,
+  registerMemories,
+  registerMis,
+  registerPlans,
+  registerChecks,
+  registerReports,
+  registerRun,
+  registerSearch,
+  registerSolutions,
+  registerTerminals,
+  registerUpdates,
+];
+
+/** All that any of them takes. */
+type Services = ((typeof FEATURES)[number] extends (services: infer S) => void ? S : never) &
+  Omit<Parameters<typeof registerAgent>[0], 'mcp' | 'serial'> &
+  Omit<Parameters<typeof registerChanges>[0], 'startedByGit'> &
+  Parameters<typeof registerAccount>[0] &
+  Parameters<typeof registerRetrieval>[0] &
+  Omit<Parameters<typeof registerPreview>[0], 'policy' | 'devServerUrl'>;
+
+type Given = Omit<Services, 'secrets' | 'unsavedTest'> & {
   /** Credentials that came with the environment, by their key in the secure store. */
   readonly credentials: ReadonlyMap<string, string>;
-  /** The application's own folder. */
-  readonly folder: string;
-  readonly server: PageServer;
-  /** The last window has closed. */
-  onEnd(): void;
-  /** Ends like that, and starts the newest version. */
-  onRestart?(): void;
-}
+};
 
-/** Shows the splash at once; `shell.openWindow` then opens the workbench in its place. */
-export function openHost({ config, credentials, folder, server, onEnd, onRestart = onEnd }: HostOptions) {
-  const userData = openUserData(folder);
-  const settings = openSettingsFile(userData);
-  const account = loadAccount(settings, config.userUuid);
-
-  const platform = createPlatformClient({ config, account: account.identity });
-  const reports = createReports({ config, platform, scrubText });
-  const telemetry = createTelemetry({ config, platform, settings, authSource: account.source });
-
-  const bridge = openBridge((error, scope) => console.error(scope, error));
-  const shell = openShell({
-    server,
-    bridge,
-    userData: folder,
-    config: config.windows,
-    onFailure: reports.reportMessage,
-    onEnd,
-  });
-
-  const previews = createPolicy(config.backendOrigin, settings);
+/** Gives back what takes up the links that the application is opened with. */
+export function registerFeatures({ credentials, ...given }: Given) {
+  const { bridge, config, settings, shell, userData } = given;
+  const policy = createPolicy(config.backendOrigin, settings);
   registerShell({
     bridge,
     shell,
     docs: config.endpoints.docs,
-    mayShow: (address) => !previews.shouldBlockLivePreviewUrl(address),
+    mayShow: (address) => !policy.shouldBlockLivePreviewUrl(address),
   });
-  registerSettings({ bridge, settings, clean: previews.sanitizeLivePreviewSettings });
+  registerSettings({ bridge, settings, clean: policy.sanitizeLivePreviewSettings });
   const secrets = openSecrets(userData, shell.keychain);
   registerSecrets({ bridge, secrets, keychain: shell.keychain, fromEnvironment: credentials });
-  const takeToken = registerAccount({ bridge, shell, config, platform, telemetry, settings, account });
-  const offerPrompt = registerHandoff({ bridge, shell });
-  registerFiles({ bridge });
-  registerWorkspace({ bridge, userData, shell, telemetry });
-  const unsavedTest = registerDrafts({ bridge, userData });
-  registerOpenTabs({ bridge, userData });
-  registerChatTabs({ bridge, userData });
-  registerRetrieval({ bridge, config, platform, userData, account });
-  registerPreview({ bridge, shell, server, userData, policy: previews, devServerUrl: config.devServerUrl });
+  const takeToken = registerAccount(given);
+  const offerPrompt = registerHandoff(given);
+  registerFiles(given);
+  registerWorkspace(given);
+  const unsavedTest = registerDrafts(given);
+  registerOpenTabs(given);
+  registerChatTabs(given);
+  registerRetrieval(given);
+  registerPreview({ ...given, policy, devServerUrl: config.devServerUrl });
 
-  const more = { bridge, shell, server, config, platform, userData, settings, secrets, reports, telemetry };
-  // While the engine starts. What a page asks of them before waits.
-  const isWhole = import('./later-features.ts').then(({ registerLaterFeatures }) =>
-    registerLaterFeatures({ ...more, unsavedTest, restart: onRestart }),
-  );
-  bridge.awaitMore(isWhole);
-
-  return { bridge, shell, reports, telemetry, takeToken, offerPrompt, isWhole };
+  const services: Services = { ...given, secrets, unsavedTest };
+  const mcp = registerMcp(services);
+  const serial = registerSerial(services);
+  registerAgent({ ...services, mcp, serial });
+  registerChanges({ ...services, startedByGit });
+  for (const register of FEATURES) register(services);
+  return { takeToken, offerPrompt };
 }

@@ -12,7 +12,7 @@ import { DISPLAY_NAME } from './features/messages/messages.ts';
 import { endPrograms } from './features/processes/host/life.ts';
 import { watchProcessFailures } from './features/telemetry/host/reports.ts';
 import { activeWorkspace, openWorkspace } from './features/workspace/host/active.ts';
-import { openHost } from './host-features.ts';
+import { openHost } from './host-services.ts';
 import { userDataFolder } from './shell/folders.ts';
 import { claimInstance } from './shell/instance.ts';
 import { registerLinks } from './shell/links.ts';
@@ -58,13 +58,14 @@ const host = openHost({
 });
 const { shell, telemetry } = host;
 acceptPages(server, host.bridge);
+const opened = shell.openWindow();
+const { offerPrompt, takeToken } = await host.features;
 
 // From here on nothing ends the application by mistake.
 process.off('uncaughtException', stop);
 watchProcessFailures(host.reports);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => void end());
 
-const opened = shell.openWindow();
 instance.onLaunch((args) => {
   void shell.focusNewest();
   void openLink(args);
@@ -109,7 +110,7 @@ async function openLink(args: readonly string[]): Promise<void> {
   const link = readLink(findKuvIdeDeepLinkInArgv(args));
   if (!link) return;
   await opened;
-  await (link.action === 'corvel' ? host.offerPrompt(link.prompt) : host.takeToken(link.token, link.mark));
+  await (link.action === 'corvel' ? offerPrompt(link.prompt) : takeToken(link.token, link.mark));
 }
 
 /** Windows, what the features started and the last word to the platform get a moment. */

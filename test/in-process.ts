@@ -75,10 +75,10 @@ export async function openHost({
   Object.assign(process.env, home.env);
   vi.resetModules();
   const [{ openHost }, { loadConfig }] = await Promise.all([
-    import('../src/host-features.ts'),
+    import('../src/host-services.ts'),
     import('../src/features/config/host/config.ts'),
   ]);
-  const { bridge, isWhole } = openHost({
+  const { bridge, features } = openHost({
     config: loadConfig({
       appFolder: home.folder,
       env: { ...home.env, ...NO_PLATFORM, KUV_IDE_BROWSER: 'none', ...env },
@@ -89,7 +89,7 @@ export async function openHost({
     server: server ?? ({} as PageServer),
     onEnd() {},
   });
-  await isWhole;
+  await features;
   const cuts = new Set<() => void>();
   return {
     home,
