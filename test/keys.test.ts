@@ -329,6 +329,20 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+s');
   });
 
+  test('Enter right after Ctrl+. takes the first correction, and where there is none it writes nothing', async () => {
+    await open('other.js');
+    press('ctrl+a', 'Delete');
+    act('type', '--delay', '5', 'function f() { await f(); }');
+    await app.page.locator('.squiggly-error').first().waitFor();
+    press('ctrl+Left', 'ctrl+Left', 'ctrl+Left', 'ctrl+Left');
+    press('ctrl+period', 'Return');
+    const text = async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' ');
+    await expect.poll(text).toBe('function f() { f(); }');
+    press('Home', 'ctrl+period', 'Return', 'z');
+    await expect.poll(text).toBe('zfunction f() { f(); }');
+    press('ctrl+s');
+  });
+
   test('Escape closes the suggestions, and one types in the file again', async () => {
     await app.page.getByRole('button', { name: 'Suggestions and updates' }).click();
     await app.page.getByRole('menuitem', { name: 'Open suggestions' }).click();

@@ -131,3 +131,23 @@ function goOn(editor: CodeEditor, held: HeldForText): Promise<void> {
   if (held.isInUse) editor.focus();
   return typeInto(editor, held);
 }
+
+/** The component's own part that offers corrections: Ctrl+. and the lamp both go through `update`. */
+interface Offers extends Monaco.editor.IEditorContribution {
+  update(state: { readonly type: number; readonly trigger?: { readonly type: number } }): Promise<void>;
+}
+
+/** Who knows the correction takes it with Enter before the list is there. Where there is none, the keys for it go nowhere. */
+export function holdKeysForOffers(editor: CodeEditor): void {
+  const offers = editor.getContribution<Offers>('editor.contrib.codeActionController')!;
+  const update = offers.update.bind(offers);
+  offers.update = async (state) => {
+    // Both are 1 where the person has asked.
+    if (state.type !== 1 || state.trigger?.type !== 1) return update(state);
+    const release = holdKeysForText();
+    await update(state);
+    const held = release();
+    if (document.activeElement?.closest('.action-widget')) await play(editor, held);
+    else await goOn(editor, { ...held, text: held.text.replaceAll(KEY, ''), keys: [] });
+  };
+}

@@ -23,7 +23,14 @@ import {
   splitDocument,
   workIn,
 } from './documents.ts';
-import { type HeldForText, holdKeysForText, holdKeysWhileRenaming, play, typeInto } from './early-moves.ts';
+import {
+  type HeldForText,
+  holdKeysForOffers,
+  holdKeysForText,
+  holdKeysWhileRenaming,
+  play,
+  typeInto,
+} from './early-moves.ts';
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { indentByTags } from './script-tags.ts';
@@ -156,6 +163,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     });
     answerKeys(monaco, editor);
     holdKeysWhileRenaming(editor);
+    holdKeysForOffers(editor);
     (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
     return editor;
   };
