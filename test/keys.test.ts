@@ -218,6 +218,24 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+s');
   });
 
+  test('the very next Enter after a search ends a line, and takes nothing that was found', async () => {
+    await open('other.js');
+    press('ctrl+a', 'Delete');
+    act('type', '--delay', '5', 'one;\ntwo;\nthree;');
+    for (const [chord, found, next] of [
+      ['ctrl+f', 'one;', 'x'],
+      ['ctrl+h', 'two;', 'y'],
+    ]) {
+      press('ctrl+Home', chord!);
+      act('type', found!);
+      if (chord === 'ctrl+h') press('Tab');
+      act('key', '--delay', '5', 'Escape', 'End', 'Return', next!);
+    }
+    press('ctrl+s');
+    const saved = () => readFileSync(join(app.home.folder, 'shop', 'other.js'), 'utf8');
+    await expect.poll(saved).toBe('one;\nx\ntwo;\ny\nthree;');
+  });
+
   test('so they are at the end of a file that has only just come', async () => {
     app.home.write('shop/far.js', 'call(() => {});\n'.repeat(3000));
     press('ctrl+p');

@@ -58,14 +58,23 @@ const BY_SIGN: ReadonlyMap<string, string> = new Map([
   [']', 'editor.action.indentLines'],
 ]);
 
+/**
+ * Whether the keyboard is in one of these, the component learns a moment late: the first keys after "Go to Line" would go
+ * nowhere, and Enter after a search would choose the next match, for the next letter to overwrite.
+ */
+const BOXES = {
+  inQuickInput: '.quick-input-widget',
+  findInputFocussed: '.find-part .input',
+  replaceInputFocussed: '.replace-part .input',
+};
+
 export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
-  // The box of "Go to Line" is known to be closed a moment late: the first keys after it would go nowhere.
-  const isInBox = editor.createContextKey<boolean>('inQuickInput', false);
-  editor
-    .getContainerDomNode()
-    .addEventListener('focusin', ({ target }) =>
-      isInBox.set((target as Element).closest('.quick-input-widget') !== null),
-    );
+  const isIn = Object.entries(BOXES).map(
+    ([name, box]) => [editor.createContextKey<boolean>(name, false), box] as const,
+  );
+  editor.getContainerDomNode().addEventListener('focusin', ({ target }) => {
+    for (const [key, box] of isIn) key.set((target as Element).closest(box) !== null);
+  });
   editor.onKeyDown((event) => {
     const { ctrlKey, metaKey, altKey, key } = event.browserEvent;
     // A list shows a moment after it has come: until then Enter takes nothing from it, but ends the line.
