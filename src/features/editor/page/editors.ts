@@ -383,33 +383,33 @@ const topDialog = () => [...document.querySelectorAll(':modal')].at(-1);
 
 /** Before the component knows the language of a file, Enter does not indent there, and "{" brings no "}". */
 async function readyForKeys(document: OpenDocument | undefined): Promise<OpenDocument | undefined> {
-  if (document && !viewInPlace() && (await initMonacoEditor()))
-    await made.peek()?.monaco.editor.colorize('', document.language, {});
+  if (document && !viewInPlace()) {
+    void initMonacoEditor();
+    await (await exist).monaco.editor.colorize('', document.language, {});
+  }
   return document;
 }
 
 /** Leaves the keyboard, unless the person presses into the editor before the file is there: they mean to type into it. */
 async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
   const other = containers[pane === 'primary' ? 'secondary' : 'primary'];
-  let release: (() => HeldForText) | undefined;
+  const opening = open();
+  let typing: Promise<unknown> | undefined;
   const press = (event: MouseEvent) => {
     const target = event.target as Element;
     // Where no file is open yet, commands stand in its place.
     if (!target.closest('.panes, .empty-state') || target.closest('button') || other.contains(target)) return;
     event.preventDefault();
     event.stopPropagation();
-    release ??= holdKeysForText();
+    typing ??= openToType(pane, () => opening).catch(() => {});
   };
   addEventListener('mousedown', press, { capture: true });
-  let held: HeldForText | undefined;
-  const document = await open().finally(() => {
-    removeEventListener('mousedown', press, { capture: true });
-    held = release?.();
-  });
-  if (held && document) await typeHeld(document, pane, held);
-  else if (held?.isInUse) focusEditor(pane);
+  const document = await opening.finally(() => removeEventListener('mousedown', press, { capture: true }));
+  await typing;
   return document !== undefined;
 }
+
+const shownIn = (pane: Pane) => (pane === 'primary' ? activeDocument : splitDocument).peek();
 
 /** What was typed for a file goes into it, also where another one has come to the front since. */
 async function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): Promise<void> {
@@ -418,7 +418,7 @@ async function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): 
   const both = await exist;
   const isTextShown = pane === 'secondary' || !viewInPlace();
   if (!isTextShown) return held.isInUse ? play(both[pane], held) : undefined;
-  const front = (pane === 'primary' ? activeDocument : splitDocument).peek();
+  const front = shownIn(pane);
   openTabInPane(document, pane, latestTurn[pane]);
   await typeInto(both[pane], held);
   if (front && front !== document) openTabInPane(front, pane, latestTurn[pane]);
@@ -449,14 +449,7 @@ export const showText = (): void => viewInPlace()?.showText();
  * Gives the keyboard to the editor, also to one that shows only now or has yet to load, or to what stands in its place.
  */
 export function focusEditor(pane = focusedPane()): void {
-  if (!made.peek() && !viewInPlace()) {
-    const release = holdKeysForText();
-    return whenEditorsExist((both) => {
-      const held = release();
-      if (held.isInUse) both[pane].focus();
-      void typeInto(both[pane], held);
-    });
-  }
+  if (!made.peek() && !viewInPlace()) return void openToType(pane, async () => shownIn(pane));
   const focus = () => {
     const view = pane === 'primary' && viewInPlace();
     if (view) document.querySelector<HTMLElement>('.document-view')?.focus();
