@@ -20,8 +20,9 @@ export function endGroup(group: number, request: NodeJS.Signals): void {
 }
 
 async function waitForEnd(group: number): Promise<void> {
-  for (let waited = 0; signalGroup(group, 0); waited += 50) {
-    if (waited >= PATIENCE_MS) return void signalGroup(group, 'SIGKILL');
+  const begun = performance.now();
+  while (signalGroup(group, 0)) {
+    if (performance.now() - begun >= PATIENCE_MS) return void signalGroup(group, 'SIGKILL');
     await sleep(50);
   }
 }
