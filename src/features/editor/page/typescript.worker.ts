@@ -129,6 +129,14 @@ TypeScriptWorker.prototype.getSemanticDiagnostics = async function (address: str
   return errors.some(({ code }) => PROJECT_ERRORS.includes(code)) ? [] : errors;
 };
 
+/** Types that "may be inferred from usage": those of a package's functions are missing, and each parameter would be marked. */
+const isGuess = ({ code }: { code: number }) => code >= 7043 && code <= 7050;
+const { getSuggestionDiagnostics } = TypeScriptWorker.prototype;
+TypeScriptWorker.prototype.getSuggestionDiagnostics = async function (address: string): Promise<unknown[]> {
+  const hints: { code: number }[] = await getSuggestionDiagnostics.call(this, address);
+  return hints.filter((hint) => !isGuess(hint));
+};
+
 /**
  * Where a script is broken, the compiler takes the pieces for what only TypeScript has; its other words then say what
  * is wrong.

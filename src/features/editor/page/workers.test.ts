@@ -136,3 +136,11 @@ test('files that are not open bring no errors, and neither a new name nor a fix 
   const sum = cart.indexOf('sum');
   expect(await isOpen.getCodeFixesAtPosition(at, sum, sum + 3, [UNKNOWN], {})).toEqual([]);
 });
+
+test('a parameter whose type only a package knows is not marked, a name that nobody uses is', async () => {
+  const page =
+    "import { useMemo } from 'preact/hooks';\nconst unused = 1;\nexport const sort = useMemo((a, b) => a - b);";
+  const reader = await readerOf({ 'page.tsx': page }, {});
+  const hints: { start: number }[] = await reader.getSuggestionDiagnostics(address('page.tsx'));
+  expect(hints.map(({ start }) => page.slice(start).split(' ')[0])).toEqual(['unused']);
+});
