@@ -1,11 +1,10 @@
 /** What the agent is shown of the editor: open files and the selection. */
 
 import {
-  activeDocument,
   currentDocument,
   documents,
   type OpenDocument,
-  splitDocument,
+  shownDocuments,
 } from '../../editor/page/documents.ts';
 import type { CodeEditor } from '../../editor/page/editors.ts';
 import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
@@ -74,8 +73,6 @@ export async function addMentionedSelection({ context }: Draft): Promise<void> {
 
 /** The documents in view first, then the other tabs. */
 export const documentsInView = (): OpenDocument[] => {
-  const shown = [currentDocument.peek(), activeDocument.peek(), splitDocument.peek()].filter(
-    (document) => document !== undefined,
-  );
-  return [...new Set([...shown, ...documents.peek()])];
+  const all = [currentDocument.peek(), ...shownDocuments.peek(), ...documents.peek()];
+  return [...new Set(all)].filter((document) => document !== undefined);
 };

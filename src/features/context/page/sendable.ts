@@ -5,10 +5,9 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { fileText } from '../../editor/file-text.ts';
 import {
-  activeDocument,
   documentAt,
   type OpenDocument,
-  splitDocument,
+  shownDocuments,
   unsavedElsewhere,
 } from '../../editor/page/documents.ts';
 import { isCode } from '../../secrets/data.ts';
@@ -73,7 +72,7 @@ export async function whyNotSent(document: OpenDocument, isAskedFor = true): Pro
   const byName = whyBlocked(nameFor(document));
   if (byName) return byName;
   // What is in front the person shows.
-  const isShown = isAskedFor || document === activeDocument.peek() || document === splitDocument.peek();
+  const isShown = isAskedFor || shownDocuments.peek().includes(document);
   if (!isShown && !isCode(nameFor(document), document.read())) return 'no code';
   if (isUntitled) return undefined;
   const isLink = realPath !== '' && !isSamePath(path, realPath);

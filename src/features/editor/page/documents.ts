@@ -28,6 +28,12 @@ export const activeDocument: ReadonlySignal<OpenDocument | undefined> = active;
 /** The document in the split pane; undefined also while there is no split pane. */
 export const splitDocument: ReadonlySignal<OpenDocument | undefined> = beside;
 export const isSplit: ReadonlySignal<boolean> = split;
+/** What each pane shows. */
+export const shownIn = { primary: activeDocument, secondary: splitDocument } as const;
+/** What the panes show, each document once. */
+export const shownDocuments = computed(() =>
+  [...new Set([active.value, beside.value])].filter((document) => document !== undefined),
+);
 
 const lastPane = signal<Pane>('primary');
 /** The keyboard has come to a pane, or to what stands in its place. */

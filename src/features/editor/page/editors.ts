@@ -20,7 +20,7 @@ import {
   openFileByPath,
   openTabInPane,
   type Pane,
-  splitDocument,
+  shownIn,
   workIn,
 } from './documents.ts';
 import {
@@ -179,8 +179,8 @@ function makeEditors(monaco: typeof Monaco): Editors {
   for (const language of ['html', 'xml']) {
     monaco.languages.setLanguageConfiguration(language, { indentationRules: OF_TAGS });
   }
-  follow(monaco, both.primary, activeDocument);
-  follow(monaco, both.secondary, splitDocument);
+  follow(monaco, both.primary, shownIn.primary);
+  follow(monaco, both.secondary, shownIn.secondary);
   monaco.editor.registerEditorOpener({
     openCodeEditor(editor, resource, place) {
       const model = monaco.editor.getModel(resource);
@@ -255,11 +255,8 @@ const withoutSelection = (place: Place): Place =>
 
 /** The window closes: whoever opens its files again goes on where they were. */
 export function keepPlaces(): void {
-  for (const [pane, shown] of [
-    ['secondary', splitDocument],
-    ['primary', activeDocument],
-  ] as const) {
-    const document = shown.peek();
+  for (const pane of ['secondary', 'primary'] as const) {
+    const document = shownIn[pane].peek();
     const place = made.peek()?.[pane].saveViewState();
     if (document && place) leave(document, place);
   }
@@ -409,8 +406,6 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
   return document !== undefined;
 }
 
-const shownIn = (pane: Pane) => (pane === 'primary' ? activeDocument : splitDocument).peek();
-
 /** What was typed for a file goes into it, also where another one has come to the front since. */
 async function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): Promise<void> {
   if (held.isInUse) focusEditor(pane);
@@ -418,7 +413,7 @@ async function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): 
   const both = await exist;
   const isTextShown = pane === 'secondary' || !viewInPlace();
   if (!isTextShown) return held.isInUse ? play(both[pane], held) : undefined;
-  const front = shownIn(pane);
+  const front = shownIn[pane].peek();
   openTabInPane(document, pane, latestTurn[pane]);
   await typeInto(both[pane], held);
   if (front && front !== document) openTabInPane(front, pane, latestTurn[pane]);
@@ -449,7 +444,7 @@ export const showText = (): void => viewInPlace()?.showText();
  * Gives the keyboard to the editor, also to one that shows only now or has yet to load, or to what stands in its place.
  */
 export function focusEditor(pane = focusedPane()): void {
-  if (!made.peek() && !viewInPlace()) return void openToType(pane, async () => shownIn(pane));
+  if (!made.peek() && !viewInPlace()) return void openToType(pane, async () => shownIn[pane].peek());
   const focus = () => {
     const view = pane === 'primary' && viewInPlace();
     if (view) document.querySelector<HTMLElement>('.document-view')?.focus();

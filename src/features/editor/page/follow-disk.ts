@@ -8,22 +8,20 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { dirname } from '../../workspace/paths.ts';
 import {
-  activeDocument,
   documentAt,
   documents,
   type OpenDocument,
   readFromDisk,
   reloadOpenEditorsAfterAiDiskChange,
   repointOpenTabsAfterRename,
-  splitDocument,
+  shownDocuments,
 } from './documents.ts';
 import { showOthers } from './saving.ts';
 
 export function installFollowDisk(): void {
   const look = (mayHaveChanged = (_: OpenDocument) => true) => {
-    for (const document of new Set([activeDocument.value, splitDocument.value])) {
-      if (document && !document.isUntitled && mayHaveChanged(document)) void follow(document);
-    }
+    for (const document of shownDocuments.value)
+      if (!document.isUntitled && mayHaveChanged(document)) void follow(document);
   };
   effect(() => look());
   addEventListener('focus', () => look(), { capture: true });

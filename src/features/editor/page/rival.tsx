@@ -6,13 +6,13 @@ import './rival.css';
 import { diffArrays } from 'diff';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { OpenDocument } from './document.ts';
-import { activeDocument, splitDocument } from './documents.ts';
+import { activeDocument, shownDocuments } from './documents.ts';
 import { type Editors, focusEditor, showBeside, whenEditorsExist } from './editors.ts';
 import { chooseText, saveAndTell } from './saving.ts';
 
 /** The document on show that waits for a choice. */
 export const rivalled = (): OpenDocument | undefined =>
-  [activeDocument.value, splitDocument.value].find((document) => document?.isDirty && document.rival);
+  shownDocuments.value.find((document) => document.isDirty && document.rival);
 
 export function RivalBar({ document }: { document: OpenDocument }) {
   const choose = async (choice: 'mine' | 'theirs') => {

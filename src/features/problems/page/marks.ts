@@ -7,7 +7,7 @@ import type * as Monaco from 'monaco-editor/editor.js';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { counted } from '../../../text.ts';
-import { activeDocument, documents, type OpenDocument, splitDocument } from '../../editor/page/documents.ts';
+import { documents, type OpenDocument, shownDocuments } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { documentOf, modelOf } from '../../editor/page/models.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -35,10 +35,6 @@ export const marks: ReadonlySignal<readonly Mark[]> = computed(() =>
       .filter((mark) => mark.document === document)
       .sort((a, b) => a.line - b.line || a.column - b.column),
   ),
-);
-
-const shownDocuments = computed(() =>
-  [...new Set([activeDocument.value, splitDocument.value])].filter((document) => document !== undefined),
 );
 
 export function installMarks(): void {
