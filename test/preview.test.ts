@@ -148,12 +148,14 @@ test('a page of the folder follows its files, and leaves the workbench its chord
 
   await heading.evaluate(() => scrollTo(0, 0));
   await page.getByRole('treeitem', { name: 'start.js' }).click();
-  await heading.evaluate(() => Object.assign(window, { isOld: true }));
   await pointAtFrame();
-  await heading.click();
-  // Whoever has written the page may ask for this key.
-  await page.keyboard.press('F5');
-  await expect.poll(() => heading.evaluate(() => 'isOld' in window)).toBe(false);
+  // Whoever has written the page may ask for these keys.
+  for (const key of ['F5', 'Control+r']) {
+    await heading.evaluate(() => Object.assign(window, { isOld: true }));
+    await heading.click();
+    await page.keyboard.press(key);
+    await expect.poll(() => heading.evaluate(() => 'isOld' in window)).toBe(false);
+  }
   expect(existsSync(join(home.folder, 'w/started'))).toBe(false);
 
   // It would shrink the workbench, too.
@@ -164,9 +166,11 @@ test('a page of the folder follows its files, and leaves the workbench its chord
     });
   await expect.poll(zooms).toBe(false);
 
+  const tabs = await page.locator('.editor-tab').allTextContents();
   await heading.click();
-  await page.keyboard.press('Control+Shift+V');
+  await page.keyboard.press('Control+w');
   await expect.poll(() => page.locator('iframe').isVisible()).toBe(false);
+  expect(await page.locator('.editor-tab').allTextContents()).toEqual(tabs);
   await expect
     .poll(() => page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))
     .toBe(true);

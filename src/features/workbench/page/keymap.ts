@@ -145,8 +145,10 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'debug-step-into', chord: 'F11', ...ALSO_AT_PROMPT },
   { command: 'debug-step-out', chord: 'Shift+F11', ...ALSO_AT_PROMPT },
   { command: 'stop-debugging', chord: 'Shift+F5', ...ALSO_AT_PROMPT },
-  // Who reads a page means the page, and starts no program by it.
+  // Who reads a page means the page: no program starts by it, and no file closes.
   { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: inside('.preview') },
+  { command: 'reload-live-preview', chord: 'Ctrl+R', where: inside('.preview') },
+  { command: 'toggle-live-preview', chord: 'Ctrl+W', isFirst: true, where: inside('.preview') },
   { command: 'run-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
 ];
