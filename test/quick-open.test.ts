@@ -128,6 +128,7 @@ test('chords that come before the file act in it, each where the ones before hav
     ['undo.js', ['a', 'ArrowDown', 'b', 'Control+z', 'Control+Shift+k'], 'aone two one'],
     ['last.js', ['a', 'Control+Tab', 'x', 'Control+Tab', 'b'], 'abone two one\nthree'],
     ['copy.js', ['Shift+ArrowDown', 'Shift+End', 'Control+c', 'End', 'z'], 'one two one\nthreez'],
+    ['halves.js', ['a', 'Control+\\', 'b', 'Control+\\', 'c'], 'abcone two one\nthree'],
     ['paste.js', ['Tab', 'Control+v', 'z'], '  one two one\nthreezone two one\nthree'],
   ] as const) {
     app.home.write(`shop/${name}`, `one two one\nthree\n${'long '.repeat(1_000_000)}`);

@@ -53,31 +53,36 @@ export async function typeInto(editor: CodeEditor, held: HeldForText): Promise<v
   }
   const before = document.activeElement as HTMLElement;
   editor.focus();
-  await play(editor, held);
+  await play(held);
   if (!held.isInUse) before.focus();
 }
 
+/** The halves of a split: a chord among the keys may lead from one to the other. */
+const editors: CodeEditor[] = [];
+
 /** One after the other, as from the keyboard: each line is indented by those before it, and a box that opens gets what follows. */
-export async function play(editor: CodeEditor, { text, keys }: HeldForText): Promise<void> {
-  const write = (text: string, how: 'type' | 'paste' = 'type') =>
-    editor.hasTextFocus()
-      ? editor.trigger('keyboard', how, { text })
-      : document.execCommand('insertText', false, text);
+export async function play({ text, keys }: HeldForText): Promise<void> {
+  const write = (text: string, how: 'type' | 'paste' = 'type') => {
+    const editor = editors.find((editor) => editor.hasTextFocus());
+    if (editor) editor.trigger('keyboard', how, { text });
+    else document.execCommand('insertText', false, text);
+  };
   const next = keys.values();
   await everySoon();
   for (const sign of text) {
     const key = sign === KEY ? next.next().value! : sign;
-    if (key instanceof KeyboardEvent) press(editor, key) && write('\n');
+    if (key instanceof KeyboardEvent) press(key) && write('\n');
     else write(key, key === sign ? 'type' : 'paste');
     await everySoon();
   }
 }
 
 /** Tells whether it ends a line. What the component leaves to the browser, that does for real keys alone. */
-function press(editor: CodeEditor, event: KeyboardEvent): boolean {
+function press(event: KeyboardEvent): boolean {
   const isLeft = document.activeElement!.dispatchEvent(new KeyboardEvent(event.type, event));
   const clipboard = (event.ctrlKey || event.metaKey) && CLIPBOARD[event.key.toLowerCase()];
-  if (isLeft && clipboard) editor.trigger('keyboard', clipboard, null);
+  if (isLeft && clipboard)
+    editors.find((editor) => editor.hasTextFocus())?.trigger('keyboard', clipboard, null);
   if (isLeft && event.key === 'Backspace') document.execCommand('delete');
   return isLeft && event.key === 'Enter';
 }
@@ -85,6 +90,13 @@ function press(editor: CodeEditor, event: KeyboardEvent): boolean {
 /** What a key opens has the keyboard by then, and no real key comes in between. */
 async function everySoon(): Promise<void> {
   for (let step = 0; step < 20; step++) await Promise.resolve();
+}
+
+/** Keeps the keys for what the component opens only later. */
+export function holdKeysOf(editor: CodeEditor): void {
+  editors.push(editor);
+  holdKeysWhileRenaming(editor);
+  holdKeysForOffers(editor);
 }
 
 /** The component's own part that renames: F2 and the menu both go through `run`. */
@@ -96,7 +108,7 @@ interface Renames extends Monaco.editor.IEditorContribution {
  * The box for a new name comes only once the language has answered, and so does what becomes of that name. What one types
  * meanwhile goes into the box, and what follows waits: it would stand in the middle of the text, or end the renaming.
  */
-export function holdKeysWhileRenaming(editor: CodeEditor): void {
+function holdKeysWhileRenaming(editor: CodeEditor): void {
   const renames = editor.getContribution<Renames>('editor.contrib.renameController')!;
   const rename = renames.run.bind(renames);
   renames.run = async () => {
@@ -109,7 +121,7 @@ export function holdKeysWhileRenaming(editor: CodeEditor): void {
     if (!hasOpened) return name.isInUse ? editor.focus() : undefined;
     let behind: (() => HeldForText) | undefined;
     const closed = editor.onDidFocusEditorText(() => (behind ??= holdKeysForText()));
-    await play(editor, name);
+    await play(name);
     await done;
     closed.dispose();
     // Whoever follows the renaming looks at the text before it changes again.
@@ -138,7 +150,7 @@ interface Offers extends Monaco.editor.IEditorContribution {
 }
 
 /** Who knows the correction takes it with Enter before the list is there. Where there is none, the keys for it go nowhere. */
-export function holdKeysForOffers(editor: CodeEditor): void {
+function holdKeysForOffers(editor: CodeEditor): void {
   const offers = editor.getContribution<Offers>('editor.contrib.codeActionController')!;
   const update = offers.update.bind(offers);
   offers.update = async (state) => {
@@ -147,7 +159,7 @@ export function holdKeysForOffers(editor: CodeEditor): void {
     const release = holdKeysForText();
     await update(state);
     const held = release();
-    if (document.activeElement?.closest('.action-widget')) await play(editor, held);
+    if (document.activeElement?.closest('.action-widget')) await play(held);
     else await goOn(editor, { ...held, text: held.text.replaceAll(KEY, ''), keys: [] });
   };
 }

@@ -23,14 +23,7 @@ import {
   shownIn,
   workIn,
 } from './documents.ts';
-import {
-  type HeldForText,
-  holdKeysForOffers,
-  holdKeysForText,
-  holdKeysWhileRenaming,
-  play,
-  typeInto,
-} from './early-moves.ts';
+import { type HeldForText, holdKeysForText, holdKeysOf, play, typeInto } from './early-moves.ts';
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { indentByTags } from './script-tags.ts';
@@ -162,8 +155,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
       for (const place of [position, ...secondaryPositions]) readUpTo(editor.getModel()!, place);
     });
     answerKeys(monaco, editor);
-    holdKeysWhileRenaming(editor);
-    holdKeysForOffers(editor);
+    holdKeysOf(editor);
     (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
     return editor;
   };
@@ -412,7 +404,7 @@ async function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): 
   if (!held.text) return;
   const both = await exist;
   const isTextShown = pane === 'secondary' || !viewInPlace();
-  if (!isTextShown) return held.isInUse ? play(both[pane], held) : undefined;
+  if (!isTextShown) return held.isInUse ? play(held) : undefined;
   const front = shownIn[pane].peek();
   openTabInPane(document, pane, latestTurn[pane]);
   await typeInto(both[pane], held);
