@@ -103,6 +103,20 @@ test('from the first key in a new file, also while the editor still loads', asyn
   await app.page.locator('#editorArea').getByText('another').waitFor();
 });
 
+test('under a new name that is typed before the language is there', async () => {
+  const app = await start({ files: { 'shop/a.ts': 'let one' } });
+  await app.page.route('**/tsMode-*.js', async (route) => {
+    await app.page.waitForTimeout(1000);
+    await route.continue();
+  });
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.ts');
+  for (const key of ['End', 'F2', 't', 'w', 'o', 'Enter', 'End', 'x']) {
+    await app.page.keyboard.press(key);
+  }
+  await expect.poll(() => app.page.locator('#editorArea .view-lines').textContent()).toMatch(/^let\stwox$/);
+});
+
 test('with undo inside each file, also behind a revert', async () => {
   const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b', 'shop/smile.txt': '😀' } });
   const { keyboard } = app.page;

@@ -104,6 +104,8 @@ interface Renames extends Monaco.editor.IEditorContribution {
   run(): Promise<void>;
 }
 
+const WITH_RENAMING = /^(javascript|typescript|html|css|scss|less)$/;
+
 /**
  * The box for a new name comes only once the language has answered, and so does what becomes of that name. What one types
  * meanwhile goes into the box, and what follows waits: it would stand in the middle of the text, or end the renaming.
@@ -111,10 +113,22 @@ interface Renames extends Monaco.editor.IEditorContribution {
 function holdKeysWhileRenaming(editor: CodeEditor): void {
   const renames = editor.getContribution<Renames>('editor.contrib.renameController')!;
   const rename = renames.run.bind(renames);
+  const canRename = () => editor.getAction('editor.action.rename')!.isSupported();
+  // With the first file of a language its services are on their way, and the component would leave the key to nobody.
+  editor.onKeyDown((event) => {
+    const { key, shiftKey, ctrlKey, metaKey, altKey } = event.browserEvent;
+    if (key !== 'F2' || shiftKey || ctrlKey || metaKey || altKey || canRename()) return;
+    if (!WITH_RENAMING.test(editor.getModel()?.getLanguageId() ?? '')) return;
+    event.preventDefault();
+    event.stopPropagation();
+    void renames.run();
+  });
   renames.run = async () => {
     const before = holdKeysForText();
-    // By then the component knows that the keyboard has left: the box would close again.
-    await new Promise((resolve) => setTimeout(resolve));
+    // After one turn the component knows that the keyboard has left: the box would close again.
+    for (let turn = 0; turn === 0 || (turn < 100 && !canRename()); turn++) {
+      await new Promise((resolve) => setTimeout(resolve, turn && 50));
+    }
     const done = rename();
     const hasOpened = await Promise.race([done, focusIn(editor, '.rename-box')]);
     const name = before();
