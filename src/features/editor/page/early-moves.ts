@@ -124,11 +124,14 @@ function holdKeysWhileRenaming(editor: CodeEditor): void {
     void renames.run();
   });
   renames.run = async () => {
+    const model = editor.getModel();
     const before = holdKeysForText();
     // After one turn the component knows that the keyboard has left: the box would close again.
     for (let turn = 0; turn === 0 || (turn < 100 && !canRename()); turn++) {
       await new Promise((resolve) => setTimeout(resolve, turn && 50));
     }
+    // Whoever has gone on to another file by now would rename what stands there.
+    if (editor.getModel() !== model) return before().isInUse ? editor.focus() : undefined;
     const done = rename();
     const hasOpened = await Promise.race([done, focusIn(editor, '.rename-box')]);
     const name = before();
