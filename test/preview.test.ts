@@ -168,9 +168,13 @@ test('a page of the folder follows its files, and leaves the workbench its chord
 
   const tabs = await page.locator('.editor-tab').allTextContents();
   await heading.click();
+  // The page itself presses no keys of the workbench's.
+  const chord = { key: ',', code: 'Comma', ctrlKey: true };
+  await heading.evaluate((_, chord) => parent.postMessage({ sign: '', chord }, '*'), chord);
   await page.keyboard.press('Control+w');
   await expect.poll(() => page.locator('iframe').isVisible()).toBe(false);
   expect(await page.locator('.editor-tab').allTextContents()).toEqual(tabs);
+  expect(await page.locator('#settingsModal').count()).toBe(0);
   await expect
     .poll(() => page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))
     .toBe(true);

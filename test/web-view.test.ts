@@ -30,7 +30,7 @@ test('a frame shows pages that forbid framing, and tells where it is and why it 
     frame.style.cssText = 'position: fixed; inset: 0; width: 600px; height: 400px; background: white';
     document.body.append(frame);
     window.desktopIDE.onWebView((event) => (window as never as { tell(e: WebViewEvent): void }).tell(event));
-    await window.desktopIDE.watchWebView({ view: 'view' });
+    await window.desktopIDE.watchWebView({ view: 'view', sign: '' });
     frame.src = address;
   }, `${origin}/`);
   const says = (wanted: object) =>

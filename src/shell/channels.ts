@@ -6,8 +6,11 @@ export const shellChannels = {
   /** Ends the application, once every window agrees. */
   quit: request('ide:quit'),
   openDocs: request('ide:open-docs'),
-  /** Tells about a frame of the page from then on; `view` is the frame's name. */
-  watchWebView: request<{ readonly view: string }, { readonly watched: boolean }>(
+  /**
+   * Tells about a frame of the page from then on; `view` is the frame's name. The chords for which its pages have no use come
+   * as messages with the `sign`.
+   */
+  watchWebView: request<{ readonly view: string; readonly sign: string }, { readonly watched: boolean }>(
     'ide:watch-web-view',
     'as is',
   ),
@@ -22,17 +25,6 @@ export const shellChannels = {
 /** The code of a failure that no engine tells: the page went on taking the keyboard from the person. */
 export const TAKES_KEYBOARD = 0;
 
-/** What the browser tells of a key that was pressed. */
-export interface FrameChord {
-  readonly key: string;
-  readonly code: string;
-  readonly ctrlKey: boolean;
-  readonly metaKey: boolean;
-  readonly altKey: boolean;
-  readonly shiftKey: boolean;
-  readonly repeat: boolean;
-}
-
 /** What happens in a frame that shows another page. `view` is its name. */
 export type WebViewEvent = { readonly view: string } & (
   | { readonly kind: 'started' | 'stopped' }
@@ -40,8 +32,6 @@ export type WebViewEvent = { readonly view: string } & (
   | { readonly kind: 'titled'; readonly title: string }
   /** The page would have saved a file by itself. */
   | { readonly kind: 'unsaved'; readonly name: string }
-  /** A chord for which the page had no use. */
-  | { readonly kind: 'chord'; readonly chord: FrameChord }
   /**
    * `code` is the browser engines' own: -102 for a refused connection, -3 for a page that was left early, -20 for one
    * that may not show, -338 for one that wants a password as only browsers ask for it.

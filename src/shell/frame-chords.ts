@@ -1,14 +1,12 @@
 /** The chords that a page in a frame leaves alone: the workbench takes them. */
-import type { FrameChord } from './channels.ts';
 
 /**
- * Gives the next chord that the page leaves alone, once its own listeners have seen it: the browser would reload or
- * close the whole workbench. What edits text, and the developer tools, stay with the page. Ctrl and the wheel would
- * shrink or enlarge the workbench, too.
+ * A script that passes on each chord, once the page's own listeners have seen it: the browser would reload or close the
+ * whole workbench. What edits text, and the developer tools, stay with the page. Ctrl and the wheel would shrink or enlarge
+ * the workbench, too. It runs beside the page, which never learns the `sign`, and tells the workbench at once: what is typed
+ * until that has the keyboard goes to the page.
  */
-const NEXT_CHORD = `(globalThis.nextChord ??= (() => {
-  const chords = [];
-  let wake = () => {};
+export const passChords = (sign: string): string => `(() => {
   const take = (event) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
     const isCommand = ctrlKey || metaKey;
@@ -19,25 +17,9 @@ const NEXT_CHORD = `(globalThis.nextChord ??= (() => {
     const isChord = isCommand || altKey || /^F\\d+$/.test(key);
     if (event.defaultPrevented || !event.isTrusted || !isChord || types || edits || isForTools) return;
     event.preventDefault();
-    chords.push({ key, code, ctrlKey, metaKey, altKey, shiftKey, repeat });
-    wake();
+    const chord = { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat };
+    parent.postMessage({ sign: ${JSON.stringify(sign)}, chord }, '*');
   };
   addEventListener('keydown', () => addEventListener('keydown', take, { once: true }), { capture: true });
   addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
-  return async () => {
-    while (!chords.length) await new Promise((resolve) => (wake = resolve));
-    return chords.shift();
-  };
-})())()`;
-
-/** Goes on as long as the page is there; `evaluate` runs a script beside it. */
-export async function hearChords(
-  evaluate: (script: string) => Promise<unknown>,
-  tell: (chord: FrameChord) => void,
-): Promise<void> {
-  for (;;) {
-    const chord = await evaluate(NEXT_CHORD);
-    if (!chord) return;
-    tell(chord as FrameChord);
-  }
-}
+})()`;

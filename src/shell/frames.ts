@@ -4,7 +4,7 @@
  */
 import type { Protocol } from 'devtools-protocol';
 import type { WebViewEvent } from './channels.ts';
-import { hearChords } from './frame-chords.ts';
+import { passChords } from './frame-chords.ts';
 import { holdFiles } from './frame-files.ts';
 import { keepSignIns } from './frame-sign-ins.ts';
 import { keepAddresses } from './frame-windows.ts';
@@ -153,10 +153,7 @@ export function watchFrames(pipe: Pipe): Frames {
       const wanted = { expression, contextId, awaitPromise: true, returnByValue: true };
       return (await pipe.send('Runtime.evaluate', wanted, session)).result.value;
     };
-    await Promise.all([
-      files.hearPress(evaluate),
-      hearChords(evaluate, (chord) => tell(frameId, { kind: 'chord', chord })),
-    ]);
+    await Promise.all([files.hearPress(evaluate), evaluate(passChords(watched.get(frameId)?.sign ?? ''))]);
   }
   pipe.on('Page.frameStoppedLoading', async ({ frameId }, session) => {
     if (!isOf(frameId, session)) return;

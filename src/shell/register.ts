@@ -45,10 +45,11 @@ export function registerShell({ bridge, shell, docs, mayShow }: ShellHost): void
     return {};
   });
 
-  handle(shellChannels.watchWebView, async ({ view }, window) => ({
+  handle(shellChannels.watchWebView, async ({ view, sign }, window) => ({
     watched: await shell.watchWebView(window, view, {
       tell: (event) => push(window, shellChannels.onWebView, event),
       mayShow,
+      sign,
     }),
   }));
   handle(shellChannels.reloadWebView, async ({ view }, window) => ({

@@ -50,6 +50,8 @@ export interface Shell {
 
 export interface FrameWatcher {
   readonly tell: (event: WebViewEvent) => void;
+  /** With it the workbench knows the chords that come from there. */
+  readonly sign: string;
   /** A page that may not show fails to load, whoever leads there. */
   readonly mayShow: (address: string) => boolean;
 }

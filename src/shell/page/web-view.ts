@@ -43,16 +43,20 @@ export async function openWebView(
   const hear = (event: WebViewEvent) => {
     if (event.view !== view) return;
     if (event.kind === 'moved') address = event.address;
-    if (event.kind === 'chord') {
-      frame.dispatchEvent(new KeyboardEvent('keydown', { ...event.chord, bubbles: true, cancelable: true }));
-    } else tell(event);
+    tell(event);
   };
   const stopListening = desktopIDE.onWebView(hear);
+  const sign = crypto.randomUUID();
+  const hearChord = ({ source, data }: MessageEvent<{ sign?: string; chord: KeyboardEventInit } | null>) => {
+    if (source !== frame.contentWindow || data?.sign !== sign) return;
+    frame.dispatchEvent(new KeyboardEvent('keydown', { ...data.chord, bubbles: true, cancelable: true }));
+  };
+  addEventListener('message', hearChord);
   const stopGuarding = guardKeyboard(frame, () => {
     load('about:blank');
     tell({ view, kind: 'failed', code: TAKES_KEYBOARD, address });
   });
-  const { watched } = await desktopIDE.watchWebView({ view });
+  const { watched } = await desktopIDE.watchWebView({ view, sign });
   if (!watched) frame.addEventListener('load', () => hear({ view, kind: 'stopped' }));
 
   const load: WebView['load'] = (next) => {
@@ -75,6 +79,7 @@ export async function openWebView(
     },
     close() {
       stopListening();
+      removeEventListener('message', hearChord);
       stopGuarding();
       frame.remove();
     },
