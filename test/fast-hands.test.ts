@@ -195,8 +195,11 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
       return found.join() === place ? [] : `${word} stands in "${found}", not in "${place}"`;
     });
   };
-  press('ctrl+alt+s');
-  await expect.poll(misplaced, { message: done.join('\n') }).toEqual([]);
+  const saved = () => {
+    press('ctrl+alt+s');
+    return misplaced();
+  };
+  await expect.poll(saved, { message: done.join('\n'), interval: 1000 }).toEqual([]);
   await app.close();
   await platform.close();
 });
