@@ -40,7 +40,7 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
       if (isRescued) openAgain(path, folder);
       const { key, file, isLinkedOut } = placeOf(path);
       if (!file) continue;
-      if (!isRescued && !pages.get(window)?.isOpen) pages.set(window, from);
+      if (!isRescued) pages.set(window, from);
       const all = changed.get(file) ?? new Map(file.drafts);
       const others = (all.get(key) ?? []).filter((other) => (other.window ?? '') !== window);
       const isDropped = !draft.value.trim() && draft.base === undefined;
