@@ -8,7 +8,6 @@ import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { FIELD } from '../../../ui/typing.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
-import { isIn } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { dirname, movedPath } from '../../workspace/paths.ts';
@@ -31,6 +30,7 @@ import {
 } from './documents.ts';
 import { focusEditor } from './editors.ts';
 import { onDiscarded, onEdited, onMoved, onSaved, onSavedAs } from './events.ts';
+import { isInEditors } from './hands.ts';
 import { saveDocument } from './saving.ts';
 
 /**
@@ -254,8 +254,7 @@ let handedOver: Promise<void> = Promise.resolve();
 const takeUpInTurn = oneByOne();
 const TYPED_IN = 'kuv_ide_typed_in_';
 /** Whether a folder is left with the keyboard in a text. */
-export const keepTypedIn = (path = folder.peek()): void =>
-  writeForFolder(TYPED_IN, isIn('.monaco-editor'), path);
+export const keepTypedIn = (path = folder.peek()): void => writeForFolder(TYPED_IN, isInEditors(), path);
 
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {

@@ -2,8 +2,15 @@
  * Knows what the person does in the editors. A file that they have not asked for comes to the front only where they have
  * done nothing since they asked for something: else it would take what they type next.
  */
-import { activeDocument, type OpenDocument, openBehind, presentUnasked, splitDocument } from './documents.ts';
-import { containers, editors, initMonacoEditor, showText } from './editors.ts';
+import { isIn } from '../../workbench/page/focus.ts';
+import {
+  activeDocument,
+  currentDocument,
+  type OpenDocument,
+  openBehind,
+  presentUnasked,
+} from './documents.ts';
+import { editors, initMonacoEditor, showText } from './editors.ts';
 import { onShown } from './events.ts';
 
 /** Asked later, it says whether the person has done nothing in the editors since. */
@@ -26,15 +33,11 @@ export function freeFromNow(): Free {
   return () => deeds === before;
 }
 
-const hasKeyboard = (place: HTMLElement): boolean => place.contains(document.activeElement);
+/** Whether one types in the editors, or goes back there from a dialog. */
+export const isInEditors = (): boolean => isIn('.pane');
 
-/** Whether the next key goes into one of the editors. */
-export const isInEditors = (): boolean => Object.values(containers).some(hasKeyboard);
-
-/** Whether the next key goes into this document. */
-export const isInHand = (one: OpenDocument): boolean =>
-  (activeDocument.peek() === one && hasKeyboard(containers.primary)) ||
-  (splitDocument.peek() === one && hasKeyboard(containers.secondary));
+/** Whether one types into this document. */
+export const isInHand = (one: OpenDocument): boolean => isInEditors() && currentDocument.peek() === one;
 
 /** Opens a file by itself, as a tab behind the others where the person is at work. Undefined unless it shows. */
 export async function showUnasked(path: string, isFree: Free): Promise<OpenDocument | undefined> {
