@@ -104,7 +104,7 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish);
     if (danger) return { why: danger.why, isDoubt, isForAll: danger.isSuspicious };
     const isNamed = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
-    if (isNew && action.meta?.onlySaid && !isNamed) return { why: 'not asked for by name', isForAll: true };
+    if (isNew && action.meta?.onlySaid && !isNamed) return { why: '', isForAll: true };
     if (isNew) return undefined;
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied) return { why: 'would be empty', isForAll: true };
