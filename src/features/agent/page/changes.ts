@@ -77,7 +77,9 @@ async function carryOut(run: Run, actions: readonly FileActionRecord[], asked: A
   if (offered.length) await offerReview(run, offered);
 }
 
-const noteProblems = (turn: Turn, { notDone }: AiApplyResult): void =>
+type Outcome = Pick<AiApplyResult, 'applied' | 'notDone'>;
+
+const noteProblems = (turn: Turn, { notDone }: Outcome): void =>
   addNotes(
     turn,
     ...notDone.flatMap(({ action, how, why }) => (how === 'doubted' ? [] : leftOut(action.path, why))),
@@ -178,17 +180,13 @@ async function writeChanges(
   run: Run,
   actions: readonly FileActionRecord[],
   { project }: Asked,
-): Promise<AiApplyResult> {
+): Promise<Outcome> {
   // To the person, files that the agent has just made stay as new as they were, whatever it does to them next.
   for (const action of actions)
     if (isNewFile(action, project)) run.errand.made.add(project.placeOf(action.path)!);
-  const nothing = (message: string): AiApplyResult => ({
-    ok: false,
-    batch: '',
+  const nothing = (why: string): Outcome => ({
     applied: 0,
-    changedPaths: [],
-    changedFiles: [],
-    notDone: actions.map((action) => ({ action, how: 'failed', why: message })),
+    notDone: actions.map((action) => ({ action, how: 'failed', why })),
   });
   if (!run.folder || run.folder !== folder.peek()) return nothing(FOLDER_GONE);
   try {
