@@ -52,7 +52,7 @@ const shouldHandleAssistantChatTabShortcuts: Where = (event) =>
 const shouldHandleGlobalAssistantShortcut: Where = (event) =>
   outside(TERMINAL)(event) && !isInPlainField(event);
 
-/** At a shell's prompt function keys only write signs that nobody wants. */
+/** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
 const ALSO_AT_PROMPT = { isFirst: true, where: outside(FULL_SCREEN) } as const;
 
 /** Of two rows that fit a key the upper one takes it. */
@@ -119,13 +119,19 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'focus-search', binding: 'search' },
   { command: 'toggle-terminal', binding: 'terminal', where: inside(TERMINAL) },
   { command: 'new-terminal', binding: 'newTerminal', says: 'New terminal (Ctrl/Cmd+Shift+`)' },
-  { command: 'show-terminal', binding: 'showTerminal', says: 'Terminal panel (Ctrl/Cmd+J)' },
+  {
+    command: 'show-terminal',
+    binding: 'showTerminal',
+    ...ALSO_AT_PROMPT,
+    says: 'Terminal panel (Ctrl/Cmd+J)',
+  },
   // From elsewhere it leads there: the command that follows would land in the text.
   { command: 'show-terminal', binding: 'terminal' },
 
-  { command: 'new-text-file', chord: 'Ctrl+N' },
+  // What one types next would run in the shell.
+  { command: 'new-text-file', chord: 'Ctrl+N', ...ALSO_AT_PROMPT },
   { command: 'new-window', chord: 'Ctrl+Shift+N' },
-  { command: 'open-file', chord: 'Ctrl+O' },
+  { command: 'open-file', chord: 'Ctrl+O', ...ALSO_AT_PROMPT },
   { command: 'open-workspace', chord: 'Ctrl+Alt+O', isFirst: true },
   { command: 'save-as', isOfFile: true, chord: 'Ctrl+Shift+S' },
   { command: 'open-settings-panel', chord: 'Ctrl+,' },
