@@ -80,9 +80,10 @@ test('a broken line is marked in every language, a click leads there, and mended
     await keyboard.press('Home');
     await keyboard.press('Shift+End');
     await keyboard.insertText(broken[name]![1]);
+    // One goes on as soon as it is saved.
     await keyboard.press('Control+s');
-    await row(name).waitFor({ state: 'detached' });
   }
+  await expect.poll(places).toEqual([]);
   expect(await page.locator('.squiggly-error').count()).toBe(0);
 });
 

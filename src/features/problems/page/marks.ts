@@ -68,7 +68,12 @@ export function installMarks(): void {
 
     const follow = (isMeant: (document: OpenDocument) => boolean, afterMs: number, check: Check) =>
       effect(() => {
-        const wanted = shownDocuments.value.filter(isMeant);
+        // One leaves a file as soon as it is mended and saved.
+        const isMarked = (document: OpenDocument) => found.peek().some((mark) => mark.document === document);
+        const shown = shownDocuments.value;
+        const wanted = documents.value.filter(
+          (document) => (shown.includes(document) || isMarked(document)) && isMeant(document),
+        );
         for (const { edits } of wanted) void edits.value;
         const timer = setTimeout(() => wanted.length > 0 && void check(monaco, wanted), afterMs);
         return () => clearTimeout(timer);
