@@ -1,6 +1,5 @@
-/** What each feature of the host answers. They load while the browser engine starts. */
+/** What each feature of the host answers, but for `first-features.ts`. They load while the browser engine starts. */
 
-import { registerAccount } from './features/account/host/register.ts';
 import { registerAgent } from './features/agent/host/register.ts';
 import { registerChanges } from './features/changes/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';
@@ -24,8 +23,6 @@ import { registerMemories } from './features/memories/host/memories.ts';
 import { registerMis } from './features/mis/host/register.ts';
 import { registerPlans } from './features/plans/host/register.ts';
 import { registerImport } from './features/preferences/host/import.ts';
-import { registerSettings } from './features/preferences/host/settings-file.ts';
-import { createPolicy } from './features/preview/host/blocked-addresses.ts';
 import { registerPreview } from './features/preview/host/register.ts';
 import { registerChecks } from './features/problems/host/checks.ts';
 import { registerRetrieval } from './features/retrieval/host/register.ts';
@@ -38,8 +35,6 @@ import { registerReports } from './features/telemetry/host/register.ts';
 import { registerTerminals } from './features/terminal/host/shells.ts';
 import { registerUpdates } from './features/updates/host/register.ts';
 import { registerFiles } from './features/workspace/host/file-handlers.ts';
-import { registerWorkspace } from './features/workspace/host/workspace.ts';
-import { registerShell } from './shell/register.ts';
 
 const FEATURES = [
   registerAgentFiles,
@@ -70,37 +65,26 @@ const FEATURES = [
 type Services = ((typeof FEATURES)[number] extends (services: infer S) => void ? S : never) &
   Omit<Parameters<typeof registerAgent>[0], 'mcp' | 'serial'> &
   Omit<Parameters<typeof registerChanges>[0], 'startedByGit'> &
-  Parameters<typeof registerAccount>[0] &
   Parameters<typeof registerRetrieval>[0] &
-  Omit<Parameters<typeof registerPreview>[0], 'policy' | 'devServerUrl'>;
+  Omit<Parameters<typeof registerPreview>[0], 'devServerUrl'>;
 
 type Given = Omit<Services, 'secrets' | 'unsavedTest'> & {
   /** Credentials that came with the environment, by their key in the secure store. */
   readonly credentials: ReadonlyMap<string, string>;
 };
 
-/** Gives back what takes up the links that the application is opened with. */
+/** Gives back what takes up a prompt that the application is opened with. */
 export function registerFeatures({ credentials, ...given }: Given) {
-  const { bridge, config, settings, shell, userData } = given;
-  const policy = createPolicy(config.backendOrigin, settings);
-  registerShell({
-    bridge,
-    shell,
-    docs: config.endpoints.docs,
-    mayShow: (address) => !policy.shouldBlockLivePreviewUrl(address),
-  });
-  registerSettings({ bridge, settings, clean: policy.sanitizeLivePreviewSettings });
+  const { bridge, config, shell, userData } = given;
   const secrets = openSecrets(userData, shell.keychain);
   registerSecrets({ bridge, secrets, keychain: shell.keychain, fromEnvironment: credentials });
-  const takeToken = registerAccount(given);
   const offerPrompt = registerHandoff(given);
   registerFiles(given);
-  registerWorkspace(given);
   const unsavedTest = registerDrafts(given);
   registerOpenTabs(given);
   registerChatTabs(given);
   registerRetrieval(given);
-  registerPreview({ ...given, policy, devServerUrl: config.devServerUrl });
+  registerPreview({ ...given, devServerUrl: config.devServerUrl });
 
   const services: Services = { ...given, secrets, unsavedTest };
   const mcp = registerMcp(services);
@@ -108,5 +92,5 @@ export function registerFeatures({ credentials, ...given }: Given) {
   registerAgent({ ...services, mcp, serial });
   registerChanges({ ...services, startedByGit });
   for (const register of FEATURES) register(services);
-  return { takeToken, offerPrompt };
+  return offerPrompt;
 }

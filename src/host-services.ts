@@ -59,10 +59,15 @@ export function openHost({ config, credentials, folder, server, onEnd, onRestart
     reports,
     telemetry,
   };
-  // While the engine starts. What a page asks of them before waits.
-  const features = import('./host-features.ts').then(({ registerFeatures }) =>
-    registerFeatures({ ...services, credentials, restart: onRestart }),
-  );
+  /** While the engine starts. What a page asks of them before waits. */
+  async function loadFeatures() {
+    const { registerFirstFeatures } = await import('./first-features.ts');
+    const { policy, takeToken } = registerFirstFeatures(services);
+    const { registerFeatures } = await import('./host-features.ts');
+    const offerPrompt = registerFeatures({ ...services, policy, credentials, restart: onRestart });
+    return { takeToken, offerPrompt };
+  }
+  const features = loadFeatures();
   bridge.awaitMore(features);
 
   return { bridge, shell, reports, telemetry, features };

@@ -100,6 +100,9 @@ function hearChange(): void {
   );
 }
 
+/** In ms. The host starts ten programs for a look: a folder that was just opened shows its files and tabs first. */
+const SETTLED = 250;
+
 let isFollowed = false;
 
 /** From now on the folder's repository is known here. */
@@ -107,8 +110,9 @@ export function followRepository(): void {
   if (isFollowed) return;
   isFollowed = true;
   effect(() => {
+    const opened = folder.value;
     current.value = undefined;
-    if (folder.value) lookAgain();
+    if (opened) setTimeout(() => opened === folder.peek() && lookAgain(), SETTLED);
   });
   desktopIDE.onFilesChanged(hearChange);
 }
