@@ -280,7 +280,7 @@ describe('terminals', () => {
     await page.getByRole('button', { name: 'Split terminal' }).click();
     await expect.poll(() => rows().count()).toBe(2);
     await shows('$ ');
-    await page.getByRole('button', { name: 'New terminal', exact: true }).click();
+    await page.getByRole('button', { name: 'New terminal, choose profile' }).click();
     await page.getByRole('menuitem', { name: 'JavaScript Debug Terminal' }).click();
     await expect.poll(() => rows().allInnerTexts()).toEqual(['bash', 'bash', 'JavaScript Debug…']);
     await shows('$ ');
@@ -293,6 +293,14 @@ describe('terminals', () => {
     await expect.poll(() => rows().count()).toBe(0);
     await enter('echo again $name');
     await shows('again first');
+  });
+
+  test('open with "+", and take what one types right after', async () => {
+    await openPanel();
+    await page.getByRole('button', { name: 'New terminal', exact: true }).click();
+    await page.keyboard.type('cd /; echo in $PWD.\n');
+    await shows('in /.');
+    expect(await rows().count()).toBe(2);
   });
 
   test('follow each other with Ctrl+PageDown and Ctrl+PageUp', async () => {

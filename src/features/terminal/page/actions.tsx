@@ -22,12 +22,7 @@ export function TerminalActions() {
       {!panelState.value && (
         <Chip tone={isRunning ? 'ok' : 'muted'}>{isRunning ? 'running' : 'stopped'}</Chip>
       )}
-      <IconButton
-        icon={Plus}
-        label="New terminal"
-        aria-haspopup="menu"
-        onClick={(event) => openNewMenu(event.currentTarget)}
-      />
+      <IconButton icon={Plus} label="New terminal" onClick={() => openTerminal()} />
       <IconButton
         icon={ChevronDown}
         class="terminal-profiles"
