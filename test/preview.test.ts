@@ -266,6 +266,7 @@ test('a file from there is saved while its server still writes it', async () => 
   await expect.poll(files).toContain('.crdownload');
   endExport();
   await expect.poll(files).toMatch(/export\.csv(?!\.)/);
+  await page.getByText(`Live Preview: saved as ${join(home.folder, 'Downloads', 'export.csv')}`).waitFor();
 });
 
 test('a page there opens the workbench neither in its own place nor in a window', async () => {

@@ -209,6 +209,8 @@ const PREFERENCES: JsonObject = {
   },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // Without a toolbar it would cover the corner of the page.
+  download_bubble: { partial_view_enabled: false },
   // Dark, as the window is until its page has painted.
   browser: { theme: { color_scheme2: 2 } },
   // On Linux the toolkit's own, below.

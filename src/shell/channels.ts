@@ -32,6 +32,7 @@ export type WebViewEvent = { readonly view: string } & (
   | { readonly kind: 'titled'; readonly title: string }
   /** The page would have saved a file by itself. */
   | { readonly kind: 'unsaved'; readonly name: string }
+  | { readonly kind: 'saved'; readonly path: string }
   /**
    * `code` is the browser engines' own: -102 for a refused connection, -3 for a page that was left early, -20 for one
    * that may not show, -338 for one that wants a password as only browsers ask for it.

@@ -10,19 +10,29 @@ const PRESS = `new Promise((end) => {
   for (const kind of ['pointerdown', 'keydown']) addEventListener(kind, (e) => e.isTrusted && end(true), true);
 })`;
 
-export function holdFiles(pipe: Pipe, tellUnsaved: (frameId: string, name: string) => void) {
+type FileEvent =
+  { readonly kind: 'unsaved'; readonly name: string } | { readonly kind: 'saved'; readonly path: string };
+
+export function holdFiles(pipe: Pipe, tell: (frameId: string, event: FileEvent) => void) {
   let host = '';
-  /** Only what is refused is told. */
-  const letSave = (mayThey: boolean) =>
-    pipe
-      .send('Browser.setDownloadBehavior', {
-        behavior: mayThey ? 'default' : 'deny',
-        eventsEnabled: !mayThey,
-      })
-      .catch(() => {});
-  pipe.on('Browser.downloadWillBegin', ({ frameId, suggestedFilename }) =>
-    tellUnsaved(frameId, suggestedFilename),
-  );
+  let maySave = true;
+  const letSave = (mayThey: boolean) => {
+    maySave = mayThey;
+    const behavior = mayThey ? 'default' : 'deny';
+    return pipe.send('Browser.setDownloadBehavior', { behavior, eventsEnabled: true }).catch(() => {});
+  };
+  /** The frames whose files are on their way, by the engine's ids of these. */
+  const coming = new Map<string, string>();
+  pipe.on('Browser.downloadWillBegin', ({ frameId, guid, suggestedFilename }) => {
+    if (maySave) coming.set(guid, frameId);
+    else tell(frameId, { kind: 'unsaved', name: suggestedFilename });
+  });
+  pipe.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
+    const frameId = coming.get(guid);
+    if (!frameId || state === 'inProgress') return;
+    coming.delete(guid);
+    if (filePath) tell(frameId, { kind: 'saved', path: filePath });
+  });
 
   return {
     /** Before a frame gets what its server has answered. */

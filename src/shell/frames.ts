@@ -59,7 +59,7 @@ export function watchFrames(pipe: Pipe): Frames {
   };
 
   const keepAddress = keepAddresses(pipe);
-  const files = holdFiles(pipe, (frameId, name) => tell(frameId, { kind: 'unsaved', name }));
+  const files = holdFiles(pipe, tell);
   const signIns = keepSignIns(pipe, (frameId) => watched.has(frameId));
 
   const follow = (session: string) =>

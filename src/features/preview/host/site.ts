@@ -1,5 +1,5 @@
 /**
- * The open folder as a website for one window, under a name that nobody else knows: a file address cannot be shown
+ * The open folder as a website for one window, under a name that nobody can guess: a file address cannot be shown
  * inside the workbench. Nothing outside the folder is served, and nothing that holds secrets.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';

@@ -350,8 +350,8 @@ export async function openOutside(url: string): Promise<void> {
 
 // ---- what the frame tells
 
-/** At all others the engine shows nothing, however often it loads them. */
-const OF_PAGES = /^(?:https?|data|blob|about):/;
+/** At these the engine shows nothing, however often it loads them. */
+const OF_PROGRAMS = /^(?!https?:|data:|blob:|about:|chrome-error:)[a-z][\w+.-]*:/;
 
 export function hear(event: WebViewEvent): void {
   if (event.kind === 'stopped') isLoading.value = false;
@@ -361,13 +361,14 @@ export function hear(event: WebViewEvent): void {
       isLoading.value = true;
       footText.value = 'Loading…';
       break;
-    case 'moved':
-      if (!OF_PAGES.test(event.address)) {
-        const { protocol } = new URL(event.address);
-        const text = `A link for another program (${protocol}) leads nowhere here. Press Refresh to show the page again.`;
+    case 'moved': {
+      const [scheme] = OF_PROGRAMS.exec(event.address) ?? [];
+      if (scheme) {
+        const text = `A link for another program (${scheme}) leads nowhere here. Press Refresh to show the page again.`;
         fail({ kind: 'other', text }, 'No page');
       } else if (event.address !== 'about:blank') follow(asShown(event.address));
       break;
+    }
     case 'stopped':
       footText.value = readable(currentUrl.peek()) || 'Ready';
       break;
@@ -377,6 +378,9 @@ export function hear(event: WebViewEvent): void {
       break;
     case 'unsaved':
       showStatus(`Live Preview: "${event.name}" is not saved, as nobody has pressed anything in the page`);
+      break;
+    case 'saved':
+      showStatus(`Live Preview: saved as ${event.path}`, 8_000);
       break;
     case 'failed':
       hearFailure(event.code, asShown(event.address));
