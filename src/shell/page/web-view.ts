@@ -42,7 +42,10 @@ export async function openWebView(
   let address = 'about:blank';
   const hear = (event: WebViewEvent) => {
     if (event.view !== view) return;
-    if (event.kind === 'moved') address = event.address;
+    if (event.kind === 'moved') {
+      address = event.address;
+      isLeaving = false;
+    }
     tell(event);
   };
   const stopListening = desktopIDE.onWebView(hear);
@@ -52,7 +55,10 @@ export async function openWebView(
     frame.dispatchEvent(new KeyboardEvent('keydown', { ...data.chord, bubbles: true, cancelable: true }));
   };
   addEventListener('message', hearChord);
+  /** Another page is on its way, which must not be stopped for what the last one does. */
+  let isLeaving = false;
   const stopGuarding = guardKeyboard(frame, () => {
+    if (isLeaving) return;
     load('about:blank');
     tell({ view, kind: 'failed', code: TAKES_KEYBOARD, address });
   });
@@ -60,6 +66,7 @@ export async function openWebView(
   if (!watched) frame.addEventListener('load', () => hear({ view, kind: 'stopped' }));
 
   const load: WebView['load'] = (next) => {
+    isLeaving = true;
     if (!watched) {
       hear({ view, kind: 'started' });
       hear({ view, kind: 'moved', address: next });
