@@ -173,6 +173,7 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   await heading.evaluate((_, chord) => parent.postMessage({ sign: '', chord }, '*'), chord);
   await page.keyboard.press('Control+w');
   await expect.poll(() => page.locator('iframe').isVisible()).toBe(false);
+  await expect.poll(() => page.frames().at(-1)!.url()).toBe('about:blank');
   expect(await page.locator('.editor-tab').allTextContents()).toEqual(tabs);
   expect(await page.locator('#settingsModal').count()).toBe(0);
   await expect

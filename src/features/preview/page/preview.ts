@@ -80,6 +80,8 @@ export function hide(): void {
   const hadKeyboard = document.activeElement?.matches('iframe');
   isOpen.value = isLoading.value = isBeingTyped = false;
   if (hadKeyboard) focusEditor();
+  // It would go on playing, and asking its server.
+  order.value = { address: 'about:blank' };
   keep();
 }
 
