@@ -34,7 +34,8 @@ test('what is set in one window holds in the next, and after a restart', async (
   await next.locator('.workbench').waitFor();
   await openSettings(next);
   await next.getByRole('tab', { name: 'Appearance' }).click();
-  await next.getByLabel('Tab size').fill('4');
+  await next.getByLabel('Tab size').click();
+  await next.keyboard.type('4');
   await next.getByLabel('Tab size').hover();
   await next.mouse.wheel(0, 200);
   await next.getByRole('button', { name: 'Save' }).click();

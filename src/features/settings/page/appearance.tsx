@@ -1,8 +1,12 @@
+import type { TargetedMouseEvent } from 'preact';
 import { Switch } from '../../../ui/controls.tsx';
 import { FONT_SIZE, TAB_SIZE } from '../../preferences/settings.ts';
 import type { Draft } from '../draft.ts';
 import { Card, Row } from './card.tsx';
 import { draft, editDraft } from './edit.ts';
+
+/** What one types takes the place of the number, wherever in its field one has clicked. */
+const takeWhole = ({ currentTarget }: TargetedMouseEvent<HTMLInputElement>) => currentTarget.select();
 
 export function AppearancePane() {
   const preferences = draft.value.editorPreferences;
@@ -29,6 +33,7 @@ export function AppearancePane() {
             type="number"
             min={FONT_SIZE.least}
             max={FONT_SIZE.most}
+            onClick={takeWhole}
             value={preferences.fontSize}
             onInput={(event) => change({ fontSize: event.currentTarget.value })}
           />
@@ -39,6 +44,7 @@ export function AppearancePane() {
             type="number"
             min={TAB_SIZE.least}
             max={TAB_SIZE.most}
+            onClick={takeWhole}
             value={preferences.tabSize}
             onInput={(event) => change({ tabSize: event.currentTarget.value })}
           />
