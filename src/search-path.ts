@@ -122,10 +122,16 @@ export function lineForCmd(line: string, folder: string, env: Environment, syste
 
 /**
  * The environment for a program that looks up others itself: it does not find them in the current folder either. Nor does
- * it load libraries from there, as it would after `LD_LIBRARY_PATH=$LD_LIBRARY_PATH:/opt/lib` where there was none.
+ * it load libraries from there, as it would after `LD_LIBRARY_PATH=$LD_LIBRARY_PATH:/opt/lib` where there was none, nor
+ * Python modules where it is told to keep to its own.
  */
 export function withoutCurrentFolder(env: Environment, platform = process.platform): Environment {
   if (platform === 'win32') return { ...env, ...Object.fromEntries([ELSEWHERE]) };
-  const libraries = env.LD_LIBRARY_PATH?.split(/[:;]/).filter(posix.isAbsolute).join(':');
-  return { ...env, PATH: foldersOf(env, platform).join(':'), LD_LIBRARY_PATH: libraries };
+  const elsewhere = (folders?: string) => folders?.split(/[:;]/).filter(posix.isAbsolute).join(':');
+  return {
+    ...env,
+    PATH: foldersOf(env, platform).join(':'),
+    LD_LIBRARY_PATH: elsewhere(env.LD_LIBRARY_PATH),
+    ...(env.PYTHONSAFEPATH && { PYTHONPATH: elsewhere(env.PYTHONPATH) }),
+  };
 }

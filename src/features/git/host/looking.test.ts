@@ -390,6 +390,8 @@ test("the person's own Git LFS does not start what the folder adds to it", async
 });
 
 test("the person's own filters load no module of the folder", async () => {
+  // As `PYTHONPATH=$PYTHONPATH:/opt/lib` leaves it: the empty place means the current folder.
+  process.env.PYTHONPATH = ':/opt/lib';
   const { home, gitIn, open, ide } = await openPerson();
   const encode = 'python3 -m base64 -e';
   home.write('.gitconfig', `${ADA}[filter "plain"]\n\tclean = ${encode}\n\tsmudge = ${encode}\n`);
