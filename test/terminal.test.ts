@@ -124,6 +124,22 @@ test('what is typed at once goes into the terminal, not into the open file', asy
   await expect.poll(() => page.locator('#editorArea .view-lines').textContent()).toBe('');
 });
 
+test('after a click elsewhere the chord leads there, and only the next one hides it', async () => {
+  await openPanel();
+  await page.getByRole('button', { name: 'Refresh' }).first().click();
+  await page.keyboard.press('Control+`');
+  await enter('echo st"ill"');
+  await shows(/still/);
+  await page.getByRole('button', { name: 'Refresh' }).first().click();
+  await page.keyboard.press('Control+`');
+  await page.keyboard.press('Control+`');
+  await surface().waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+`');
+  await surface().click();
+  await page.keyboard.press('Control+`');
+  await surface().waitFor({ state: 'detached' });
+});
+
 test('hidden before it could show, it gives the keyboard back with the next key', async () => {
   await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
   const text = page.locator('#editorArea .view-lines');

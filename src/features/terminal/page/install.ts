@@ -2,6 +2,7 @@
 import { effect, untracked } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
+import { goThere } from '../../workbench/page/focus.ts';
 import { bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
 import { TerminalActions } from './actions.tsx';
@@ -36,7 +37,7 @@ export function installTerminals(): void {
       run: () => (bottomPanel.peek() === 'terminal' ? hidePanel() : showTerminal()),
     },
     { id: 'new-terminal', label: 'New Terminal', run: () => openTerminal() },
-    { id: 'show-terminal', label: 'Show Terminal Panel', run: showTerminal },
+    { id: 'show-terminal', label: 'Show Terminal Panel', run: () => goThere(showTerminal) },
     { id: 'next-terminal', label: 'Next Terminal', enabled: areSeveral, run: () => showTerminalBeside(1) },
     {
       id: 'previous-terminal',

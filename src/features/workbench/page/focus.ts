@@ -22,8 +22,9 @@ interface Place {
 
 /** Each part once; the last is where the keyboard is, or was before it was taken away. */
 let trail: readonly Place[] = [];
-/** It may have gone by itself to where it is: a button was pressed, or a part has hidden, and nothing typed since. */
+/** It is where it is by itself: a button was pressed, there or elsewhere, or a part has hidden, and nothing typed since. */
 let isLed = false;
+export const isKeyboardLed = (): boolean => isLed;
 
 export function followFocus(): void {
   document.addEventListener('focusin', remember);
@@ -33,6 +34,13 @@ export function followFocus(): void {
   });
   later.observe(document.body, { childList: true, subtree: true });
   document.addEventListener('keydown', type, { capture: true });
+  document.addEventListener('pointerdown', press, { capture: true });
+}
+
+/** Buttons leave the keyboard where it is, also those of other parts. */
+function press({ target }: PointerEvent): void {
+  const pressed = target as Element;
+  if (!pressed.closest(ABOVE)) isLed = !trail.at(-1)?.part?.contains(pressed);
 }
 
 function remember({ target }: Event): void {
@@ -41,8 +49,11 @@ function remember({ target }: Event): void {
   // A button of the frame is pressed in passing: back there, a space would press it again.
   const isFrame = !part || element.closest('.activity-bar') !== null;
   if (element.closest(ABOVE) || (isFrame && element.matches('button'))) return;
+  const isBack = trail.at(-1)?.element === element;
   trail = [...without(part), { part, element }];
-  isLed = isPointerInUse() && !element.matches(':hover');
+  if (isBack) return;
+  const pressed = element.closest('.monaco-editor, .xterm') ?? element;
+  isLed = isPointerInUse() && !pressed.matches(':hover');
 }
 
 /** Whether one types in a place, given by its selector, or goes back there from a dialog. */
@@ -134,12 +145,18 @@ export function goBackFrom(control: string): boolean {
   return true;
 }
 
+/** Takes the keyboard somewhere: it is there on purpose, even if it was there before by itself. */
+export function goThere(go: () => void): void {
+  go();
+  isLed = false;
+}
+
 /**
  * Takes the keyboard to a control, or back from there; tells whether it went there. Where it got there by itself the
  * person means to go there: what they type next would land in the text.
  */
 export function goThereOrBack(control: string, go: () => void): boolean {
   if (!isLed && goBackFrom(control)) return false;
-  go();
+  goThere(go);
   return true;
 }

@@ -6,6 +6,7 @@ import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { FIELD } from '../../../ui/typing.ts';
 import { type BindingName, DEFAULT_KEYBINDINGS, isShortcutPressed } from '../../preferences/chords.ts';
 import { settings } from '../../preferences/page/settings.ts';
+import { isKeyboardLed } from './focus.ts';
 import { assistantOpen } from './layout.ts';
 
 export interface KeyRow {
@@ -117,7 +118,11 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'open-command-palette', chord: 'Ctrl+Shift+P' },
   { command: 'open-command-palette', chord: 'Ctrl+Alt+Shift+P' },
   { command: 'focus-search', binding: 'search' },
-  { command: 'toggle-terminal', binding: 'terminal', where: inside(TERMINAL) },
+  {
+    command: 'toggle-terminal',
+    binding: 'terminal',
+    where: (event) => inside(TERMINAL)(event) && !isKeyboardLed(),
+  },
   { command: 'new-terminal', binding: 'newTerminal', says: 'New terminal (Ctrl/Cmd+Shift+`)' },
   {
     command: 'show-terminal',
