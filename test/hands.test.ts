@@ -23,6 +23,7 @@ beforeAll(async () => {
       ...WITHOUT_REVIEW,
       'site/mine.txt': 'first\n',
       'site/other.txt': 'other\n',
+      'site/old.txt': 'old\n',
       'site/list.txt': LINES.join('\n'),
       'site/code.js': `one, longer than the others\n${LINES.slice(1).join('\n')}`,
       'site/same.txt': LINES.join('\n'),
@@ -84,6 +85,12 @@ test('the work of the agent comes to the front only where nobody has touched the
 
   await ask('create next.txt', 0, create('next.txt', 'next\n'));
   await shownTab('next.txt').waitFor();
+
+  // One that was there before takes the place of none: the next F5 would run it.
+  await ask('change old.txt', 0, create('old.txt', 'changed\n'));
+  await expect.poll(() => read('old.txt')).toBe('changed\n');
+  await tab('old.txt').waitFor();
+  expect(await shownTab('next.txt').count()).toBe(1);
 
   await ask('change list.txt', 0, create('mine.txt', 'changed\n'), create('z.txt', 'z\n'));
   await button('Review & Apply').click();

@@ -183,11 +183,12 @@ async function finishBatch(changes: readonly FileChange[], isFree: Free): Promis
   await lookForUndoable();
   const first = changes.find(({ after }) => after !== undefined);
   if (!first) return;
-  const isInView = activeDocument.peek()?.path === first.path;
+  const isNew = first.before === undefined;
+  // What one has in view is what the next key runs, searches or saves: a file that was there before takes nothing's place.
+  const mayShow = () => isNew && isFree() && !isInEditors();
   // The files are written, whatever becomes of showing one.
-  const shown = await showUnasked(first.path, () => isFree() && !isInEditors()).catch(() => undefined);
-  // Where somebody reads or types, nothing scrolls away.
-  if (!shown || isInView || !first.before) return;
+  const shown = await showUnasked(first.path, mayShow).catch(() => undefined);
+  if (!shown || isNew) return;
   const line = alignedDiff(first.before, first.after ?? '').findIndex(({ kind }) => kind !== 'same') + 1;
   whenEditorsExist(({ primary }) => {
     if (activeDocument.peek() !== shown) return;
