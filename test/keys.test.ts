@@ -347,6 +347,22 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+s');
   });
 
+  test('where a language knows no renaming F2 says so, and the new name stands nowhere', async () => {
+    await open('a.txt');
+    press('ctrl+a', 'Delete');
+    act('type', '--delay', '5', 'word word');
+    press('F2');
+    act('type', '--delay', '15', 'name\n');
+    const says = app.page.locator('.message', { hasText: 'No renaming' });
+    await says.waitFor();
+    press('ctrl+F2');
+    act('type', '--delay', '15', 'term');
+    await expect
+      .poll(async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' '))
+      .toBe('term term');
+    press('Escape', 'ctrl+s');
+  });
+
   test('Enter right after Ctrl+. takes the first correction, and where there is none it writes nothing', async () => {
     await open('other.js');
     press('ctrl+a', 'Delete');

@@ -1,5 +1,4 @@
 /** What menus, keys and the palette can do with documents and editors. */
-import type * as Monaco from 'monaco-editor/editor.js';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
@@ -27,6 +26,7 @@ import {
 import { isInEditors } from './hands.ts';
 import { followUse, passThroughUsed } from './last-used.ts';
 import { revertCurrentFileToSaved, saveAllOpenFiles, saveAndTell, saveCurrentFileAs } from './saving.ts';
+import { sayAtCursor } from './say.ts';
 import { documentOnShow } from './tabs.tsx';
 import { showTexts } from './texts-page.tsx';
 
@@ -158,11 +158,5 @@ async function goToDefinition(): Promise<void> {
   const editor = resolveFocusedMonacoEditor();
   const action = editor?.getAction('editor.action.revealDefinition');
   if (action?.isSupported()) return action.run();
-  const messages = editor?.getContribution<Messages>('editor.contrib.messageController');
-  messages?.showMessage('No definition found', editor!.getPosition()!);
-}
-
-/** Says something beside the cursor, until one goes on. */
-interface Messages extends Monaco.editor.IEditorContribution {
-  showMessage(text: string, place: Monaco.IPosition): void;
+  if (editor) sayAtCursor(editor, 'No definition found');
 }

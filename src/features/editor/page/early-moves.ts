@@ -1,8 +1,9 @@
 /** What somebody presses for a text that is still on its way: it acts there once that has come, key by key. */
 import type * as Monaco from 'monaco-editor/editor.js';
-import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
+import { dropKeys, type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { canRun } from '../../workbench/page/commands.ts';
 import { rowsFor } from '../../workbench/page/keymap.ts';
+import { sayAtCursor } from './say.ts';
 
 type CodeEditor = Monaco.editor.ICodeEditor;
 
@@ -118,10 +119,17 @@ function holdKeysWhileRenaming(editor: CodeEditor): void {
   editor.onKeyDown((event) => {
     const { key, shiftKey, ctrlKey, metaKey, altKey } = event.browserEvent;
     if (key !== 'F2' || shiftKey || ctrlKey || metaKey || altKey || canRename()) return;
-    if (!WITH_RENAMING.test(editor.getModel()?.getLanguageId() ?? '')) return;
     event.preventDefault();
     event.stopPropagation();
-    void renames.run();
+    if (WITH_RENAMING.test(editor.getModel()?.getLanguageId() ?? '')) return void renames.run();
+    // Whoever knows the key types the new name at once: it would stand in the middle of the old one.
+    dropKeys('New name', () => {
+      editor.focus();
+      sayAtCursor(
+        editor,
+        'No renaming in this language. Ctrl+F2 changes the word wherever it stands in this file',
+      );
+    });
   });
   renames.run = async () => {
     const model = editor.getModel();
