@@ -281,11 +281,13 @@ test('the current file is that of the half in which one works, until the split e
   expect(current()).toBe('a.txt');
 });
 
-test('closing the active tab activates the last one of the strip', async () => {
+test('closing the active tab leads back to the one before it', async () => {
   world.files.set('/w/c.txt', 'c');
-  for (const path of ['/w/a.txt', '/w/b.txt', '/w/c.txt', '/w/a.txt']) await open(path);
+  for (const path of ['/w/b.txt', '/w/c.txt', '/w/a.txt', '/w/b.txt', '/w/c.txt']) await open(path);
   await store.closeDocument(store.activeDocument.value!);
-  expect(store.activeDocument.value?.name).toBe('c.txt');
+  expect(store.activeDocument.value?.name).toBe('b.txt');
+  await store.closeDocument(store.activeDocument.value!);
+  expect(store.activeDocument.value?.name).toBe('a.txt');
 });
 
 test('a dragged tab lands behind a tab on its right and before one on its left', async () => {

@@ -236,6 +236,8 @@ export function addUntitled(text: string, name = ''): OpenDocument {
 let turns = 0;
 /** Of what shows in each pane. A file that takes the same turn gives way to what is still on its way. */
 export const latestTurn: Record<Pane, number> = { primary: 0, secondary: 0 };
+/** When the primary pane was last asked to show it. */
+const turnOf = new WeakMap<OpenDocument, number>();
 
 /**
  * Without a split pane, everything shows in the primary one. A file that took long to read stays behind what was asked
@@ -248,7 +250,10 @@ export function openTabInPane(document: OpenDocument, pane: Pane = 'primary', tu
   if (pane === 'secondary' && split.peek()) {
     beside.value = document;
     showStatus(`Opened in split: ${document.name}`);
-  } else active.value = document;
+  } else {
+    active.value = document;
+    turnOf.set(document, turn);
+  }
 }
 
 export function setSplitMode(on: boolean): void {
@@ -275,7 +280,10 @@ export function moveTab(document: OpenDocument, to: OpenDocument): void {
 export function drop(...gone: OpenDocument[]): void {
   const left = tabs.peek().filter((document) => !gone.includes(document));
   tabs.value = left;
-  if (active.peek() && gone.includes(active.peek() as OpenDocument)) active.value = left.at(-1);
+  if (active.peek() && gone.includes(active.peek() as OpenDocument)) {
+    // One goes on where one was before: in any other file one would type into the wrong one.
+    active.value = left.toSorted((a, b) => (turnOf.get(a) ?? 0) - (turnOf.get(b) ?? 0)).at(-1);
+  }
   if (beside.peek() && gone.includes(beside.peek() as OpenDocument)) beside.value = undefined;
   for (const document of gone) document.dispose();
 }
