@@ -92,6 +92,7 @@ ar may   هل يمكنك, ممكن, من فضلك
 -- rest  gerisi*, baska*, diger*, baa?ki, (aur kuch|kuch aur), बाकी, 其他, 其它, 其余, 别的, (?<= )他(は|の|を|に), ほか, 残り, 나머지, 다른, الباقي
 -- fault onemli degil, unutma*, (不要|别)忘, 忘れないで, 잊지 ?(마|말)
 -- order (?<=^ +)(fix|repair|solve|beheb*|reparier*|korrigier*), (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
+-- order (run|execute) (* ){1,6}(afterwards|after that), (danach|anschließend|hinterher) (* ){1,6}laufen lassen, (fuhr*|starte) (* ){0,4}(danach|anschließend|hinterher)
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
 -- back  (touch*|change|edit|modify|leave|keep) (it|that|them|this|those|these), hands off(?= $), (lass|fass) (es|sie|ihn|das|die) (so|in ruhe|an|wie)*, finger weg(?= $)
