@@ -42,6 +42,14 @@ test('a prompt calls a tool by its name, once the person has agreed to the progr
   await says('MCP it/echo result:');
   await says(/^Echo: hello$/);
 
+  await ask('call echo with {"message": "see\\n```js\\nstart()\\n```"}');
+  await question('MCP tool permission').waitFor();
+  await button('OK').click();
+  await says(/^start\(\)$/);
+  expect([...document.querySelectorAll('.code-block pre')].map((code) => code.textContent)).toEqual([
+    'start()',
+  ]);
+
   await ask('call get-tiny-image');
   await question('MCP tool permission').waitFor();
   await button('OK').click();

@@ -59,5 +59,6 @@ export function showPictures(run: Run, pictures: readonly ToolPicture[] = []): v
   run.turn.pictures.value = [...run.turn.pictures.peek(), ...pictures.flatMap(shownImage)];
 }
 
-/** A tool's words are not the agent's: lines and signs stay as they came. */
-const asItIs = (text: string): string => (/[\n*`#[\]<{]/.test(text) ? `\`\`\`text\n${text}\n\`\`\`` : text);
+/** A tool's words are not the agent's: lines and signs stay as they came. Only pages with code in them read as a reply does. */
+const asItIs = (text: string): string =>
+  /[\n*`#[\]<{]/.test(text) && !text.includes('```') ? `\`\`\`text\n${text}\n\`\`\`` : text;
