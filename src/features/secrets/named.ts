@@ -27,7 +27,7 @@ interface Way {
   readonly isBare?: (text: string, name: Name, value: Place) => boolean;
 }
 
-const before = (text: string, { start }: Name): string => text.slice(Math.max(0, start - 12), start);
+const before = (text: string, { start }: Name): string => text.slice(Math.max(0, start - 40), start);
 
 const endsLine: Way['isBare'] = (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n');
 
@@ -44,7 +44,7 @@ const WAYS: readonly Way[] = [
   { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\bor\b)[ \t]*(?=["'`])/y },
   // `name="password" value="…"`, also in JSON and YAML.
   {
-    glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/y,
+    glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/iy,
     isBare: () => true,
   },
   { glue: />(?=[^<>\s]+<\/)/y, isMeant: (text, { start }) => text[start - 1] === '<', isBare: () => true },
@@ -83,7 +83,8 @@ const WAYS: readonly Way[] = [
   {
     glue: /\\*["']?[ \t]*[(,][ \t]*(?=["'])/y,
     isMeant: (text, name) =>
-      name.weight === 'any' && (text[name.end] === '(' || /\([ \t]*\\*["']$/.test(before(text, name))),
+      name.weight === 'any' &&
+      (text[name.end] === '(' || /\([ \t]*\\*["'](?:[\w-]+\.)*$/.test(before(text, name))),
     weight: 'mixed',
   },
 ];
@@ -216,7 +217,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   // Calls that take it behind the user's name or that of a network: `new mysqli("localhost", "shop", "…")`,
   // `smtp.login("ann", "…")`, `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line.
   [
-    /((?:\b(?:mysqli(?:_connect)?|PDO|FTP|getConnection|connect)\([^,()\n]{1,120},|(?:\.login|username_pw_set|BasicAuth|auth=|(?:[Ww]i[Ff]i|wlan)\w{0,20}\.(?:begin|connect|softAP|addAP))\(|AT\+CW[JS]AP\w{0,9}=)[ \t]*["'][^"'\n]{1,80}["'],[ \t]*["'])[^"'\n]{4,80}/g,
+    /((?:\b(?:mysqli(?:_connect)?|PDO|Sequelize|FTP|getConnection)\([^,()\n]{1,120},|\bconnect\((?:[^,()\n]{1,120},)?|(?:\.login|username_pw_set|BasicAuth|auth=|[Ww]i[Ff]i\w{0,20}\.(?:begin|softAP|addAP))\(|AT\+CW[JS]AP\w{0,9}=)[ \t]*["'][^"'\n]{1,80}["'],[ \t]*["'])[^"'\n]{4,80}/g,
     isOpen,
   ],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
