@@ -168,6 +168,17 @@ test('a page of the folder follows its files, and leaves the workbench its chord
 
   const tabs = await page.locator('.editor-tab').allTextContents();
   await heading.click();
+  const place = () => page.evaluate(() => document.activeElement?.tagName);
+  // Who leaves a question goes on in the page, wherever the mouse is by then.
+  for (let times = 0; times < 4; times++) {
+    await page.keyboard.press('Control+p');
+    await page.locator('#quickOpenInput:focus').waitFor();
+    await page.locator('.sidebar').dispatchEvent('pointerover', { pointerType: 'mouse' });
+    await page.keyboard.press('Escape');
+    await page.locator('#quickOpenInput').waitFor({ state: 'detached' });
+    await page.waitForTimeout(100);
+    expect(await place()).toBe('IFRAME');
+  }
   // The page itself presses no keys of the workbench's.
   const chord = { key: ',', code: 'Comma', ctrlKey: true };
   await heading.evaluate((_, chord) => parent.postMessage({ sign: '', chord }, '*'), chord);

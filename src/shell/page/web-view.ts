@@ -117,17 +117,33 @@ function guardKeyboard(frame: HTMLIFrameElement, giveUp: () => void): () => void
   let leftAt = Number.NEGATIVE_INFINITY;
   let taken = 0;
   let last: HTMLElement | undefined;
+  /** Has opened over the page while one was there: as it closes, the browser gives the keyboard back. */
+  let above: HTMLDialogElement | null = null;
+  /** So does the workbench, where a chord leads back. */
+  let isGiven = false;
+  frame.focus = (options) => {
+    isGiven = true;
+    HTMLElement.prototype.focus.call(frame, options);
+  };
   const follow = ({ target }: Event) => {
+    if (target === frame) return;
+    last = target as HTMLElement;
+    const dialog = last.closest('dialog');
+    above = isThere || dialog === above ? dialog : null;
     if (isThere) leftAt = performance.now();
     isThere = false;
-    last = target as HTMLElement;
+    isGiven = false;
   };
   document.addEventListener('focusin', follow, options);
   const judge = () => {
     if (document.activeElement !== frame) return;
-    isThere = mayPress || isTabbing || performance.now() - leftAt > AFTER_PRESS_MS;
-    if (isThere) taken = 0;
-    else if (++taken > MOST_TAKEN) giveUp();
+    isGiven ||= above?.open === false;
+    isThere = isGiven || mayPress || isTabbing || performance.now() - leftAt > AFTER_PRESS_MS;
+    if (isThere) {
+      taken = 0;
+      // The engine tells nobody here, and one comes back to where one was.
+      frame.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
+    } else if (++taken > MOST_TAKEN) giveUp();
     if (!isThere) last?.focus();
   };
   // What the mouse has done before is told by then, too.
