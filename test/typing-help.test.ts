@@ -206,6 +206,21 @@ test('the arrows move through sentences whatever their words begin with, and Ctr
   }
 });
 
+test('the arrows lead on from a whole word of code, also where it stands elsewhere in other letters', async () => {
+  await start({ 'a.sql': 'SELECT raum, Raum\n', 'b.php': '<?php\n$Raum = $raum;\n' });
+  for (const name of ['a.sql', 'b.php']) {
+    await open(name);
+    await click();
+    await app.page.keyboard.type('one\nra', { delay: 50 });
+    await list().first().waitFor();
+    await app.page.keyboard.type('um', { delay: 50 });
+    await list().first().waitFor({ state: 'detached' });
+    await app.page.keyboard.press('ArrowUp');
+    await app.page.keyboard.type('!');
+    await expect.poll(async () => (await lines()).slice(-2)).toEqual(['one!', 'raum']);
+  }
+});
+
 test('the line that code belongs to stays above it; in a text none covers another', async () => {
   const more = '    more\n'.repeat(200);
   await start({ 'a.py': `def f():\n${more}`, 'a.md': `- item\n${more}` });

@@ -215,7 +215,7 @@ export const showBeside = (
   });
 
 /** Those whose own services know the names in a file, and where one may stand. */
-const WITH_SERVICES: ReadonlySet<string> = new Set([
+export const WITH_SERVICES: ReadonlySet<string> = new Set([
   'javascript',
   'typescript',
   'json',

@@ -4,7 +4,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { collectWords, typedPrefix } from '../words.ts';
 import { documents } from './documents.ts';
-import { whenEditorsExist } from './editors.ts';
+import { WITH_SERVICES, whenEditorsExist } from './editors.ts';
 import { textKindAt } from './scripts.ts';
 
 const LANGUAGES = [
@@ -28,13 +28,16 @@ export function installWordCompletion(): void {
         if (!prefix && model.getWordUntilPosition(position).word) return { suggestions: [] };
         const range = new monaco.Range(lineNumber, column - prefix.length, lineNumber, column);
         // offered itself, the word being typed would swallow the Enter behind it
-        const typed = model.getWordAtPosition({ lineNumber, column })?.word;
+        const typed = model.getWordAtPosition({ lineNumber, column })?.word.toLowerCase();
         const named = await namesOfOthers(token);
-        const words = collectWorkspaceWords().filter(
-          (word) => word !== typed && !named.has(word) && word.toLowerCase().startsWith(prefix),
-        );
+        const words = collectWorkspaceWords().filter((word) => {
+          const small = word.toLowerCase();
+          return small !== typed && !named.has(word) && small.startsWith(prefix);
+        });
         const { Text } = monaco.languages.CompletionItemKind;
         return {
+          // Asked again at each letter: a list that stayed when the word is whole would take the arrows.
+          incomplete: !WITH_SERVICES.has(model.getLanguageId()),
           suggestions: words
             .slice(0, MOST_OFFERED)
             .map((word) => ({ label: word, insertText: word, kind: Text, range })),
@@ -66,11 +69,17 @@ function hearOthers(languages: typeof Monaco.languages): void {
   Object.assign(languages, { registerCompletionItemProvider });
 }
 
+/** Of those that the list shows: while one types on in a word, the others are not asked again. */
+let named: ReadonlySet<string> = new Set();
+
 /** Whoever knows what a name stands for lists it alone. */
 async function namesOfOthers(token: Monaco.CancellationToken): Promise<ReadonlySet<string>> {
-  const lists = await Promise.allSettled(answers.get(token) ?? []);
+  const asked = answers.get(token);
+  if (!asked) return named;
+  const lists = await Promise.allSettled(asked);
   const items = lists.flatMap((list) => (list.status === 'fulfilled' && list.value?.suggestions) || []);
-  return new Set(items.map(({ label }) => (typeof label === 'string' ? label : label.label)));
+  named = new Set(items.map(({ label }) => (typeof label === 'string' ? label : label.label)));
+  return named;
 }
 
 /** In ms. Who types goes through many words while no new one is written. */
