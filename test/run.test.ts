@@ -52,6 +52,18 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.keyboard.press('Enter');
     await shows('[process exited: 1]');
     await expect.poll(hasKeyboard(editor)).toBe(true);
+    // Who copies something there pastes it, and writes on, where they were.
+    const exited = (await output.getByText('process exited').first().boundingBox())!;
+    const copyWord = async () => {
+      await page.mouse.dblclick(exited.x + 80, exited.y + 8);
+      await page.keyboard.press('Control+c');
+    };
+    await copyWord();
+    await page.keyboard.type('//after');
+    await expect.poll(() => editor.innerText()).toContain('//after');
+    await copyWord();
+    await page.keyboard.press('Control+v');
+    await expect.poll(() => editor.innerText()).toContain('//afterexited');
 
     await page.locator('.output .xterm-screen').hover();
     await page.mouse.wheel(0, -5_000);

@@ -61,10 +61,16 @@ export const isIn = (place: string): boolean => trail.at(-1)?.element.closest(pl
 
 const without = (part: Element | null) => trail.filter((place) => place.part !== part);
 
-/** Who has selected some text to copy it writes on where they were. A space may be meant to scroll. */
-function type({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
-  if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || altKey) return;
-  settle();
+/** What a program has said that runs no more: one can only copy there. */
+const SAID = '.output:has([readonly]) .xterm-helper-textarea';
+
+/** Who has selected some text to copy it writes on, or pastes it, where they were. A space may be meant to scroll. */
+function type(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey, altKey } = event;
+  const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === 'v';
+  if (key.length !== 1 || key === ' ' || ((ctrlKey || metaKey) && !isPaste) || altKey) return;
+  if (goBackFrom(SAID)) event.stopPropagation();
+  else settle();
   isLed = false;
 }
 
