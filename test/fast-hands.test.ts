@@ -124,6 +124,22 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
       await page.locator('.health-button').click();
       press('Escape');
     },
+    async 'choose a tab'() {
+      const tabs = page.locator('.editor-tab');
+      const count = await tabs.count();
+      const tab = tabs.nth(Math.floor(next() * count));
+      const name = count && (await tab.locator('.file-name').innerText());
+      if (!name || !FILES.includes(name)) return;
+      await tab.click();
+      place = name;
+    },
+    async 'choose a file in the tree'() {
+      const name = pick(FILES);
+      const row = page.getByRole('treeitem', { name: new RegExp(`^${name}`) });
+      if (!(await row.isVisible())) return;
+      await row.dblclick();
+      place = name;
+    },
     'close the tab': inFile(() => {
       press('ctrl+s', 'ctrl+w');
       place = '';
