@@ -65,7 +65,8 @@ function Storage({ info }: { info: BridgeInfo | undefined }) {
         </p>
         <p>
           Imported MIS files are copied here for dashboards and QAV Enterprise AI. Nothing is uploaded unless
-          you export it or ask QAV Enterprise AI, which receives sums and sample rows.
+          you export it or ask QAV Enterprise AI: each question takes sums by name and the first rows of every
+          dataset along.
         </p>
         <Chips all={['datasets', 'imports', 'exports', 'audit']} />
       </div>
