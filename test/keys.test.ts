@@ -347,14 +347,18 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+s');
   });
 
-  test('where a language knows no renaming F2 says so, and the new name stands nowhere', async () => {
+  test('where a language knows no names the keys that ask for one say so, and what one types for them stands nowhere', async () => {
     await open('a.txt');
     press('ctrl+a', 'Delete');
     act('type', '--delay', '5', 'word word');
-    press('F2');
-    act('type', '--delay', '15', 'name\n');
-    const says = app.page.locator('.message', { hasText: 'No renaming' });
-    await says.waitFor();
+    for (const [key, refusal] of [
+      ['ctrl+shift+o', 'No list of names'],
+      ['F2', 'No renaming'],
+    ] as const) {
+      press(key);
+      act('type', '--delay', '15', 'name\n');
+      await app.page.locator('.message', { hasText: refusal }).waitFor();
+    }
     press('ctrl+F2');
     act('type', '--delay', '15', 'term');
     await expect

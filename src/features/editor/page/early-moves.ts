@@ -1,6 +1,7 @@
 /** What somebody presses for a text that is still on its way: it acts there once that has come, key by key. */
 import type * as Monaco from 'monaco-editor/editor.js';
 import { dropKeys, type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
+import { isShortcutPressed } from '../../preferences/chords.ts';
 import { canRun } from '../../workbench/page/commands.ts';
 import { rowsFor } from '../../workbench/page/keymap.ts';
 import { sayAtCursor } from './say.ts';
@@ -105,6 +106,23 @@ interface Renames extends Monaco.editor.IEditorContribution {
   run(): Promise<void>;
 }
 
+/**
+ * Whoever knows these keys types a name right after them. Where the language has no answer the component leaves them to
+ * nobody, and the name would stand in the middle of the text.
+ */
+const ASKING = [
+  {
+    chord: 'F2',
+    action: 'editor.action.rename',
+    refusal: 'No renaming in this language. Ctrl+F2 changes the word wherever it stands in this file',
+  },
+  {
+    chord: 'Ctrl+Shift+O',
+    action: 'editor.action.quickOutline',
+    refusal: 'No list of names in this language. Ctrl+F searches the file',
+  },
+];
+
 const WITH_RENAMING = /^(javascript|typescript|html|css|scss|less)$/;
 
 /**
@@ -115,20 +133,17 @@ function holdKeysWhileRenaming(editor: CodeEditor): void {
   const renames = editor.getContribution<Renames>('editor.contrib.renameController')!;
   const rename = renames.run.bind(renames);
   const canRename = () => editor.getAction('editor.action.rename')!.isSupported();
-  // With the first file of a language its services are on their way, and the component would leave the key to nobody.
   editor.onKeyDown((event) => {
-    const { key, shiftKey, ctrlKey, metaKey, altKey } = event.browserEvent;
-    if (key !== 'F2' || shiftKey || ctrlKey || metaKey || altKey || canRename()) return;
+    const asking = ASKING.find(({ chord }) => isShortcutPressed(event.browserEvent, chord));
+    if (!asking || editor.getAction(asking.action)!.isSupported()) return;
     event.preventDefault();
     event.stopPropagation();
-    if (WITH_RENAMING.test(editor.getModel()?.getLanguageId() ?? '')) return void renames.run();
-    // Whoever knows the key types the new name at once: it would stand in the middle of the old one.
-    dropKeys('New name', () => {
+    // With the first file of a language its services are on their way.
+    const isOnItsWay = WITH_RENAMING.test(editor.getModel()?.getLanguageId() ?? '');
+    if (asking.chord === 'F2' && isOnItsWay) return void renames.run();
+    dropKeys('Name', () => {
       editor.focus();
-      sayAtCursor(
-        editor,
-        'No renaming in this language. Ctrl+F2 changes the word wherever it stands in this file',
-      );
+      sayAtCursor(editor, asking.refusal);
     });
   });
   renames.run = async () => {
