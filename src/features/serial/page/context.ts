@@ -1,4 +1,4 @@
-/** What the agent is told of the serial device, beside a prompt and while the device speaks. */
+/** What the agent is told of the serial device: beside a prompt, and from then on while the device speaks. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
 import { looksLikeHardwareDebugPrompt } from '../../context/task-type.ts';
@@ -8,9 +8,15 @@ import { iotIncludeInAiContext, iotMonitorConnected } from './state.ts';
 
 const LONGEST_TAIL = 24_000;
 
-export async function serialContext({ prompt }: ContextQuestion): Promise<ContextAddition | undefined> {
+/** The port whose log a prompt has taken along. Of a device that is merely connected nothing leaves. */
+let portAskedAbout: string | undefined;
+
+export async function serialContext({
+  prompt,
+}: Pick<ContextQuestion, 'prompt'>): Promise<ContextAddition | undefined> {
   if (!iotMonitorConnected.peek() && !looksLikeHardwareDebugPrompt(prompt)) return;
   const context = await readSharedContext();
+  portAskedAbout = context?.port;
   return context && { fields: { iot_serial_monitor: context } };
 }
 
@@ -47,7 +53,7 @@ async function syncIotContextToServer(): Promise<void> {
   try {
     const context = await readSharedContext();
     // A failure is no news: the next prompt brings it along anyway.
-    if (context) await desktopIDE.syncIotContext(context);
+    if (context && context.port === portAskedAbout) await desktopIDE.syncIotContext(context);
   } finally {
     iotContextSyncInFlight = false;
   }

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startPlatform } from '../../../../dev/platform/platform.ts';
 import { openHost } from '../../../../test/in-process.ts';
@@ -18,6 +19,7 @@ async function open(env = {}) {
     monitor: await import('./monitor.ts'),
     state: await import('./state.ts'),
     createTextLog: (await import('./text-log.ts')).createTextLog,
+    serialContext: (await import('./context.ts')).serialContext,
   }));
   return { host, ...page };
 }
@@ -51,8 +53,9 @@ test('talks with the virtual device, and keeps what could not be sent', async ()
 
 test('a password that the device asks for goes to the device alone, also where it repeats it', async () => {
   const platform = await startPlatform();
-  const { monitor } = await open({ KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' });
+  const { monitor, serialContext } = await open({ KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' });
   await monitor.connectIotVirtualDevice();
+  await serialContext({ prompt: 'What does it say?' });
   for (const text of ['Password for "Plant hall" (8 to 63 signs): ', 'my old house', 'thanks']) {
     monitor.draft.value = text;
     await monitor.sendDraft();
@@ -63,6 +66,21 @@ test('a password that the device asks for goes to the device alone, also where i
   expect(shared()).toContain('ECHO: thanks');
   expect(shared()).toContain('Plant hall');
   expect(shared()).not.toContain('old house');
+  await monitor.disconnectIotMonitor();
+  await platform.close();
+});
+
+test('what a device says stays here until a prompt takes it along', async () => {
+  const platform = await startPlatform();
+  const { monitor, serialContext } = await open({ KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' });
+  const shared = () => platform.requests('sorvik/iot-context').length;
+  await monitor.connectIotVirtualDevice();
+  await expect.poll(() => textOf(monitor.textLog)).toContain('tick=1 ');
+  // Once the device is quiet, its log would leave.
+  await sleep(2_000);
+  expect(shared()).toBe(0);
+  expect(await serialContext({ prompt: 'Add a footer' })).toBeDefined();
+  await expect.poll(shared).toBeGreaterThan(0);
   await monitor.disconnectIotMonitor();
   await platform.close();
 });
