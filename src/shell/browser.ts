@@ -114,8 +114,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       '--allow-insecure-localhost',
       '--disable-breakpad',
       // With BackgroundResourceFetch it compiles all scripts anew for each window, instead of taking what it has kept of them; with
-      // BackForwardCache it keeps the splash, with a process of its own, in case that somebody goes back to it.
-      '--disable-features=BackgroundResourceFetch,BackForwardCache,Translate,MediaRouter,OptimizationHints,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',
+      // BackForwardCache it keeps the splash, with a process of its own, in case that somebody goes back to it; with RenderDocument
+      // the address of a link that was followed in the preview stays over the status line.
+      '--disable-features=BackgroundResourceFetch,BackForwardCache,RenderDocument,Translate,MediaRouter,OptimizationHints,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',
       // Without it the engine does not know what keeps a frame from taking the keyboard (`page/web-view.ts`).
       '--enable-features=BlockingFocusWithoutUserActivation',
       // The pages keep no passwords: a keychain that asks to be unlocked would ask for nothing.
