@@ -217,7 +217,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   // Calls that take it behind the user's name or that of a network: `new mysqli("localhost", "shop", "…")`,
   // `smtp.login("ann", "…")`, `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line.
   [
-    /((?:\b(?:mysqli(?:_connect)?|PDO|Sequelize|FTP|getConnection)\([^,()\n]{1,120},|\bconnect\((?:[^,()\n]{1,120},)?|(?:\.login|username_pw_set|BasicAuth|auth=|[Ww]i[Ff]i\w{0,20}\.(?:begin|softAP|addAP))\(|AT\+CW[JS]AP\w{0,9}=)[ \t]*["'][^"'\n]{1,80}["'],[ \t]*["'])[^"'\n]{4,80}/g,
+    /((?:\b(?:mysqli(?:_connect)?|PDO|Sequelize|FTP|getConnection)\([^,()\n]{1,120},|\bconnect\((?:[^,()\n]{1,120},)?|(?:\.login|username_pw_set|BasicAuth|auth=|[Ww]i[Ff]i\w{0,20}\.(?:begin|softAP|addAP))\(|\+CW[JS]AP\w{0,9}[=:])[ \t]*["'][^"'\n]{1,80}["'],[ \t]*["'])[^"'\n]{4,80}/g,
     isOpen,
   ],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
