@@ -418,7 +418,7 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
   const ghost = (pane: string) => app.page.locator(`${pane} .ghost-text-decoration`).allTextContents();
   try {
     const guests = `[${Array(12).fill('{ "name": "Ada" }').join(',\n')}]`;
-    const files = { 'a.ts': '', '.env': '', 'guests.json': guests };
+    const files = { 'a.ts': '', '.env': '', 'guests.json': guests, 'diary.md': '' };
     await start(files, { env: { KUV_IDE_APP_URL: platform.url } });
     const { keyboard } = app.page;
     await open('a.ts');
@@ -457,7 +457,14 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await app.page.waitForTimeout(1000);
     await keyboard.press('Control+Alt+.');
     await app.page.getByText('No ghost suggestion here').waitFor();
+    await open('diary.md');
+    await click('#editorAreaSecondary');
+    await keyboard.type('Today I met ');
+    await app.page.waitForTimeout(1000);
     expect(platform.requests(generate).length).toBe(asked + 1);
+    suggest('friends');
+    await keyboard.press('Control+Alt+.');
+    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['friends']);
   } finally {
     await platform.close();
   }

@@ -46,6 +46,8 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
       // both may show the file: it is for the one in which somebody types
       if (!editor.hasTextFocus()) return;
       clearTimeout(pause);
+      // Many keep a diary in it: of notes nothing leaves before the person asks.
+      if (editor.getModel()?.getLanguageId() === 'markdown') return;
       pause = setTimeout(() => editor.hasTextFocus() && void runAgentNextSuggest(editor), PAUSE_MS);
     });
   }
