@@ -22,6 +22,8 @@ export interface ProgramForm extends SavedForm<Program> {
   takeCurrent(): boolean;
   /** As it is to be started, and saved where it was picked. Undefined, and said, without a file. */
   toStart(): Program | undefined;
+  /** What was typed for this program: no other one gets it. */
+  argsFor(path: string): string;
 }
 
 interface ProgramFormOptions {
@@ -48,6 +50,11 @@ export function openProgramForm({
     empty: { name: '', runtime: 'node', targetPath: '', args: '' },
     needs: ['targetPath', noTarget],
   });
+  const typed = new Map<string, string>();
+  const argsFor = (path: string): string => {
+    const { targetPath, args } = form.now.peek();
+    return !targetPath || targetPath === path ? args : (typed.get(path) ?? '');
+  };
   let isPicked = false;
   /** A start saves under the kind's own name. */
   const hasName = () => (form.active.peek()?.name ?? kind).toLowerCase() !== kind;
@@ -62,7 +69,7 @@ export function openProgramForm({
 
   function follow(target = inView.peek()): void {
     if (isPicked || !target) return;
-    const { args } = form.now.peek();
+    const args = argsFor(target.targetPath);
     form.select();
     form.edit({ ...target, args });
   }
@@ -83,12 +90,14 @@ export function openProgramForm({
 
   return {
     ...form,
+    argsFor,
     edit(change) {
       const { runtime } = form.now.peek();
       const told = change.targetPath && { runtime: runtimeForName(change.targetPath, runtime) };
       form.edit({ ...told, ...change });
-      const { name, targetPath } = form.now.peek();
-      // Arguments go with whatever is followed.
+      const { name, targetPath, args } = form.now.peek();
+      typed.set(targetPath, args);
+      // Arguments alone pick nothing.
       if (Object.keys(change).some((field) => field !== 'args'))
         isPicked = `${name}${targetPath}`.trim() !== '';
     },

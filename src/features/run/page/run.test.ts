@@ -52,6 +52,23 @@ test('runs the file in the editor as it stands there, with the modules typed bes
   expect(run.config.all.value).toEqual([]);
 });
 
+test('gives the arguments of one program to no other', async () => {
+  const { run, documents, folder } = await open({ 'one.sh': '', 'two.sh': '' });
+  const start = async (name: string) => {
+    await documents.openFileByPath(join(folder, name));
+    await run.runCurrentFileNow();
+    await expect.poll(() => run.badge.value.label).toBe('Exited 0');
+    return run.output.text().split('\n')[0];
+  };
+  await documents.openFileByPath(join(folder, 'one.sh'));
+  run.config.edit({ args: 'in.csv' });
+  expect(await start('two.sh')).toBe(`[run] bash ${folder}/two.sh`);
+  expect(await start('one.sh')).toBe(`[run] bash ${folder}/one.sh in.csv`);
+  // Also where it is picked, and F5 starts what is in view.
+  run.config.edit({ name: 'One' });
+  expect(await start('two.sh')).toBe(`[run] bash ${folder}/two.sh`);
+});
+
 test('says where a file stands that a program has looked for in the open folder', async () => {
   const { run, documents, folder } = await open({
     'month/sum.sh': 'echo "sum.sh: $1"; cat "$1" || exit 1',

@@ -147,7 +147,7 @@ export async function runCurrentFileNow(): Promise<void> {
   if (!isFree()) return void (output.asks() ? answerProgram(run) : answerWhenAsked(run));
   openRunSidebarForExecution();
   const problem = await start(
-    { runtime, targetPath: path, args: config.now.peek().args.trim() },
+    { runtime, targetPath: path, args: config.argsFor(path).trim() },
     `Running ${runtime}: ${basename(path)}`,
   );
   if (problem) {
