@@ -164,7 +164,9 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
       if (inSideBar()) place = '';
     },
     'look at the settings': () => press('ctrl+comma', 'Escape'),
-    'go to the next part and back'() {
+    async 'go to the next part and back'() {
+      // It leads on from what is there.
+      await expect.poll(() => page.locator('.early-keys').count()).toBe(0);
       if (place && place !== 'search') press('F6', 'shift+F6');
     },
     'get a file': () => writeFileSync(join(folderPath, `${words.length}.log`), ''),
@@ -197,6 +199,10 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
     type(`${word} `, pick([8, 25, 60]));
   }
 
+  /** Another word may have been typed into its middle. */
+  const holds = (text: string, word: string) =>
+    text.includes(word) ||
+    words.reduce((left, [other]) => left.replace(other === word ? '' : `${other} `, ''), text).includes(word);
   const misplaced = async () => {
     const texts: Record<string, string> = {};
     for (const name of FILES) texts[name] = readFileSync(join(folderPath, name), 'utf8');
@@ -207,7 +213,7 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
       }, field);
     }
     return words.flatMap(([word, place]) => {
-      const found = Object.keys(texts).filter((name) => texts[name]!.includes(word));
+      const found = Object.keys(texts).filter((name) => holds(texts[name]!, word));
       return found.join() === place ? [] : `${word} stands in "${found}", not in "${place}"`;
     });
   };
