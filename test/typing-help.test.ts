@@ -289,6 +289,34 @@ test('a comment that one ends by hand has one end', async () => {
   }
 });
 
+test('a block that one ends by hand has one end, also one around what stood there', async () => {
+  const written: Record<string, string> = {
+    'a.php':
+      '<?php\nfunction f($a) {\n  foreach ($a as $b) {\n    g($b);\n  }\n  $c = [\n    1\n  ];\n}\nh();',
+    'a.sh': 'f() {\n  echo 1\n}\nf',
+    'a.js':
+      "for (const a of b) {\n  a.on('x', function () {\n    c(a);\n  });\n  a.d(\n    1);\n}\nif (a) {\n  b();",
+  };
+  await start({ 'a.php': '', 'a.sh': '', 'a.js': '' });
+  const { keyboard } = app.page;
+  const saved = async (name: string) => {
+    await keyboard.press('Control+s');
+    return readFileSync(join(app.home.folder, 'shop', name), 'utf8');
+  };
+  for (const [name, text] of Object.entries(written)) {
+    await open(name);
+    await click();
+    await keyboard.type(text.replace(/^ +/gm, ''), { delay: 20 });
+    const end = name === 'a.js' ? '\n}' : '';
+    await expect.poll(() => saved(name)).toBe(text + end);
+  }
+  await keyboard.press('Home');
+  await keyboard.type('if (c) {', { delay: 20 });
+  await keyboard.press('End');
+  await keyboard.type('\n}', { delay: 20 });
+  await expect.poll(() => saved('a.js')).toContain('if (a) {\n  if (c) {b();\n  }\n}');
+});
+
 test('a closing tag goes back to where its element began', async () => {
   await start({ 'page.html': '', 'logo.svg': '' });
   const written = ['<g class="a/b">', '  <a>', '    <b>one</b>', '    two', '  </a>', '</g>', ''];
