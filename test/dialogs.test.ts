@@ -125,6 +125,12 @@ test('a name typed over the suggested one keeps its ending until it gets another
   await page.getByRole('option', { name: 'notes.md' }).waitFor();
   await page.keyboard.type('list.css');
   expect(await path.inputValue()).toMatch(/Documents\/list\.css$/);
+  // It stays on the way to another folder.
+  await page.getByRole('button', { name: 'Home' }).click();
+  await page.getByRole('option', { name: 'projects' }).dblclick();
+  await page.getByRole('option', { name: 'shop' }).dblclick();
+  await page.getByRole('option', { name: 'a.ts' }).waitFor();
+  expect(await path.inputValue()).toMatch(/projects\/shop\/list\.css$/);
   await path.press('Escape');
   expect(await other).toMatchObject({ ok: false });
 

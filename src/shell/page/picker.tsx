@@ -72,7 +72,10 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   const go = (path: string) => {
     lastWish.current = 'chosen';
     newFolder.value = false;
-    const keep = pick === 'save' ? view.value.name || nameIn(text.value, separator) : '';
+    // What was typed to find the folder is no name for the file.
+    const isSearched = nameIn(path, separator).toLowerCase().startsWith(typed.value.toLowerCase());
+    const name = (!isSearched && typed.value) || view.value.name || nameIn(text.value, separator);
+    const keep = pick === 'save' ? name : '';
     // At once: Enter may come before the host has looked the folder up.
     text.value = (path.endsWith(separator) ? path : path + separator) + keep;
     wish({ show: path, keep });
