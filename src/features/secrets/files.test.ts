@@ -20,7 +20,18 @@ const NO_SECRET = `
 
 const namesIn = (table: string): string[] => table.trim().split(/\s+/);
 
-it.each(namesIn(SECRET))('%s holds secrets', (path) => expect(isSecretFile(path)).toBe(true));
+const WITH_BLANKS = [
+  'Downloads/Chrome Passwords.csv',
+  'credentials (1).json',
+  'client_secret_123 (2).json',
+  'ann_accessKeys.csv',
+  'github-recovery-codes.txt',
+  '.env copy',
+  'secrets - Kopie.yml',
+];
+it.each([...namesIn(SECRET), ...WITH_BLANKS])('%s holds secrets', (path) =>
+  expect(isSecretFile(path)).toBe(true),
+);
 it.each([...namesIn(NO_SECRET), ''])('"%s" is a file like any other', (path) =>
   expect([isSecretFile(path), isBlockedPath(path)]).toEqual([false, false]),
 );

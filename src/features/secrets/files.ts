@@ -13,7 +13,9 @@ const DATA = '(?:json|ya?ml|toml|ini|cfg|conf|config|properties|plist|xml|csv|tx
 const LOGINS: readonly RegExp[] = [
   // `.env`, `.env.local`, `prod.env`, `.envrc`.
   /^\.env(?:rc|\..*)?$|.\.env$/,
-  new RegExp(`(?:^|[._-])(?:credentials?|secrets?|passwords)(?:\\.[\\w-]+)*\\.${DATA}$`),
+  new RegExp(`(?:^|[ ._-])(?:credentials?|secrets?|passw(?:ords|örter))(?:\\.[\\w-]+)*\\.${DATA}$`),
+  // As services name what they let people download.
+  /(?:accesskeys|rootkey)\.csv$|(?:recovery|backup)[-_ ]codes.*\.txt$/,
   /^(?:credentials|kubeconfig|pgpass\.conf|[._]netrc)$|^client_secret.*\.json$|service[-_]?account.*\.json$/,
   /^\.(?:npmrc|pypirc|pgpass|my\.cnf|mylogin\.cnf|htpasswd|dockercfg|s3cfg|boto|git-credentials|vault[-_].*)$/,
   /firebase-adminsdk.*\.json$|\.tfvars(?:\.json)?$|\.tfstate(?:\.backup)?$/,
@@ -22,13 +24,17 @@ const LOGINS: readonly RegExp[] = [
 /** By folder: all of it, and a program's own logins. */
 const SECRET_PLACES = /(?:^|\/)(?:\.env|\.ssh|\.gnupg|\.kube)(?:\/|$)|(?:^|\/)\.docker\/config\.json$/;
 
+/** What systems put behind the name of a second copy: `credentials (1).json`, `.env copy`. */
+const COPY = /(?: \(\d+\)| copy(?: \d+)?| - (?:copy|kopie)(?: \(\d+\))?)(?=\.[^./]*$|$)/;
+
 /** In lower case, with "/" between the parts and without the ":line:column" that diagnostics put after it. */
 const comparable = (path: string): string =>
   path
     .replaceAll('\\', '/')
     .trim()
     .replace(/(?::\d+){1,2}$/, '')
-    .toLowerCase();
+    .toLowerCase()
+    .replace(COPY, '');
 
 /** Whether the file holds secrets, as far as its name tells. */
 export function isSecretFile(path: string): boolean {

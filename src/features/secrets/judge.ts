@@ -12,6 +12,10 @@ const VARIANT =
 
 const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
   [/(?:password|passwd|passphrase|passcode|secret)$|(?:^| )(?:db)?pwd$/, 'any'],
+  // As people call it who write in their own language.
+  [/(?:passwort|kennwort|wachtwoord|contrasena)$|(?:^| )(?:senha|has[lł]o|heslo|sifre|пароль)$/, 'any'],
+  // In some it stands first: `senha_banco`.
+  [/(?:^| )(?:mot ?de ?passe|mdp|clave|parola|senha|contrasena)(?: |$)/, 'mixed'],
   [/(?:api|secret|access|private|shared|auth|encryption|signing|master|account) ?key$/, 'any'],
   [/(?:^| )(?:pass|psk|pw)$/, 'mixed'],
   [/(?:token|salt|session|cookie|(?:^| )auth|session ?id)$/, 'random'],
@@ -19,13 +23,14 @@ const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
 /** `STRIPE_KEY`; a `cacheKey` is no secret. */
 export const SETTING = /^[A-Z][A-Z\d]*(?:_[A-Z\d]+)*$/;
 
+/** In small letters without accents. */
+const plain = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+
 export function weightOf(name: string): Weight | undefined {
   // A mark is no name.
   if (name.startsWith('REDACTED')) return undefined;
-  const words = name
-    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
-    .toLowerCase()
-    .replace(/[^a-z\d]+/g, ' ')
+  const words = plain(name.replace(/([a-z\d])([A-Z])/g, '$1 $2'))
+    .replace(/[^\p{L}\d]+/gu, ' ')
     .replace(/([a-z])(\d+)$/, '$1 $2')
     .trim()
     .replace(VARIANT, '');
@@ -46,7 +51,7 @@ const SAYS_NOTHING = new Set(
   `your my the a an me it this that with to here in for of is change changeme changeit replace replaceme insert
   enter put add set use actual some any example sample placeholder dummy fake todo tbd foo bar baz none null nil
   undefined true false yes no empty missing redacted masked hidden removed secret secrets password passwd pass
-  pwd passphrase passwort kennwort senha wachtwoord token tokens key keys api apikey access auth private client
+  pwd passphrase passwort kennwort wachtwoord contrasena senha haslo heslo sifre clave parola mot de passe token tokens key keys api apikey access auth private client
   user username name email login id db database app service value test string text str int integer number
   boolean bool bytes any unknown object char varchar type field input header optional required nullable confirm
   confirmation option options flag and or from current new old forgot reset show hide csrf xsrf jwt bearer
@@ -62,10 +67,7 @@ function isPlaceholder(value: string): boolean {
   if (value.length > LONGEST_LABEL || /\d{2}/.test(value)) return false;
   // `gcp.vertex.api_key` is where a value is found.
   if (/^\w+(?:\.\w+)+$/.test(value) && isSecretName(value)) return true;
-  const words = value
-    .replace(/([a-z])([A-Z])/g, '$1 $2')
-    .toLowerCase()
-    .split(/[^a-z]+/);
+  const words = plain(value.replace(/([a-z])([A-Z])/g, '$1 $2')).split(/[^a-z]+/);
   return words.every((word) => SAYS_NOTHING.has(word) || word === '');
 }
 
@@ -77,11 +79,15 @@ const PLACE = /^(?:~|\.{0,2}|[A-Za-z]:)[\\/][\w.\\/ -]*$/;
 /** Whether it stands there itself, and for nothing else. */
 export const isOpen = (value: string): boolean => !COMPUTED.test(value) && !isPlaceholder(value);
 
+/** The password that a mail service makes for a program: it shows it in four groups, and so people paste it. */
+const IN_GROUPS = /^[a-z]{4}(?: [a-z]{4}){3}$/;
+
 /** Whether a value with such a name is a secret. */
 export function isSecretText(value: string, weight: Weight): boolean {
   if (value.length < 4) return false;
   if (weight === 'random') return isRandom(value) && isOpen(value);
   if (!isOpen(value)) return false;
+  if (IN_GROUPS.test(value)) return true;
   if (PLACE.test(value) && !isRandom(value)) return false;
   // Sentences are read by people: "At least 12 characters".
   const isMixed = /[a-z][^\sa-z]*\d|\d[^\sa-z]*[a-z]/i.test(value) && !/^0x/.test(value);

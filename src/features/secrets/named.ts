@@ -6,7 +6,8 @@
 import { isRandom, type Place } from './forms.ts';
 import { isOpen, isSecretText, SETTING, type Weight, weightOf } from './judge.ts';
 
-const WORD = /pass(?:word|wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|key|session|cookie/gi;
+const WORD =
+  /pass(?:word|wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|key|session|cookie|kennwort|wachtwoord|contrase[nñ]a|senha|has[lł]o|heslo|[sş]ifre|пароль|mdp|clave|parola/gi;
 const IN_NAME = /[\w$-]/;
 const LONGEST_NAME = 80;
 
@@ -79,12 +80,14 @@ const WAYS: readonly Way[] = [
       (name.weight !== 'random' || /(?:KEY|SALT)$/.test(text.slice(name.start, name.end))),
     weight: 'any',
   },
-  // `.password("…")`, `env("DB_PASSWORD", "…")`.
+  // What a program types into a page: `find_element(By.ID, "password").send_keys("…")`.
+  { glue: /["'\]]{0,3}\)\.(?:send_?keys|fill|type)\([ \t]*(?=["'])/iy, weight: 'mixed' },
+  // `.password("…")`, `env("DB_PASSWORD", "…")`, `fill("#password", "…")`.
   {
     glue: /\\*["']?[ \t]*[(,][ \t]*(?=["'])/y,
     isMeant: (text, name) =>
       name.weight === 'any' &&
-      (text[name.end] === '(' || /\([ \t]*\\*["'](?:[\w-]+\.)*$/.test(before(text, name))),
+      (text[name.end] === '(' || /\([ \t]*\\*["'](?:#|(?:[\w-]+\.)*)$/.test(before(text, name))),
     weight: 'mixed',
   },
 ];
@@ -92,7 +95,7 @@ const WAYS: readonly Way[] = [
 const QUOTED = /(["'`])((?:\\.|(?!\1)[^\n\\]){4,2000})(?:\1|$)/my;
 /** Within a text that is quoted itself. */
 const QUOTED_TWICE = /(\\+["'])((?:(?!\\+["'])[^\n"]){4,2000})\1/y;
-const BARE = /(?:[^\s"'`<>\\]|\\(?![\\nrt"'])){4,200}/y;
+const BARE = /[a-z]{4}(?: [a-z]{4}){3}(?=[ \t]*$)|(?:[^\s"'`<>\\]|\\(?![\\nrt"'])){4,200}/my;
 const LONGEST_BARE = 200;
 const REST = /[^\s"'`<>]+/y;
 /** Where a bare value ends in a list, an address or a connection string. */
@@ -202,6 +205,13 @@ const COMMANDS = [
   'requirepass[\\s"\',-]{1,40}',
 ];
 
+/** Calls that take a password behind the name of `who` signs in, or of a network. */
+const callsWith = (who: string) =>
+  new RegExp(
+    `((?:\\b(?:mysqli(?:_connect)?|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:\\.login|username_pw_set|BasicAuth|auth=|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
+    'g',
+  );
+
 /** What leads to a secret is the first group of each; the second column judges the rest. */
 const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
   // In an address, up to the last "@": passwords have some, too, above all those of cameras.
@@ -216,10 +226,9 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   [new RegExp(`(\\b(?:${COMMANDS.join('|')})["']?)[^\\s"']{4,}`, 'g'), isOpen],
   // Calls that take it behind the user's name or that of a network: `new mysqli("localhost", "shop", "…")`,
   // `smtp.login("ann", "…")`, `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line.
-  [
-    /((?:\b(?:mysqli(?:_connect)?|PDO|Sequelize|FTP|getConnection)\([^,()\n]{1,120},|\bconnect\((?:[^,()\n]{1,120},)?|(?:\.login|username_pw_set|BasicAuth|auth=|[Ww]i[Ff]i\w{0,20}\.(?:begin|softAP|addAP))\(|\+CW[JS]AP\w{0,9}[=:])[ \t]*["'][^"'\n]{1,80}["'],[ \t]*["'])[^"'\n]{4,80}/g,
-    isOpen,
-  ],
+  [callsWith(`["'][^"'\\n]{1,80}["']`), isOpen],
+  // Behind a variable may stand anything: `smtp.login(sender, "…")`.
+  [callsWith('[\\w.$]{1,60}'), (value) => isSecretText(value, 'mixed')],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
 ];
 
