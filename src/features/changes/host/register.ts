@@ -10,6 +10,7 @@ import { entryAt } from '../../../real-path.ts';
 import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
+import { beforeEntryDeleted } from '../../workspace/host/file-handlers.ts';
 import {
   entryPath,
   refuseOwnData,
@@ -18,7 +19,7 @@ import {
 } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, writeTextFile } from '../../workspace/host/text.ts';
-import { basename } from '../../workspace/paths.ts';
+import { basename, isWithin } from '../../workspace/paths.ts';
 import {
   type AgentChange,
   type AgentChangeResult,
@@ -68,9 +69,24 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
       before: (path, hash) => changing.tell([{ path, before: hash }]),
     });
     store.settle(batch, waiting);
+    for (const path of result.restored) {
+      justRestored.add(path);
+      setTimeout(() => justRestored.delete(path), UNSEEN_MS).unref();
+    }
     return result;
   });
+
+  /** Whoever deletes such a file has meant what stood there before: what came back can be brought back again. */
+  const justRestored = new Set<string>();
+  beforeEntryDeleted((place) => {
+    const unseen = [...justRestored].filter((path) => isWithin(place, path) && entryAt(path));
+    const files = unseen.map((path) => ({ path, there: entryThere(path), left: '' }));
+    if (files.length) storeOf(activeWorkspace()).keep('', files);
+  });
 }
+
+/** Nobody has seen by then what an undo has put into a file. */
+const UNSEEN_MS = 2000;
 
 function changeFile(
   store: ReplacedFiles,

@@ -28,7 +28,7 @@ import {
 } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { onEntryMoved } from '../../workspace/host/file-handlers.ts';
+import { onEntryDeleted, onEntryMoved } from '../../workspace/host/file-handlers.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 
@@ -131,6 +131,14 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
     for (const batch of batches) if (total() > limit && batch.id !== id) drop(batch.id);
   }
 
+  function followPerson(place: string, change: (file: ReplacedFile) => ReplacedFile): void {
+    for (const batch of batches) {
+      const isThere = ({ path, newFolder }: ReplacedFile) =>
+        isWithin(place, path) || isWithin(place, newFolder);
+      if (batch.files.some(isThere)) follow({ ...batch, files: batch.files.map(change) });
+    }
+  }
+
   return {
     batches: (): readonly Batch[] => batches,
 
@@ -185,21 +193,23 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
 
     /** What the person renames stays undoable under its new name. */
     move(from: string, to: string): void {
-      for (const batch of batches) {
-        if (!batch.files.some(({ path, newFolder }) => isWithin(from, path) || isWithin(from, newFolder)))
-          continue;
-        const files = batch.files.map((file) => {
-          // where the batch deleted a file, it was another one that the person renamed
-          const isOther = file.left.at(-1) === '' && isSamePath(file.path, from);
-          if (isOther) return file;
-          return {
-            ...file,
-            path: movedPath(file.path, from, to),
-            newFolder: movedPath(file.newFolder, from, to),
-          };
-        });
-        follow({ ...batch, files });
-      }
+      followPerson(from, (file) => {
+        // where the batch deleted a file, it was another one that the person renamed
+        const isOther = file.left.at(-1) === '' && isSamePath(file.path, from);
+        if (isOther) return file;
+        return {
+          ...file,
+          path: movedPath(file.path, from, to),
+          newFolder: movedPath(file.newFolder, from, to),
+        };
+      });
+    },
+
+    /** What the person deletes comes back with its batch: what they wrote before that may stand nowhere else. */
+    leaveOut(place: string): void {
+      followPerson(place, (file) =>
+        isWithin(place, file.path) ? { ...file, left: [...file.left, ''] } : file,
+      );
     },
   };
 }
@@ -214,6 +224,7 @@ export function keepReplacedFiles(userData: UserData, name: string): (workspace:
     return store;
   };
   onEntryMoved((from, to) => storeOf(activeWorkspace()).move(from, to));
+  onEntryDeleted((place) => storeOf(activeWorkspace()).leaveOut(place));
   return storeOf;
 }
 

@@ -303,6 +303,28 @@ describe('an undo', () => {
   });
 });
 
+describe('a file that somebody deletes', () => {
+  const deleteFile = (name: string) => page.desktopIDE.deleteEntry({ targetPath: at(name) });
+
+  it('comes back as it was before the agent when its changes are undone', async () => {
+    write('sub/a.txt', 'mine');
+    write('b.txt', 'mine too');
+    await apply(create('sub/a.txt', 'agent'), create('b.txt', 'agent'), create('new.txt', 'new'));
+    for (const name of ['sub', 'new.txt']) await deleteFile(name);
+    await page.undoLastApply();
+    expect(['sub/a.txt', 'b.txt', 'new.txt'].map(read)).toEqual(['mine', 'mine too', undefined]);
+  });
+
+  it('can be brought back where an undo has changed it in the same moment', async () => {
+    write('a.txt', 'mine');
+    await apply(create('a.txt', 'agent'));
+    await page.undoLastApply();
+    await deleteFile('a.txt');
+    await page.undoLastApply();
+    expect(read('a.txt')).toBe('mine');
+  });
+});
+
 describe('a review', () => {
   const review = (...actions: FileActionRecord[]) =>
     page.reviewAndApply(actions, { ...OPTIONS, applyInferred: false });
