@@ -150,12 +150,20 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   await page.getByRole('treeitem', { name: 'start.js' }).click();
   await pointAtFrame();
   // Whoever has written the page may ask for these keys.
-  for (const key of ['F5', 'Control+r']) {
+  const engine = await page.context().newCDPSession(page);
+  const reloads = {
+    F5: () => page.keyboard.press('F5'),
+    'Control+r': () => page.keyboard.press('Control+r'),
+    // In the engine's menu over the page it stands for the window.
+    Reload: () => engine.send('Page.reload'),
+  };
+  for (const reload of Object.values(reloads)) {
     await heading.evaluate(() => Object.assign(window, { isOld: true }));
     await heading.click();
-    await page.keyboard.press(key);
+    await reload();
     await expect.poll(() => heading.evaluate(() => 'isOld' in window)).toBe(false);
   }
+  expect(await page.locator('.editor-tab').count()).toBe(2);
   expect(existsSync(join(home.folder, 'w/started'))).toBe(false);
 
   // It would shrink the workbench, too.

@@ -184,6 +184,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     const { mayGo, session } = window;
     await pipe.send('Page.handleJavaScriptDialog', { accept: mayGo }, session);
     if (mayGo || window.isAsked) return;
+    if (isReloading && (await reloadFrame(window, pipe))) return;
     window.isAsked = true;
     const agreed = await options.mayLeave(window.name);
     window.isAsked = false;
@@ -191,6 +192,13 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     window.mayGo = true;
     if (!isReloading) return void (await pipe.send('Target.closeTarget', { targetId: window.target }));
     await pipe.send('Page.reload', undefined, session);
+  }
+
+  /** The engine's menu over a page in a frame says "Reload" and means the window: whoever is in that page means it alone. */
+  async function reloadFrame({ session }: OpenWindow, pipe: Browser['pipe']): Promise<boolean> {
+    const wanted = { expression: 'document.activeElement?.name', returnByValue: true };
+    const { result } = await pipe.send('Runtime.evaluate', wanted, session);
+    return (await frames?.reload(session, String(result.value))) ?? false;
   }
 
   const resizes = new Map<string, NodeJS.Timeout>();
