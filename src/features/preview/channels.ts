@@ -26,10 +26,11 @@ export interface PreviewPage {
   readonly needsServer: boolean;
 }
 
-/** The open folder as a website for one window. */
+/** The open folder, or the part of it that a page gets, as a website for one window. */
 export interface FolderSite {
   /** Where its files are served; nobody else knows the name. */
   readonly origin: string;
+  readonly folderPath: string;
   /** The file address of the folder, without a slash at its end. */
   readonly folderUrl: string;
 }
@@ -51,7 +52,8 @@ export const previewChannels = {
   /** A program of the folder has printed the address of another server. */
   onServerNamed: push('ide:server-named'),
   openDevServerUrl: request<void, { url: string }>('ide:open-dev-server-url'),
-  serveFolder: request<void, FolderSite>('ide:serve-folder'),
+  /** `page` is the file address of the page to show. */
+  serveFolder: request<{ readonly page?: string }, FolderSite>('ide:serve-folder', 'or empty'),
   /** A file that was asked for by the page on show, or missed there, is not what it was. */
   onServedFilesChanged: push('ide:served-files-changed'),
 };

@@ -10,14 +10,16 @@ export type Weight = 'any' | 'mixed' | 'random';
 const VARIANT =
   /(?: (?:prod|production|dev|development|test|staging|local|old|new|base|value|raw|plain|\d+))+$/;
 
+/** What people call a password who write in their own language. */
+const ELSEWHERE = '(?:passwort|kennwort|wachtwoord|contrasena|(?:^| )(?:senha|has[lł]o|heslo|sifre|пароль))';
+
 const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
   [/(?:password|passwd|passphrase|passcode|secret)$|(?:^| )(?:db)?pwd$/, 'any'],
-  // As people call it who write in their own language.
-  [/(?:passwort|kennwort|wachtwoord|contrasena)$|(?:^| )(?:senha|has[lł]o|heslo|sifre|пароль)$/, 'any'],
-  // In some it stands first: `senha_banco`.
-  [/(?:^| )(?:mot ?de ?passe|mdp|clave|parola|senha|contrasena)(?: |$)/, 'mixed'],
+  [new RegExp(`${ELSEWHERE}$`), 'any'],
   [/(?:api|secret|access|private|shared|auth|encryption|signing|master|account) ?key$/, 'any'],
   [/(?:^| )(?:pass|psk|pw)$/, 'mixed'],
+  // In some languages it stands first: `senha_banco`, "Passwort eingeben".
+  [new RegExp(`(?:${ELSEWHERE}|(?:^| )(?:mot ?de ?passe|mdp|clave|parola))(?: |$)`), 'mixed'],
   [/(?:token|salt|session|cookie|(?:^| )auth|session ?id)$/, 'random'],
 ];
 /** `STRIPE_KEY`; a `cacheKey` is no secret. */

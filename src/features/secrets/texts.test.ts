@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
-import { scrubText } from './texts.ts';
+import { asksForSecret, scrubText } from './texts.ts';
 
 const lines = readFileSync(new URL('texts.txt', import.meta.url), 'utf8')
   .split('\n')
@@ -20,3 +20,14 @@ it('secrets are found behind the colours of a log, and these stay', () => {
     `${off}user=${red}ann${off} ${red}pass${off}word${off}=${red}${value}${off} 'token': ${red}'${value}'${off}\n`;
   expect(scrubText(line('a81bc81bdead4e5d'))).toBe(line('[REDACTED]'));
 });
+
+it.each([
+  ['[sudo] password for ann: ', true],
+  ['[sudo] Passwort für ann: ', true],
+  ['Bitte Passwort eingeben: ', true],
+  ['[sudo] contraseña para ann: ', true],
+  ['Digite sua senha: ', true],
+  ['Mot de passe : ', true],
+  ['Username: ', false],
+  ['Wie viele Gäste? ', false],
+])('whoever answers "%s" tells a secret: %s', (said, isSecret) => expect(asksForSecret(said)).toBe(isSecret));

@@ -44,7 +44,7 @@ function Article({ document }: { document: OpenDocument }) {
       showBlocks(element, [...template.content.children]);
     };
     const stopFollowing = servers.now.subscribe(show);
-    void desktopIDE.serveFolder().then((answer) => {
+    void desktopIDE.serveFolder({}).then((answer) => {
       if (!answer.ok || !element.isConnected) return;
       site = answer.origin;
       leadToFiles(element, document, site);

@@ -51,7 +51,7 @@ test("the folder's site has one name for all days, and another one for each furt
     const server = await startPageServer(home.folder, home.userData);
     const { host, desktopIDE } = await open({}, { home, server });
     const other = await host.openWindow(async () => ({}));
-    const sites = [await desktopIDE.serveFolder(), await other.desktopIDE.serveFolder()];
+    const sites = [await desktopIDE.serveFolder({}), await other.desktopIDE.serveFolder({})];
     host.kill();
     server.close();
     return sites.map(({ origin = '' }) => new URL(origin).hostname);
@@ -146,6 +146,49 @@ test('a server that listens at the other address of this machine is found', asyn
   expect(nobody).toMatchObject({ ok: true, reachable: false, message: 'Connection refused' });
 });
 
+const loadFrom = (port: number, host: string, path: string, headers = {}) =>
+  new Promise<string>((resolve) => {
+    get({ host: '127.0.0.1', port, path, headers: { host, ...headers } }, async (response) => {
+      let body = '';
+      for await (const part of response) body += part;
+      const { 'content-type': type, location = '' } = response.headers;
+      resolve([response.statusCode, location || type, response.statusCode! < 300 && body].join(' '));
+    });
+  });
+
+test("a page that lies among all of a person's files reads none of them but its own", async () => {
+  const home = makeHome({
+    'Documents/letter.txt': 'Dear Ann',
+    'Downloads/bank.csv': 'IBAN',
+    'Downloads/invoice.html': '<h1>Invoice</h1>',
+    'Downloads/invoice_files/a.css': 'h1 { color: red }',
+    'Downloads/course/data.json': '[1]',
+    'Downloads/course/week 1/task.html': '<h1>Task</h1>',
+  });
+  const server = await startPageServer(home.folder, home.userData);
+  ends.push(server.close);
+  const { desktopIDE } = await open({}, { home, server });
+  for (const folder of [home.folder, join(home.folder, 'Downloads')]) {
+    await desktopIDE.openWorkspace({ folderPath: folder });
+    const open = async (path: string) => {
+      const { href } = pathToFileURL(join(home.folder, 'Downloads', path));
+      const { origin = '', folderUrl = '' } = await desktopIDE.serveFolder({ page: href });
+      expect(await loadFrom(server.port, new URL(origin).host, href.slice(folderUrl.length))).toMatch(/<h1>/);
+      return async (other: string) =>
+        (await loadFrom(server.port, new URL(origin).host, other)).startsWith('200 ');
+    };
+    const invoice = await open('invoice.html');
+    const names = ['/invoice_files/a.css', '/bank.csv', '/course/data.json', '/Documents/letter.txt'];
+    expect(await Promise.all(names.map(invoice))).toEqual([true, false, false, false]);
+    const task = await open('course/week 1/task.html');
+    expect(await Promise.all(['/data.json', '/bank.csv', '/Downloads/bank.csv'].map(task))).toEqual([
+      true,
+      false,
+      false,
+    ]);
+  }
+});
+
 test('the folder is a website for its window alone', async () => {
   const home = makeHome({
     'secret.txt': 'secret',
@@ -169,19 +212,11 @@ test('the folder is a website for its window alone', async () => {
   const server = await startPageServer(home.folder, home.userData);
   ends.push(server.close);
   const { desktopIDE, folder } = await open({}, { home, server });
-  const { origin = '', folderUrl } = await desktopIDE.serveFolder();
+  const { origin = '', folderUrl } = await desktopIDE.serveFolder({});
   expect(folderUrl).toBe(pathToFileURL(folder).href);
 
   const load = (path: string, headers = {}, host = new URL(origin).host) =>
-    new Promise<string>((resolve) => {
-      const options = { host: '127.0.0.1', port: server.port, path, headers: { host, ...headers } };
-      get(options, async (response) => {
-        let body = '';
-        for await (const part of response) body += part;
-        const { 'content-type': type, location = '' } = response.headers;
-        resolve([response.statusCode, location || type, response.statusCode! < 300 && body].join(' '));
-      });
-    });
+    loadFrom(server.port, host, path, headers);
   expect(await load('/')).toBe('200 text/html; charset=utf-8 <h1>Hi</h1>');
   expect(await load('/a%20b')).toBe('302 /a%20b/ false');
   expect(await load('/a%20b/')).toBe('200 text/html; charset=utf-8 below');

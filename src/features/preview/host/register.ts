@@ -3,13 +3,14 @@ import { join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { type PageServer, siteName } from '../../../bridge/host/server.ts';
-import { isFile } from '../../../real-path.ts';
+import { isFile, liesIn } from '../../../real-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
+import { projectAround } from '../../workspace/host/projects.ts';
 import { previewChannels } from '../channels.ts';
 import type { PreviewPolicy } from './blocked-addresses.ts';
 import { namedServers, onServerNamed } from './own-servers.ts';
@@ -127,9 +128,9 @@ function addressToOpen(address: string, isBlocked: (address: string) => boolean)
   return url.href;
 }
 
-/** Each window has a site of its own for the open folder, and hears when a file of the page on show changes. */
+/** Each window has sites of its own for what it shows of the open folder, and hears when a file of the page on show changes. */
 function serveFolders({ bridge, server, userData }: PreviewHost): void {
-  const sites = new Map<PageWindow, ReturnType<typeof openFor>>();
+  const sites = new Map<PageWindow, readonly ReturnType<typeof openFor>[]>();
   /** Pages find again what they have kept in the browser, as on any other server. */
   const nameOf = (root: string): string => {
     const file = join(userData.trustFolder(root), 'site.json');
@@ -147,23 +148,36 @@ function serveFolders({ bridge, server, userData }: PreviewHost): void {
     };
   };
 
-  bridge.handle(previewChannels.serveFolder, (_, window) => {
-    const root = requireFolder();
+  bridge.handle(previewChannels.serveFolder, ({ page }, window) => {
+    const folder = requireFolder();
+    const root = page ? projectAround(filePathOf(page), folder) : folder;
     const before = sites.get(window);
-    if (before?.root === root) return { origin: before.origin, folderUrl: before.folderUrl };
-    before?.close();
-    const site = openFor(root);
-    sites.set(window, site);
-    window.onClosed(() => {
-      site.close();
-      if (sites.get(window) === site) sites.delete(window);
-    });
-    return { origin: site.origin, folderUrl: site.folderUrl };
+    if (!before) {
+      window.onClosed(() => {
+        for (const site of sites.get(window) ?? []) site.close();
+        sites.delete(window);
+      });
+    }
+    const known = before?.filter((site) => liesIn(folder, site.root) || site.close()) ?? [];
+    const site = known.find((one) => one.root === root) ?? openFor(root);
+    sites.set(window, [...new Set([...known, site])]);
+    return { origin: site.origin, folderPath: root, folderUrl: site.folderUrl };
   });
 
   onFilesChange(({ folders }) => {
-    for (const [window, site] of sites) {
-      if (site.hasChanged(folders)) bridge.push(window, previewChannels.onServedFilesChanged, undefined);
+    for (const [window, own] of sites) {
+      if (own.some(({ hasChanged }) => hasChanged(folders))) {
+        bridge.push(window, previewChannels.onServedFilesChanged, undefined);
+      }
     }
   });
+}
+
+/** Empty for an address that is none of a file here. */
+function filePathOf(address: string): string {
+  try {
+    return fileURLToPath(address);
+  } catch {
+    return '';
+  }
 }

@@ -10,6 +10,7 @@ import { isSecretFile } from '../../secrets/files.ts';
 import { EMAIL_MARK, redactionsIn, scrubText } from '../../secrets/texts.ts';
 import { isLocal } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { isForEverything } from '../../workspace/host/projects.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
 import { SITE_FOLDERS } from './page-files.ts';
 
@@ -20,6 +21,7 @@ export interface Site {
 }
 
 export function openSite(root: string): Site {
+  const isMixed = isForEverything(root);
   /** What the page on show is made of, by path, as it was when it was asked for. */
   const asked = new Map<string, string>();
   /** Where the addresses of the site on show begin: for one in `dist` there, and not at the folder around it. */
@@ -50,7 +52,7 @@ export function openSite(root: string): Site {
       if (isOpenedByWorkbench(request) || isFollowedLink(request)) asked.clear();
       for (const path of paths) asked.set(path, stampOf(path));
       const served = servedFile(paths.find(isFile));
-      if (!served) return refuse(response);
+      if (!served || (isMixed && !PARTS.test(served))) return refuse(response);
       const safe = withoutSecrets(served);
       if (safe !== undefined) {
         response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-cache' });
@@ -114,6 +116,12 @@ function withoutSecrets(path: string): string | undefined {
   const text = bytes.toString('latin1');
   return redactionsIn(text).every(({ mark }) => mark === EMAIL_MARK) ? undefined : scrubText(text);
 }
+
+/**
+ * All that a page gets where any of a person's files may lie beside it, as in the folder for downloads: it may name them, and
+ * send on what they say.
+ */
+const PARTS = /\.(?:html?|css|[cm]?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|[ot]tf|mp[34]|og[gv]|webm)$/i;
 
 const TYPES = new Map([
   ['.html', 'text/html'],

@@ -47,7 +47,7 @@ test('the HTML file in the editor is saved and shown, from where the host serves
   await preview.toggle();
   const address = `${pathToFileURL(folder)}/Über.html`;
   expect(preview.typed.value).toBe(address);
-  const { origin } = await desktopIDE.serveFolder();
+  const { origin } = await desktopIDE.serveFolder({});
   expect(preview.order.value.address).toBe(`${origin}/%C3%9Cber.html`);
   expect(document!.isDirty).toBe(false);
   expect(preview.problem.value).toBeUndefined();
@@ -75,7 +75,7 @@ test('a page that is renamed, or whose folder is, stays on show', async () => {
     const renamed = await desktopIDE.renameEntry({ targetPath, newName });
     if (renamed.ok) await preview.followMoved({ from: targetPath, to: renamed.fullPath });
   }
-  const { origin } = await desktopIDE.serveFolder();
+  const { origin } = await desktopIDE.serveFolder({});
   expect(preview.order.value.address).toBe(`${origin}/pages/new%20name.html`);
 });
 

@@ -261,11 +261,11 @@ async function findServer(url: string): Promise<Way> {
 
 const BLOCKED = 'Preview blocked — use your project URL';
 
-/** The open folder as the host serves it to this window. */
+/** Where the page on show lies, as the host serves it to this window. */
 let site: FolderSite | undefined;
 
 async function findFile(url: string): Promise<Way> {
-  const answer = await desktopIDE.serveFolder();
+  const answer = await desktopIDE.serveFolder({ page: url });
   if (!answer.ok) return noWay(answer.message);
   site = answer;
   return url.startsWith(`${site.folderUrl}/`)
@@ -467,7 +467,7 @@ export async function followMoved({
   const address = currentUrl.peek();
   if (!isOpen.peek() || !site || !address.startsWith(`${site.folderUrl}/`)) return;
   const name = decodeURIComponent(address.slice(site.folderUrl.length).replace(/[?#].*/, ''));
-  const filePath = movedPath(folder.peek() + name, from, to);
+  const filePath = movedPath(site.folderPath + name, from, to);
   if (!filePath) return;
   const answer = await desktopIDE.resolveLivePreviewUrl({ ...inFolder(), filePath });
   if (answer.ok && isOpen.peek()) await navigate(answer.url, { isSilent: true });

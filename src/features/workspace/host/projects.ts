@@ -15,6 +15,17 @@ export const isForEverything = (folder: string): boolean =>
     liesIn(folder, place),
   );
 
+/**
+ * What a file belongs to: the open folder. Where all sorts of files lie, it is the outermost folder below that holds only
+ * some of them, or else the one in which the file lies.
+ */
+export function projectAround(file: string, folder: string): string {
+  if (!isForEverything(folder) || !liesIn(folder, file)) return folder;
+  let project = dirname(file);
+  while (!isForEverything(project) && !isForEverything(dirname(project))) project = dirname(project);
+  return project;
+}
+
 export interface Project {
   readonly folderPath: string;
   readonly folderName: string;
