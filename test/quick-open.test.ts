@@ -130,6 +130,7 @@ test('chords that come before the file act in it, each where the ones before hav
     ['copy.js', ['Shift+ArrowDown', 'Shift+End', 'Control+c', 'End', 'z'], 'one two one\nthreez'],
     ['halves.js', ['a', 'Control+\\', 'b', 'Control+\\', 'c'], 'abcone two one\nthree'],
     ['paste.js', ['Tab', 'Control+v', 'z'], '  one two one\nthreezone two one\nthree'],
+    ['new.js', ['Shift+End', 'Control+c', 'Control+n', 'Control+v', 'z'], 'one two onez'],
   ] as const) {
     app.home.write(`shop/${name}`, `one two one\nthree\n${'long '.repeat(1_000_000)}`);
     await press('Control+p');

@@ -70,13 +70,19 @@ export async function play({ text, keys }: HeldForText): Promise<void> {
     else document.execCommand('insertText', false, text);
   };
   const next = keys.values();
+  // What was copied meanwhile was in no clipboard yet when its paste was pressed.
+  let copied: string | undefined;
+  const hear = ({ clipboardData }: ClipboardEvent) => void (copied = clipboardData!.getData('text'));
+  for (const type of ['copy', 'cut'] as const) addEventListener(type, hear);
   await everySoon();
   for (const sign of text) {
     const key = sign === KEY ? next.next().value! : sign;
     if (key instanceof KeyboardEvent) press(key) && write('\n');
-    else write(key, key === sign ? 'type' : 'paste');
+    else if (key === sign) write(key);
+    else write(copied ?? key, 'paste');
     await everySoon();
   }
+  for (const type of ['copy', 'cut'] as const) removeEventListener(type, hear);
 }
 
 /** Tells whether it ends a line. What the component leaves to the browser, that does for real keys alone. */

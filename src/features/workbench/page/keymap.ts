@@ -18,7 +18,7 @@ export interface KeyRow {
   readonly isFirst?: boolean;
   /** Asked when the key is pressed. */
   readonly where?: Where;
-  /** Acts on the file that one works in: pressed for one that is still on its way, it waits for that, in its turn. */
+  /** Acts on the file that one works in, or leads on from it: for one that is still on its way it waits, in its turn. */
   readonly isOfFile?: boolean;
   /** What the status line says. */
   readonly says?: string;
@@ -134,7 +134,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'show-terminal', binding: 'terminal' },
 
   // What one types next would run in the shell.
-  { command: 'new-text-file', chord: 'Ctrl+N', ...ALSO_AT_PROMPT },
+  { command: 'new-text-file', isOfFile: true, chord: 'Ctrl+N', ...ALSO_AT_PROMPT },
   { command: 'new-window', chord: 'Ctrl+Shift+N' },
   { command: 'open-file', chord: 'Ctrl+O', ...ALSO_AT_PROMPT },
   { command: 'open-workspace', chord: 'Ctrl+Alt+O', isFirst: true },
