@@ -69,6 +69,9 @@ const UNTIL_IT_READS = 1500;
 /** A program that was typed in runs by then, in ms. */
 const UNTIL_IT_RUNS = 400;
 
+/** And by then one for which a version manager has looked. */
+const UNTIL_IT_IS_FOUND = 2000;
+
 /** Counts every shell that this page starts. */
 let lastRun = 0;
 
@@ -114,12 +117,13 @@ export function createSession(sessionId: string, profile: string): Session {
     if (data.includes('\r')) lookSoon();
   }
 
-  function lookSoon(): void {
+  function lookSoon(delay = UNTIL_IT_RUNS): void {
     clearTimeout(look);
     look = setTimeout(async () => {
       programs.value = await runningPrograms(sessionId);
       look = undefined;
-    }, UNTIL_IT_RUNS);
+      if (programs.peek().length && delay === UNTIL_IT_RUNS) lookSoon(UNTIL_IT_IS_FOUND);
+    }, delay);
   }
 
   function onInput(data: string, isBinary: boolean): void {

@@ -39,9 +39,9 @@ function typeAhead(event: MouseEvent): void {
 
 /** The list is narrow, and long commands mostly differ at their end: the host, the file. */
 function inShort(command: string): string {
-  if (command.length <= 17) return command;
-  const [program = ''] = command.split(' ');
-  return `${program.split('/').pop()!.slice(0, 5)} …${command.slice(-9)}`;
+  const plain = command.replace(/^\S*\//, '');
+  if (plain.length <= 17) return plain;
+  return `${plain.split(' ')[0]!.slice(0, 5)} …${plain.slice(-9)}`;
 }
 
 function TerminalList() {
