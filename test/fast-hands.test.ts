@@ -93,7 +93,7 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
       press('Return');
     },
     'go to the prompt'() {
-      if (inShell() || place === 'prompt') return;
+      if (inShell()) return;
       press('ctrl+l');
       place = 'prompt';
     },

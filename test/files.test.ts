@@ -91,7 +91,7 @@ test('the keyboard reaches everything', async () => {
   await expect.poll(rows).toBe('src deep er prices.ts cart.ts file10 file3');
 });
 
-test('one key leads from the text to the agent, one to the files, and each back again', async () => {
+test('one key leads to the agent, one to the files, and F6 from part to part', async () => {
   const { keyboard } = app.page;
   const focused = () => app.page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
   // a folder that has just opened can be gone through at once
@@ -101,11 +101,12 @@ test('one key leads from the text to the agent, one to the files, and each back 
   const text = await focused();
   const ways = [
     ['Control+l', 'Prompt'],
-    ['Control+l', text],
+    ['Shift+F6', text],
     ['Control+Shift+E', 'Files'],
     ['Control+l', 'Prompt'],
-    ['Control+l', 'Files'],
-    ['Control+Shift+E', text],
+    ['Control+Shift+E', 'Files'],
+    ['Control+Shift+E', 'Files'],
+    ['F6', text],
   ] as const;
   for (const [key, place] of ways) {
     await keyboard.press(key);

@@ -209,28 +209,18 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
   await prompt().fill('');
 });
 
-test('Ctrl+L leads to the prompt where the keyboard has got there by itself, and back after a word', async () => {
+test('Ctrl+L leads to the prompt also from there: what follows lands in no file', async () => {
   await openFile('other.txt');
   await editor().click();
-  await ask('change list.txt', 60_000);
-  await prompt().fill('and then');
-  await prompt().press('Enter');
-  await editor().click();
-  await button('Remove queued prompt').click();
-  await press('Control+l');
-  await type('a question');
-  await expect.poll(() => prompt().inputValue()).toBe('a question');
-  await press('Control+l');
+  for (const word of ['a question', ', and more']) {
+    await press('Control+l');
+    await type(word);
+  }
+  await expect.poll(() => prompt().inputValue()).toBe('a question, and more');
+  // The way back.
+  await press('Shift+F6');
   await type('typed ');
   await expect.poll(() => editor().innerText()).toMatch(/typed/);
-  // What is pressed in passing changes nothing of that.
-  await press('Control+l');
-  await type('?');
-  await button('Stop agent').click();
-  await press('Control+l');
-  await type('and stopped');
-  await expect.poll(() => editor().innerText()).toMatch(/typed.and.stopped/);
-  expect(await prompt().inputValue()).toBe('a question?');
   await press('Control+s');
   await prompt().fill('');
 });
@@ -288,17 +278,6 @@ test('what a pull changes shows around what one types, which stays at its height
   await expect
     .poll(() => read('long.txt'))
     .toMatch(/^new\nnew\nline 1\n.*theirs\nline 199\nline 200 is mine, too$/s);
-});
-
-test('who presses the tab of a chat and then Ctrl+L means the prompt, where the tab has led already', async () => {
-  await editor().click();
-  await app.page.getByRole('tablist', { name: 'Chats' }).getByRole('tab').first().click();
-  await press('Control+l');
-  await type('one more');
-  await expect.poll(() => prompt().inputValue()).toBe('one more');
-  await press('Control+l');
-  await app.page.locator('#editorArea :focus').waitFor({ state: 'attached' });
-  await prompt().fill('');
 });
 
 test('the dot of a breakpoint stands beside the line that the debugger gets, whatever comes around it', async () => {

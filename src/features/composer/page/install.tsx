@@ -2,7 +2,7 @@ import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
-import { goThereOrBack } from '../../workbench/page/focus.ts';
+import { goThere } from '../../workbench/page/focus.ts';
 import { assistantOpen } from '../../workbench/page/layout.ts';
 import { addOverlay, addWelcomeNote } from '../../workbench/page/places.ts';
 import { openComposer, promptText, setMode } from './composer.ts';
@@ -29,7 +29,8 @@ export function installComposer(): void {
 }
 
 function focusComposer(): void {
-  if (goThereOrBack('#aiPromptInput', openComposer)) showStatus('AI chat focused (Ctrl/Cmd+L)');
+  goThere(openComposer);
+  showStatus('AI chat focused (Ctrl/Cmd+L)');
 }
 
 /** Readies a prompt for a feature; one that is being written stays. */

@@ -5,7 +5,7 @@ import { IconButton } from '../../../ui/controls.tsx';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, findCommand, runCommand } from '../../workbench/page/commands.ts';
-import { goThereOrBack } from '../../workbench/page/focus.ts';
+import { goThere } from '../../workbench/page/focus.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
 import { Explorer } from './explorer.tsx';
@@ -28,7 +28,7 @@ export function installExplorer(): void {
 }
 
 function focusExplorer(): void {
-  goThereOrBack(`#${rows.id}`, () => {
+  goThere(() => {
     showSection('explorer');
     onceDrawn(() => document.getElementById(rows.id)?.focus());
   });

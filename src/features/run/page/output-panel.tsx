@@ -57,6 +57,11 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
   const { name, output, program } = session;
   const field = useRef<HTMLInputElement>(null);
   const early = earlyAnswer.value;
+  const isActive = program?.isActive.value ?? false;
+  // What was begun for a program that has ended is for no other one.
+  useLayoutEffect(() => {
+    if (!isActive && field.current) field.current.value = '';
+  }, [isActive]);
   useLayoutEffect(() => {
     if (early?.to !== session) return;
     earlyAnswer.value = undefined;
@@ -66,7 +71,6 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
     for (const line of lines) output.type(`${line}\r`);
     if (isInUse) field.current!.focus();
   }, [early, session]);
-  const isActive = program?.isActive.value ?? false;
   return (
     <div class="output">
       <div class="output-screen">

@@ -8,7 +8,7 @@ import type { Tone } from '../../../ui/controls.tsx';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { isPointerInUse, whenNobodyTypes } from '../../../ui/typing.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
-import { goBackFrom, goThereOrBack } from '../../workbench/page/focus.ts';
+import { goBackFrom, goThere } from '../../workbench/page/focus.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import type { Console } from './console.ts';
 
@@ -85,13 +85,12 @@ export const earlyAnswer = signal<{ readonly to: Session; readonly release: () =
   undefined,
 );
 
-/** Shows it and takes the keyboard to the line in which one answers its program; from there it goes back. */
-export const answerProgram = (session: Session): boolean =>
-  goThereOrBack('.output-input', () => {
-    showOutput(session);
-    earlyAnswer.peek()?.release();
-    earlyAnswer.value = session.program && { to: session, release: holdKeys('Input for the program') };
-  });
+/** Shows it and takes the keyboard to the line in which one answers its program. */
+export function answerProgram(session: Session): void {
+  goThere(() => showOutput(session));
+  earlyAnswer.peek()?.release();
+  earlyAnswer.value = session.program && { to: session, release: holdKeys('Input for the program') };
+}
 
 const isAtLine = () => document.activeElement?.matches('.output-input, .early-keys') ?? false;
 

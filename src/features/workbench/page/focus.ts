@@ -1,6 +1,6 @@
 /**
  * Where the keyboard stands. It never stands nowhere. The parts of the workbench that it has been in make a trail: when the last
- * one hides, or a chord leads back from there, it goes on in the one before.
+ * one hides, or Escape leads back from there, it goes on in the one before.
  */
 import { isPointerInUse } from '../../../ui/typing.ts';
 
@@ -155,14 +155,4 @@ export function goBackFrom(control: string): boolean {
 export function goThere(go: () => void): void {
   go();
   isLed = false;
-}
-
-/**
- * Takes the keyboard to a control, or back from there; tells whether it went there. Where it got there by itself the
- * person means to go there: what they type next would land in the text.
- */
-export function goThereOrBack(control: string, go: () => void): boolean {
-  if (!isLed && goBackFrom(control)) return false;
-  goThere(go);
-  return true;
 }

@@ -68,7 +68,8 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'close-chat', chord: 'Ctrl+W', isFirst: true, where: inside('.assistant') },
   { command: 'new-ai-chat', chord: 'Ctrl+Shift+L', isFirst: true, says: 'New AI chat (Ctrl/Cmd+Shift+L)' },
   { command: 'maximize-ai-panel', chord: 'Ctrl+Alt+E', isFirst: true, where: outside(TERMINAL) },
-  // These two lead away and back, from the editor too. In a terminal Ctrl+L clears the screen.
+  // These two lead there from wherever one is, and never away: who presses them types on at once. In a terminal Ctrl+L clears
+  // the screen.
   { command: 'focus-ai', chord: 'Ctrl+L', isFirst: true, where: outside(TERMINAL) },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true },
   // Text and terminals have a use for Tab.
