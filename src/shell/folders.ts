@@ -31,43 +31,58 @@ export function dataFolder(): string {
   return folder && isAbsolute(folder) ? folder : join(homedir(), '.local', 'share');
 }
 
-export function documentsFolder(): string {
-  const { XDG_CONFIG_HOME, XDG_DOCUMENTS_DIR } = process.env;
+/** By their English names, with those in the lists of the systems: desktops let people move such a folder, or translate its name. */
+const PERSONAL = {
+  Documents: { linux: 'XDG_DOCUMENTS_DIR', windows: 'Personal' },
+  Desktop: { linux: 'XDG_DESKTOP_DIR', windows: 'Desktop' },
+  Downloads: { linux: 'XDG_DOWNLOAD_DIR', windows: '{374DE290-123F-4565-9164-39C4925E467B}' },
+};
+
+/** Where the system has a person's things of one kind. */
+export function personalFolder(kind: keyof typeof PERSONAL): string {
+  const { linux, windows } = PERSONAL[kind];
   const chosen =
     process.platform === 'win32'
-      ? windowsDocuments()
+      ? windowsFolder(windows)
       : process.platform === 'linux'
-        ? XDG_DOCUMENTS_DIR || linuxDocuments(configFolder(XDG_CONFIG_HOME))
+        ? process.env[linux] || linuxFolder(linux)
         : undefined;
-  return chosen && isAbsolute(chosen) ? chosen : join(homedir(), 'Documents');
+  return chosen && isAbsolute(chosen) ? chosen : join(homedir(), kind);
 }
+
+export const documentsFolder = (): string => personalFolder('Documents');
 
 /** A relative path in the variable counts as none. */
 function configFolder(folder: string | undefined): string {
   return folder && isAbsolute(folder) ? folder : join(homedir(), '.config');
 }
 
-/** Desktops let people move this folder, or translate its name, and note it down there. */
-function linuxDocuments(config: string): string | undefined {
+function linuxFolder(name: string): string | undefined {
   try {
-    const text = readFileSync(join(config, 'user-dirs.dirs'), 'utf8');
-    const [, path] = /^\s*XDG_DOCUMENTS_DIR="(.*)"/m.exec(text) ?? [];
+    const text = readFileSync(join(configFolder(process.env.XDG_CONFIG_HOME), 'user-dirs.dirs'), 'utf8');
+    const [, path] = new RegExp(`^\\s*${name}="(.*)"`, 'm').exec(text) ?? [];
     return path?.replace(/^\$HOME(?=\/|$)/, homedir()).replace(/\\(.)/g, '$1');
   } catch {
     return undefined;
   }
 }
 
+let listed: readonly string[] | undefined;
+
 /** It may lie in a synchronised folder elsewhere. */
-function windowsDocuments(): string | undefined {
+function windowsFolder(name: string): string | undefined {
+  listed ??= listWindowsFolders();
+  // "    Personal    REG_SZ    C:\Users\ann\Documents"
+  const [, , path] = listed.map((line) => line.trim().split(/ {4}/)).find(([first]) => first === name) ?? [];
+  return path;
+}
+
+function listWindowsFolders(): readonly string[] {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders';
   try {
-    const text = execFileSync(programPath('reg'), ['query', key, '/v', 'Personal'], {
-      encoding: 'utf8',
-      windowsHide: true,
-    });
-    return /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(text)?.[1];
+    const options = { encoding: 'utf8', windowsHide: true } as const;
+    return execFileSync(programPath('reg'), ['query', key], options).split('\n');
   } catch {
-    return undefined;
+    return [];
   }
 }

@@ -5,7 +5,7 @@
 import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join, parse, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { documentsFolder, homeFolder, isFolder } from './folders.ts';
+import { homeFolder, isFolder, personalFolder } from './folders.ts';
 import type { Entry, PickerView, PickerWish, Place } from './questions.ts';
 
 export interface PickerRequest extends Pick<PickerView, 'pick' | 'title' | 'confirmLabel' | 'filters'> {
@@ -111,9 +111,10 @@ function standingPlaces(): Place[] {
   const home = homeFolder();
   const places = [
     { label: 'Home', path: home },
-    { label: 'Documents', path: documentsFolder() },
-    { label: 'Desktop', path: join(home, 'Desktop') },
-    { label: 'Downloads', path: join(home, 'Downloads') },
+    ...(['Documents', 'Desktop', 'Downloads'] as const).map((kind) => ({
+      label: kind,
+      path: personalFolder(kind),
+    })),
   ].filter((place) => existsSync(place.path));
   if (process.platform !== 'win32') return [...places, { label: 'Computer', path: parse(home).root }];
   const drives = [...'CDEFGHIJKLMNOPQRSTUVWXYZ'].map((letter) => ({

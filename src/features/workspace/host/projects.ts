@@ -4,16 +4,14 @@ import { cp, lstat, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { liesIn, realPath } from '../../../real-path.ts';
-import { documentsFolder, homeFolder } from '../../../shell/folders.ts';
+import { personalFolder } from '../../../shell/folders.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { sanitizeProjectFolderName } from '../project-name.ts';
 import { refusalFor } from './text.ts';
 
 /** Whether all sorts of a person's files lie here: it is a folder that the system has for them, or one above. */
 export const isForEverything = (folder: string): boolean =>
-  [documentsFolder(), join(homeFolder(), 'Desktop'), join(homeFolder(), 'Downloads')].some((place) =>
-    liesIn(folder, place),
-  );
+  (['Documents', 'Desktop', 'Downloads'] as const).some((kind) => liesIn(folder, personalFolder(kind)));
 
 /**
  * What a file belongs to: the open folder. Where all sorts of files lie, it is the outermost folder below that holds only
