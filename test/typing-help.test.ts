@@ -243,6 +243,16 @@ test('signs in a sentence stand as they were typed', async () => {
   await expect.poll(() => line()).toBe(text);
 });
 
+test('a double click takes a word alone, also the last one before a quotation mark', async () => {
+  await start({ 'a.json': '"Part 1"' });
+  await open('a.json');
+  const text = app.page.locator('#editorArea .view-line span span');
+  const { width, height } = (await text.boundingBox())!;
+  await text.dblclick({ position: { x: (width / 8) * 6.8, y: height / 2 } });
+  await app.page.keyboard.type('2');
+  await expect.poll(() => line()).toBe('"Part 2"');
+});
+
 test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {
   await start({ 'a.css': '', 'a.html': '' });
   const { keyboard } = app.page;

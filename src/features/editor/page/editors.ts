@@ -98,6 +98,8 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   glyphMargin: true,
   // A press there sets a breakpoint.
   selectOnLineNumbers: false,
+  // a double click on half of a text's last letter would take all of it, and the next key replace that
+  doubleClickSelectsBlock: false,
   lineNumbersMinChars: 3,
   scrollBeyondLastColumn: 6,
   inlineSuggest: { enabled: true },
