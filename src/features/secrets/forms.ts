@@ -38,9 +38,17 @@ const KEY = new RegExp(
   'g',
 );
 
+/** No sentence does for long without these, and they make no wallet. */
+const OF_WALLET = '(?!(?:the|and|for|not|are|was|but|who|with|your|from|which)\\b)[a-z]{3,8}';
+/** The 12 or 24 words from which the keys of a wallet are made, quoted or alone in a line. */
+const WALLET = new RegExp(
+  `(?<=^|["'\`=])${OF_WALLET}(?: ${OF_WALLET}){11}(?:(?: ${OF_WALLET}){12})?(?=["'\`]|$)`,
+  'gm',
+);
+
 /** Access keys of services, and signed tokens. A class like `sk-loading-spinner` only begins like one. */
 export const keysIn = (text: string): Place[] =>
-  [...text.matchAll(KEY)]
+  [...text.matchAll(KEY), ...text.matchAll(WALLET)]
     .filter(([key]) => !key.startsWith('sk-') || /^sk-[A-Za-z\d]+$/.test(key) || isRandom(key))
     .map(({ 0: key, index }) => ({ start: index, end: index + key.length }));
 

@@ -49,6 +49,8 @@ const WAYS: readonly Way[] = [
     isBare: () => true,
   },
   { glue: />(?=[^<>\s]+<\/)/y, isMeant: (text, { start }) => text[start - 1] === '<', isBare: () => true },
+  // `<key>Password</key><string>…`.
+  { glue: /<\/key>\s{0,40}<string>(?=[^<>\s]+<\/)/y, isBare: () => true },
   // `<entry key="password">…`.
   { glue: /["'][^<>\n]{0,60}>(?=[^<>\s]+<\/)/y, weight: 'mixed', isBare: () => true },
   {
@@ -208,7 +210,7 @@ const COMMANDS = [
 /** Calls that take a password behind the name of `who` signs in, or of a network. */
 const callsWith = (who: string) =>
   new RegExp(
-    `((?:\\b(?:mysqli(?:_connect)?|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:\\.login|username_pw_set|BasicAuth|auth=|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
+    `((?:\\b(?:mysqli?(?:_p?connect)?|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:\\.login|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth=|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
     'g',
   );
 
@@ -229,6 +231,8 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   [callsWith(`["'][^"'\\n]{1,80}["']`), isOpen],
   // Behind a variable may stand anything: `smtp.login(sender, "…")`.
   [callsWith('[\\w.$]{1,60}'), (value) => isSecretText(value, 'mixed')],
+  // Whoever has the key of a wallet has what is in it: `new Wallet("0x…")`, `accounts: ["0x…"]`.
+  [/((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi, isOpen],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
 ];
 
