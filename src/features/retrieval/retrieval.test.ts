@@ -111,6 +111,8 @@ test('only code is sent because its folder is open, a plan takes along what it n
     'db/more.sql': `INSERT INTO people VALUES ('Hilde Brandt', 'x')${",\n('Hilde Brandt', 'x')".repeat(20)};`,
     'letters/march.txt': 'Dear Hilde Brandt,\nwe are sorry',
     'letters/april.eml': 'To: Hilde Brandt\n\nAgain',
+    'letters/may.tex': '\\documentclass[12pt]{scrlttr2}\nDear Hilde Brandt',
+    'thesis.tex': '\\documentclass{article}\nOn beds in the north',
     'ward.log': 'Hilde Brandt has left',
     'db/roles.sql': "INSERT INTO roles VALUES (1, 'nurse');",
     'export.json': JSON.stringify({ people }, null, 2),
@@ -122,6 +124,7 @@ test('only code is sent because its folder is open, a plan takes along what it n
   for (const sent of [embedded().join(), bundle]) {
     expect(sent).toContain('nurse');
     expect(sent).toContain('north');
+    expect(sent).toContain('On beds');
     expect(sent).toContain('name;diagnosis');
     expect(sent).toContain('CREATE TABLE people (id INT);');
     expect(sent).not.toMatch(/Hilde (?:\d|Brandt)/);

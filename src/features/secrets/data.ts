@@ -12,6 +12,9 @@ export const isCode = (path: string, text: string): boolean =>
 /** Always lists, however short, and what programs have put out. */
 const LISTS = /\.(?:csv|tsv|jsonl|ndjson|vcf|mbox|log|ipynb)$/i;
 
+/** Letters and CVs name themselves so: `\documentclass[12pt]{scrlttr2}`. */
+const LETTER = /\\documentclass(?:\[[^\]]*\])?\{[\w-]*(?:letter|lttr|brief|cv|resume)/i;
+
 /** Else the number of entries tells: a few stand in any project. */
 const MANY = 10;
 
@@ -35,7 +38,7 @@ export function columnsOf(path: string, text: string): string {
 }
 
 export function isDataFile(path: string, text: string): boolean {
-  if (LISTS.test(path)) return true;
+  if (LISTS.test(path) || (/\.tex$/i.test(path) && LETTER.test(text))) return true;
   const [, between] = BETWEEN.find(([names]) => names.test(path)) ?? [];
   if (!between || (/\.json$/i.test(path) && !JSON_LIST.test(text))) return false;
   return (text.match(between)?.length ?? 0) >= MANY;
