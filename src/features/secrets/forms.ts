@@ -8,14 +8,14 @@ export interface Place {
 
 /** Letters and digits in no order that anybody would type or name a thing by. */
 export function isRandom(text: string): boolean {
-  if (text.length < 12 || !/^[\w+/=.~-]+$/.test(text) || !/\d[A-Za-z]/.test(text)) return false;
+  if (text.length < 12 || !/^(?:base64:)?[\w+/=.~-]+$/.test(text) || !/\d[A-Za-z]/.test(text)) return false;
   const turns = text.match(/[a-z](?=[A-Z\d])|[A-Z](?=[a-z\d])|\d(?=[A-Za-z])/g)?.length ?? 0;
   return turns >= 3 && turns >= text.length / 8;
 }
 
-/** Each begins where no word goes on, so that none is tried twice on the same long word. */
+/** Each begins where no word goes on, so that none is tried twice on the same long word; or in the address of a bot. */
 const KEY = new RegExp(
-  `(?<![\\w-])(?:${[
+  `(?:(?<![\\w-])|(?<=/bot))(?:${[
     'sk-[\\w-]{16,}',
     '[rs]k_(?:live|test)_\\w{16,}',
     'AIza[\\w-]{16,}',
@@ -26,6 +26,8 @@ const KEY = new RegExp(
     'hf_[A-Za-z]{30,}',
     // Of bots in chats.
     '\\d{8,10}:AA[\\w-]{33}',
+    // Private keys whose text is written in base64 once more.
+    'LS0tLS1CRUdJTiB(?:QUklW|SU0Eg|FQy|PUEVO|FTkNS)[\\w+/]{16,}={0,2}',
     '[MNO][\\w-]{23,27}\\.[\\w-]{6}\\.[\\w-]{27,}',
     'xox[a-z]-[\\w-]{10,}',
     '(?:AKIA|ASIA)[A-Z\\d]{16}',

@@ -17,8 +17,8 @@ const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
   [/(?:password|passwd|passphrase|passcode|secret)$|(?:^| )(?:db)?pwd$/, 'any'],
   [new RegExp(`${ELSEWHERE}$`), 'any'],
   [/(?:api|secret|access|private|shared|auth|encryption|signing|master|account) ?key$/, 'any'],
-  // Also written as one word: `$dbpass`.
-  [/(?:^| |db|sql|ftp|ssh|smtp|mail|user|root|admin|wifi)(?:pass|psk|pw)$/, 'mixed'],
+  // Also written as one word: `$dbpass`, `-storepass`.
+  [/(?:^| |db|sql|ftp|ssh|smtp|mail|user|root|admin|wifi|store|key)(?:pass|psk|pw)$/, 'mixed'],
   // In some languages it stands first: `senha_banco`, "Passwort eingeben".
   [new RegExp(`(?:${ELSEWHERE}|(?:^| )(?:mot ?de ?passe|mdp|clave|parola))(?: |$)`), 'mixed'],
   [/(?:token|salt|session|cookie|(?:^| )auth|session ?id)$/, 'random'],

@@ -6,7 +6,8 @@
 import { isRandom, type Place } from './forms.ts';
 import { isOpen, isSecretText, SETTING, type Weight, weightOf } from './judge.ts';
 
-const WORD =
+/** What a name has in it that says so. */
+export const WORD =
   /pass(?:word|wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|key|session|cookie|kennwort|wachtwoord|contrase[nñ]a|senha|has[lł]o|heslo|[sş]ifre|пароль|mdp|clave|parola/gi;
 const IN_NAME = /[\w$-]/;
 const LONGEST_NAME = 80;
@@ -30,6 +31,9 @@ interface Way {
 
 const before = (text: string, { start }: Name): string => text.slice(Math.max(0, start - 40), start);
 
+/** "It should pass `x`" is prose. */
+const isVerb = (text: string, { start, end }: Name): boolean => text.slice(start, end) === 'pass';
+
 const endsLine: Way['isBare'] = (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n');
 
 const WAYS: readonly Way[] = [
@@ -39,10 +43,10 @@ const WAYS: readonly Way[] = [
   },
   // With a type: `password: str = "…"`.
   {
-    glue: /\??(?:\[\w*\])?[ \t]*:?[ \t]*(?:&(?:'\w+ )?)?[\w.]{0,40}(?:[[<][\w, ]{1,40}[\]>]|\?)?(?:[ \t]*\|[ \t]*\w{1,40})?[ \t]*=[ \t]*[bruf@$]{0,2}(?=["'`])/iy,
+    glue: /\??(?:\[\w*\])?[ \t]*:?[ \t]*(?:&(?:'\w+ )?)?[\w.]{0,40}(?:[[<][\w, ]{1,40}[\]>]|\?)?(?:[ \t]*\|[ \t]*\w{1,40})?[ \t]*:?=[ \t]*[bruf@$]{0,2}(?=["'`])/iy,
   },
   // What counts without it: `process.env.DB_PASSWORD || "…"`.
-  { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\bor\b)[ \t]*(?=["'`])/y },
+  { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\?:|\bor\b)[ \t]*(?=["'`])/y },
   // `name="password" value="…"`, also in JSON and YAML.
   {
     glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/iy,
@@ -50,7 +54,7 @@ const WAYS: readonly Way[] = [
   },
   { glue: />(?=[^<>\s]+<\/)/y, isMeant: (text, { start }) => text[start - 1] === '<', isBare: () => true },
   // `<key>Password</key><string>…`.
-  { glue: /<\/key>\s{0,40}<string>(?=[^<>\s]+<\/)/y, isBare: () => true },
+  { glue: /<\/key>[\s+-]{0,40}<string>(?=[^<>\s]+<\/)/y, isBare: () => true },
   // `<entry key="password">…`.
   { glue: /["'][^<>\n]{0,60}>(?=[^<>\s]+<\/)/y, weight: 'mixed', isBare: () => true },
   {
@@ -72,8 +76,24 @@ const WAYS: readonly Way[] = [
     weight: 'mixed',
     isBare: endsLine,
   },
-  // SQL, and the settings of servers: `PASSWORD '…'`.
-  { glue: /[ \t]+(?=["'])/y, weight: 'mixed' },
+  // Settings that are written like commands: `keyPassword "…"`.
+  { glue: /[ \t]+(?=["'])/y, isMeant: (text, name) => /(?:^|\n)[ \t+-]*$/.test(before(text, name)) },
+  // SQL, the settings of servers, and notes: `PASSWORD '…'`.
+  { glue: /[ \t]+(?=["'`])/y, isMeant: (text, name) => !isVerb(text, name), weight: 'mixed' },
+  // What is typed for a device: `enable password …`, `Password1 …; MqttPassword …`. Also `-storepass …`.
+  {
+    glue: /[ \t]+(?:\d[ \t]+)?/y,
+    isMeant: (text, name) => name.weight !== 'random' && !isVerb(text, name),
+    weight: 'mixed',
+    isBare: (text, name, { start, end }) =>
+      (/[\r\n;]/.test(text[end] ?? '\n') || /(?:^|\s)-$/.test(before(text, name))) &&
+      !EXPRESSION.test(text.slice(start, end)),
+  },
+  // `variable "db_password" { default = "…" }`
+  {
+    glue: /"[ \t]*\{[^{}]{0,400}?\bdefault[ \t]*=[ \t]*(?=")/y,
+    isMeant: (text, name) => /\bvariable[ \t]+"$/.test(before(text, name)),
+  },
   // `define('DB_PASSWORD', '…')`, and the keys and salts beside it, which hold any signs.
   {
     glue: /["'][ \t]*,[ \t]*(?=["'])/y,
@@ -94,7 +114,7 @@ const WAYS: readonly Way[] = [
   },
 ];
 
-const QUOTED = /(["'`])((?:\\.|(?!\1)[^\n\\]){4,2000})(?:\1|$)/my;
+const QUOTED = /("{3}|["'`])((?:\\.|(?!\1)[^\n\\]){4,2000})(?:\1|$)/my;
 /** Within a text that is quoted itself. */
 const QUOTED_TWICE = /(\\+["'])((?:(?!\\+["'])[^\n"]){4,2000})\1/y;
 const BARE = /[a-z]{4}(?: [a-z]{4}){3}(?=[ \t]*$)|(?:[^\s"'`<>\\]|\\(?![\\nrt"'])){4,200}/my;
@@ -108,7 +128,7 @@ const EXPRESSION =
   /^[!&*@~-]*[A-Za-z_$][\w$]*(?:[([]|\?\S|(?:\.|->|::|\?\.)(?:[A-Za-z_$]|$)|\|\||&&)|^(?:!?\d|\w{1,3}|[A-Za-z_$]+)[,;)}\]]|^[([{|\\/^]|:$/;
 const CALL = /^[\w.]+\(/;
 const VARIABLE =
-  /^[!&*@~-]*(?:[A-Za-z_$]+|[A-Za-z]+\d+[A-Z][a-z]\w*)$|^\w*(?:[Pp]ass|PASS|pwd|[Ss]ecret|SECRET|[Tt]oken|TOKEN|[Kk]ey|KEY)\w*$/;
+  /^[!&*@~-]*(?:[A-Za-z_$]+|[A-Za-z]+\d+[A-Z][a-z][A-Za-z]*)$|^\w*(?:[Pp]ass|PASS|pwd|[Ss]ecret|SECRET|[Tt]oken|TOKEN|[Kk]ey|KEY)\w*$/;
 
 export function namedSecretsIn(text: string): Place[] {
   const places: Place[] = [];
@@ -172,14 +192,17 @@ function wholeOf(text: string, { start, end }: Place): Place {
 
 /** In a file of settings that is any word; in code only what can be nothing else. */
 function isBareValue(text: string, name: Name, { start, end }: Place): boolean {
+  // In languages that mark their variables.
+  if (text[name.start] === '$') return false;
   const value = text.slice(start, end);
   const isSetting = SETTING.test(text.slice(name.start, name.end)) || /[;&?]$/.test(before(text, name));
-  if (isSetting && /^(?:=|:-)$/.test(text.slice(name.end, start))) return !CALL.test(value);
+  const isDefault = before(text, name).endsWith('${');
+  if (isSetting && (isDefault || text.slice(name.end, start) === '=')) return !CALL.test(value);
   const isAtEnd = /[\r\n]/.test(text[end] ?? '\n');
   // On the line below stands either the value alone, as in YAML, or code.
   if (!isAtEnd && text.slice(name.end, start).includes('\n')) return false;
   if (EXPRESSION.test(value)) return false;
-  return !VARIABLE.test(value) || (isAtEnd && /^[a-z]+$/.test(value) && isAlone(text, name));
+  return !VARIABLE.test(value) || (isAtEnd && /^[A-Z]?[a-z]+$/.test(value) && isAlone(text, name));
 }
 
 /** At the beginning of a line, as in `password: swordfish` and `mail.password=swordfish`. */
@@ -203,6 +226,11 @@ const COMMANDS = [
   optionOf('docker login', '-p[ \\t]+'),
   optionOf('mosquitto_\\w+', '-P[ \\t]+'),
   optionOf('nmcli', 'password[ \\t]+'),
+  optionOf('net use', '/user:\\S+[ \\t]+(?!/)'),
+  optionOf('signtool', '/p[ \\t]+'),
+  optionOf('security', '-p[ \\t]+'),
+  optionOf('lftp', '-u[ \\t]+[^\\s,]{1,80},'),
+  'ConvertTo-SecureString[ \\t]+(?:-String[ \\t]+)?(?=["\'])',
   'IDENTIFIED BY[ \\t]+',
   'requirepass[\\s"\',-]{1,40}',
 ];
@@ -210,7 +238,7 @@ const COMMANDS = [
 /** Calls that take a password behind the name of `who` signs in, or of a network. */
 const callsWith = (who: string) =>
   new RegExp(
-    `((?:\\b(?:mysqli?(?:_p?connect)?|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:\\.login|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth=|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
+    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:\\.login|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
     'g',
   );
 
@@ -233,6 +261,21 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   [callsWith('[\\w.$]{1,60}'), (value) => isSecretText(value, 'mixed')],
   // Whoever has the key of a wallet has what is in it: `new Wallet("0x…")`, `accounts: ["0x…"]`.
   [/((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi, isOpen],
+  // `echo … | sudo -S`
+  [
+    /(\becho[ \t]+["']?)[^\s"'|]{4,}(?=["']?[ \t]*\|[ \t]*(?:sudo[ \t][^\n|]{0,40}-S|[^\n|]{1,80}--password-stdin))/g,
+    isOpen,
+  ],
+  // What signs the tokens of a .NET service, and 256 bits: `"Jwt": { "Key": "…" }`, `encryption:\n key: "…="`.
+  [/("Jwt\w{0,20}"\s{0,9}:\s{0,9}\{[^{}]{0,300}"Key"\s{0,9}:\s{0,9}")[^"\n]{4,200}/g, isOpen],
+  [/(\bkey:[ \t]*["']?)[A-Za-z\d+/]{43}=/g, () => true],
+  // What a system keeps of a password, `admin:$apr1$…`: whoever has it can try out words.
+  [/()\${1,2}(?:apr1|[156]|2[aby])\${1,2}[\w./=$]{20,}/g, () => true],
+  // The keys of radio nodes, in bytes.
+  [
+    /(\b\w{0,40}KEY\w{0,20}\[\w*\][ \t]*=[ \t]*\{[ \t]*)0x[\da-f]{2}(?:,[ \t]*0x[\da-f]{2}){15,}/gi,
+    () => true,
+  ],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
 ];
 

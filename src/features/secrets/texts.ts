@@ -1,11 +1,12 @@
 /**
  * What in a text is a secret: what its own form says (`forms.ts`), like a private key, and what the name before it says
- * (`named.ts`), like `DB_PASSWORD=…`. Whatever leaves the machine passes `scrubText`; which files never do, `files.ts` says.
+ * (`named.ts`), like `DB_PASSWORD=…`, or the head above it (`listed.ts`). Whatever leaves the machine passes `scrubText`; which files never do, `files.ts` says.
  *
  * The rule is held by everyday examples in `texts.txt`. It runs while one types: its time grows with the length alone.
  */
 import { keysIn, type Place, privateKeysIn } from './forms.ts';
 import { isSecretName } from './judge.ts';
+import { listedSecretsIn } from './listed.ts';
 import { loginsIn, namedSecretsIn } from './named.ts';
 
 export const SECRET_MARK = '[REDACTED]';
@@ -93,6 +94,7 @@ function redactionsInPlain(text: string): Redaction[] {
     ...as(SECRET_MARK, privateKeysIn(text)),
     ...as(SECRET_MARK, loginsIn(text)),
     ...as(SECRET_MARK, namedSecretsIn(text)),
+    ...as(SECRET_MARK, listedSecretsIn(text)),
     ...as(API_KEY_MARK, keysIn(text)),
   ]);
   return apart([...secrets, ...as(EMAIL_MARK, emailsBeside(secrets, text))]);
