@@ -99,6 +99,7 @@ const Profile = () => (
     runtimes={DEBUGGERS}
     ids={['debugProfileSelect', 'debugNewBtn', 'debugSaveBtn', 'debugDeleteBtn']}
     part="debug"
+    onStart={() => isActive.peek() || void startDebugging()}
   >
     <button type="button" id="debugUseCurrentBtn" data-tip="The file in the editor" onClick={takeCurrentFile}>
       <FileCode2 size={14} aria-hidden="true" />

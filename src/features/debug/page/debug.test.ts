@@ -16,6 +16,7 @@ async function open(files: Record<string, string>) {
     saving: await import('../../editor/page/saving.ts'),
     breakpoints: await import('./breakpoints.ts'),
     debug: await import('./session.ts'),
+    run: await import('../../run/page/run.ts'),
     ...(await import('../../context/page/draft.ts')),
     ...(await import('../../context/redact.ts')),
     ...(await import('../../workbench/page/places.ts')),
@@ -182,4 +183,16 @@ test('what starts again is the program, whatever file of it the debugger has sho
   expect(target()).toBe(join(folder, 'main.py'));
   await documents.openFileByPath(join(folder, 'c.py'));
   expect(target()).toBe(join(folder, 'c.py'));
+});
+
+test('debugs a program with the arguments that were typed to run it', async () => {
+  const { debug, run, documents, folder } = await open({ 'a.py': '', 'b.py': '' });
+  const args = () => debug.profile.now.value.args;
+  await documents.openFileByPath(join(folder, 'a.py'));
+  run.config.edit({ args: 'in.csv' });
+  expect(args()).toBe('in.csv');
+  await documents.openFileByPath(join(folder, 'b.py'));
+  expect(args()).toBe('');
+  await documents.openFileByPath(join(folder, 'a.py'));
+  expect(args()).toBe('in.csv');
 });

@@ -16,6 +16,7 @@ interface ProgramFieldsProps {
   /** Of the list of what is saved and its three buttons; the other fields' begin with `part`. */
   readonly ids: readonly [choice: string, fresh: string, save: string, remove: string];
   readonly part: 'run' | 'debug';
+  readonly onStart: () => void;
   /** Below the file: other ways to choose it. */
   readonly children: ComponentChildren;
 }
@@ -74,6 +75,7 @@ export function ProgramFields({ of: form, runtimes, part, children, ...props }: 
         spellcheck={false}
         value={args}
         onInput={(event) => form.edit({ args: event.currentTarget.value })}
+        onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && props.onStart()}
       />
     </div>
   );

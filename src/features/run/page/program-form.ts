@@ -36,6 +36,10 @@ interface ProgramFormOptions {
   readonly isLed?: () => boolean;
 }
 
+/** What was typed for a program, in either form: it gets that however it is started. */
+const typed = new Map<string, string>();
+const lastTyped = signal({ targetPath: '', args: '' });
+
 export function openProgramForm({
   prefix,
   kind,
@@ -50,7 +54,6 @@ export function openProgramForm({
     empty: { name: '', runtime: 'node', targetPath: '', args: '' },
     needs: ['targetPath', noTarget],
   });
-  const typed = new Map<string, string>();
   const argsFor = (path: string): string => {
     const { targetPath, args } = form.now.peek();
     return !targetPath || targetPath === path ? args : (typed.get(path) ?? '');
@@ -87,6 +90,9 @@ export function openProgramForm({
     if (now && !(now.targetPath === last?.targetPath && now.runtime === last.runtime)) inView.value = now;
   });
   inView.subscribe((target) => isLed?.() || follow(target));
+  lastTyped.subscribe(({ targetPath, args }) => {
+    if (!isPicked && targetPath && form.now.peek().targetPath === targetPath) form.edit({ args });
+  });
 
   return {
     ...form,
@@ -97,6 +103,7 @@ export function openProgramForm({
       form.edit({ ...told, ...change });
       const { name, targetPath, args } = form.now.peek();
       typed.set(targetPath, args);
+      lastTyped.value = { targetPath, args };
       // Arguments alone pick nothing.
       if (Object.keys(change).some((field) => field !== 'args'))
         isPicked = `${name}${targetPath}`.trim() !== '';

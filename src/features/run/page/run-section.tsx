@@ -69,6 +69,7 @@ function Configurations() {
       runtimes={RUNTIMES}
       ids={['runConfigSelect', 'runNewConfigBtn', 'runSaveConfigBtn', 'runDeleteConfigBtn']}
       part="run"
+      onStart={runForm}
     >
       <p id="runHint" class="run-hint" aria-live="polite" data-good={isGood}>
         {text}
