@@ -41,7 +41,7 @@ function typeAhead(event: MouseEvent): void {
 function inShort(command: string): string {
   const plain = command.replace(/^\S*\//, '');
   if (plain.length <= 17) return plain;
-  return `${plain.split(' ')[0]!.slice(0, 5)} …${plain.slice(-9)}`;
+  return `${plain.split(' ')[0]!.slice(0, 6)} …${plain.slice(-9)}`;
 }
 
 function TerminalList() {
