@@ -11,8 +11,8 @@ import { type Platform, startPlatform } from '../../../dev/platform/platform.ts'
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
 /** Words that no rule for secrets would find. */
-const FOREIGN = 'the owl flies at noon';
-const OWN = 'two spaces, never tabs';
+const FOREIGN = 'the `owl` flies at noon';
+const OWN = 'two `spaces`, never tabs';
 
 const LINKS: Readonly<Record<string, string>> = {
   // Out of the folder, by every way that takes files along by itself.

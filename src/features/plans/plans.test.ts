@@ -18,7 +18,7 @@ const read = (path: string) => readFileSync(join(project, path), 'utf8');
 const CART = 'export function total(items) {\n  let sum = 0;\n  return sum;\n}\n';
 
 async function openShop(name: string): Promise<void> {
-  project = await app.openProject(name, { 'cart.js': CART, 'notes.md': 'password: hunter22\n' });
+  project = await app.openProject(name, { 'cart.js': CART, 'notes.md': '`npm start`\npassword: hunter22\n' });
 }
 
 async function plan(message: string, ...answers: Answer[]): Promise<void> {

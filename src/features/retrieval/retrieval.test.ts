@@ -112,6 +112,8 @@ test('only code is sent because its folder is open, a plan takes along what it n
     'letters/march.txt': 'Dear Hilde Brandt,\nwe are sorry',
     'letters/april.eml': 'To: Hilde Brandt\n\nAgain',
     'letters/may.tex': '\\documentclass[12pt]{scrlttr2}\nDear Hilde Brandt',
+    'diary.md': 'Hilde Brandt came by',
+    'setup.md': 'Start it with `npm start`',
     'thesis.tex': '\\documentclass{article}\nOn beds in the north',
     'ward.log': 'Hilde Brandt has left',
     'db/roles.sql': "INSERT INTO roles VALUES (1, 'nurse');",
@@ -125,6 +127,7 @@ test('only code is sent because its folder is open, a plan takes along what it n
     expect(sent).toContain('nurse');
     expect(sent).toContain('north');
     expect(sent).toContain('On beds');
+    expect(sent).toContain('npm start');
     expect(sent).toContain('name;diagnosis');
     expect(sent).toContain('CREATE TABLE people (id INT);');
     expect(sent).not.toMatch(/Hilde (?:\d|Brandt)/);
@@ -135,7 +138,7 @@ test('only code is sent because its folder is open, a plan takes along what it n
 });
 
 test('of all that lies among the documents of a person nothing is sent before they want it', async () => {
-  await start({ '../Documents/diary.md': 'Dear diary' });
+  await start({ '../Documents/diary.js': 'dear();' });
   const opened = async (folder: string) => {
     await desktopIDE.openWorkspace({ folderPath: folder });
     await search('what have I written today?');
@@ -147,9 +150,9 @@ test('of all that lies among the documents of a person nothing is sent before th
   expect(await desktopIDE.buildComposerBundle({})).toMatchObject({ ok: false });
   expect(await desktopIDE.getProjectIndex()).toMatchObject({ text: '' });
   await desktopIDE.ragRebuild();
-  expect(embedded().join()).toContain('Dear diary');
-  write({ '../Documents/today.md': 'Rain' });
-  await eventually(() => embedded().join().includes('Rain'), 'the next day');
+  expect(embedded().join()).toContain('dear();');
+  write({ '../Documents/today.js': 'rain();' });
+  await eventually(() => embedded().join().includes('rain();'), 'the next day');
 });
 
 test('nothing is sent because a folder opens; the first prompt finds what it speaks of, and begins the index', async () => {

@@ -7,7 +7,11 @@ import { basename } from '../workspace/paths.ts';
 
 /** What no language is known for is no code. */
 export const isCode = (path: string, text: string): boolean =>
-  detectLanguage(basename(path), text) !== 'plaintext' && !isDataFile(path, text);
+  detectLanguage(basename(path), text) !== 'plaintext' && !isDataFile(path, text) && !isNote(path, text);
+
+/** What tells of a program has code in it, or goes by a name in capitals: `README.md`. Else many keep a diary in Markdown. */
+const isNote = (path: string, text: string): boolean =>
+  /\.md$/i.test(path) && !text.includes('`') && !/^(?:readme|[A-Z_-]+)\b/.test(basename(path));
 
 /** Always lists, however short, and what programs have put out. */
 const LISTS = /\.(?:csv|tsv|jsonl|ndjson|vcf|mbox|log|ipynb)$/i;
