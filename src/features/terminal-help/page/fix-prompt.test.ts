@@ -20,11 +20,13 @@ test('the prompt holds the files that the output names, and no secret', async ()
   const output = [
     './.env: line 3: foo: command not found',
     'password=hunter22 in src/main.py:2',
+    // As a shell shows what somebody types beyond the end of a row.
+    'kubectl create secret generic db --from-literal=passwor \rd=swordfish9',
     'cat letter.txt',
   ].join('\r\n');
   const prompt = await page.buildTerminalErrorAgentPrompt({ terminal: { id: 't-2' }, output });
   expect(prompt).toMatch(/^Fix this terminal error in my project\.\nTerminal session: t-2\nExit code: 1\n/);
   expect(prompt).toContain(`### ${shop}/src/main.py\napi_key = "[REDACTED]"\nprint(1)\nxxx`);
-  expect(prompt).not.toMatch(/hunter22|abcd1234|x{3000}|Hilde/);
+  expect(prompt).not.toMatch(/hunter22|swordfish9|abcd1234|x{3000}|Hilde/);
   expect(prompt.match(/^### /gm)).toHaveLength(1);
 });

@@ -11,6 +11,8 @@ const MOST_LINES = 40;
 const MOST_OF_FILE = 3000;
 /** A secret that ends beyond the limit is recognised only as a whole. */
 const MARGIN = 1000;
+/** How a shell leads a long command on to the next row: no line ends there, and no program begins it anew. */
+const WRAPPED = / \r(?=[^\r\n])/g;
 
 interface Failed {
   readonly terminal: { readonly id: string };
@@ -19,7 +21,7 @@ interface Failed {
 }
 
 export async function buildTerminalErrorAgentPrompt({ terminal, output }: Failed): Promise<string> {
-  const lines = scrubText(linesOnScreen(output).filter(Boolean).join('\n'))
+  const lines = scrubText(linesOnScreen(output.replace(WRAPPED, '')).filter(Boolean).join('\n'))
     .slice(-MOST_OUTPUT)
     .split('\n')
     .slice(-MOST_LINES)
