@@ -18,6 +18,7 @@ beforeAll(async () => {
     files: {
       'shop/cart.js': CODE.join('\n'),
       'shop/other.js': '',
+      'shop/login.js': 'const password = "swordfish";\n',
       'shop/.env': 'PASSWORD=hunter22\n',
       'beside.js': 'const owl = 1;\n',
     },
@@ -222,4 +223,16 @@ test('a command that comes late takes no key from whoever types elsewhere by the
     .toContain('$ echo $((50 + 5))');
   await app.page.keyboard.type('a\n');
   expect(await screen()).not.toMatch(/^55/m);
+});
+
+test('a password that a double click has chosen stays here', async () => {
+  await open('login.js');
+  await app.page.locator('#editorArea .view-line span').getByText('swordfish').last().dblclick();
+  await press('Control+l');
+  await app.page.keyboard.type('why does nobody get in?');
+  await press('Enter');
+  const asked = () => JSON.stringify(platform.requests('sorvik/ai-chat-stream').at(-1)?.body);
+  await expect.poll(asked).toContain('nobody get in');
+  expect(asked()).toContain('"text":"[REDACTED]"');
+  expect(asked()).not.toContain('swordfish');
 });

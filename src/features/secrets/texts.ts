@@ -34,17 +34,22 @@ const COUNTERS = {
 } as const;
 
 /** Replaces what is a secret or an e-mail address. A text scrubbed before comes back unchanged, and no line moves. */
-export function scrubText(text: string, counts?: Redactions): string {
+export const scrubText = (text: string, counts?: Redactions): string =>
+  scrubPart(text, 0, text.length, counts);
+
+/** Only the part from `from` to `to`, judged by the whole text: a value alone does not tell that it is a password. */
+export function scrubPart(text: string, from: number, to: number, counts?: Redactions): string {
   let scrubbed = '';
-  let done = 0;
+  let done = from;
   for (const { start, end, mark } of redactionsIn(text)) {
-    scrubbed += text.slice(done, start) + mark;
-    done = end;
+    if (end <= from || start >= to) continue;
+    scrubbed += text.slice(done, Math.max(start, from)) + mark;
+    done = Math.min(end, to);
     if (!counts) continue;
     counts[COUNTERS[mark]] += 1;
     counts.totalRedactions += 1;
   }
-  return scrubbed + text.slice(done);
+  return scrubbed + text.slice(done, to);
 }
 
 /** The value of a variable whose name stands elsewhere. */

@@ -9,6 +9,7 @@ import {
 import type { CodeEditor } from '../../editor/page/editors.ts';
 import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
+import { scrubPart } from '../../secrets/texts.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { Draft } from './draft.ts';
@@ -59,7 +60,12 @@ async function selectionIn(editor: CodeEditor) {
     start_col: selection.startColumn,
     end_line: selection.endLineNumber,
     end_col: selection.endColumn,
-    text: model.getValueInRange(selection).slice(0, MOST_OF_SELECTION),
+    // A double click may have chosen a password alone.
+    text: scrubPart(
+      model.getValue(),
+      model.getOffsetAt(selection.getStartPosition()),
+      model.getOffsetAt(selection.getEndPosition()),
+    ).slice(0, MOST_OF_SELECTION),
   };
 }
 
