@@ -117,6 +117,23 @@ test('under a new name that is typed before the language is there', async () => 
   await expect.poll(() => app.page.locator('#editorArea .view-lines').textContent()).toMatch(/^let\stwox$/);
 });
 
+test('under a new name, when one is in another file before the language is there', async () => {
+  const app = await start({ files: { 'shop/a.ts': 'let one', 'shop/b.txt': '' } });
+  await app.page.route('**/tsMode-*.js', async (route) => {
+    await app.page.waitForTimeout(1000);
+    await route.continue();
+  });
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.ts');
+  for (const key of ['F2', ...'two', 'Enter', 'Control+p', ...'b.txt', 'Enter', ...'here', 'Control+Alt+s']) {
+    await app.page.keyboard.press(key);
+  }
+  await expect.poll(() => read(app, 'shop/b.txt')).toBe('here');
+  await expect.poll(() => tab(app, 'a.ts').getAttribute('aria-label')).toBe('a.ts, unsaved');
+  await app.page.keyboard.press('Control+Alt+s');
+  await expect.poll(() => read(app, 'shop/a.ts')).toBe('let two');
+});
+
 test('with undo inside each file, also behind a revert', async () => {
   const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b', 'shop/smile.txt': '😀' } });
   const { keyboard } = app.page;

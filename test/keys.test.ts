@@ -197,7 +197,7 @@ describe.skipIf(!program)('in the real window', () => {
       act('type', '--delay', '5', 'end();');
       const lines = () => app.page.locator('#editorArea .view-line').allTextContents();
       const top = async () => (await lines()).map((line) => line.replaceAll('\u00a0', ' ')).sort();
-      await expect.poll(top).toEqual(['  end();', '  return 2;', 'function f() {', '}', '}']);
+      await expect.poll(top).toEqual(['  end();', '  return 2;', 'function f() {', '}']);
     }
     press('ctrl+s');
   });

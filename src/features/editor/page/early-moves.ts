@@ -30,7 +30,12 @@ export function holdKeysForText(): () => HeldForText {
     keys.push(isKey ? event : event.clipboardData!.getData('text'));
     return KEY;
   });
-  return () => ({ ...release(), keys });
+  return () => {
+    const held = release();
+    // Ctrl alone was pressed for a chord that has led elsewhere: the keyboard stays there.
+    const hasKeys = keys.some((key) => typeof key === 'string' || key.key !== 'Control');
+    return hasKeys ? { ...held, keys } : { ...held, text: held.text.replaceAll(KEY, ''), keys: [] };
+  };
 }
 
 /** The field takes it as it is, also what is pasted. */
@@ -107,9 +112,20 @@ export function holdKeysOf(editor: CodeEditor): void {
   holdKeysForOffers(editor);
 }
 
+interface RenameProviders {
+  ordered(model: Monaco.editor.ITextModel): readonly Monaco.languages.RenameProvider[];
+}
+
 /** The component's own part that renames: F2 and the menu both go through `run`. */
 interface Renames extends Monaco.editor.IEditorContribution {
   run(): Promise<void>;
+  readonly _renameWidget: {
+    /** The new name; else whether the text gets the keyboard back. */
+    getInput(...given: unknown[]): Promise<{ readonly newName: string } | boolean>;
+    cancelInput(takesKeyboard: boolean): void;
+  };
+  readonly _languageFeaturesService: { readonly renameProvider: RenameProviders };
+  readonly _bulkEditService: { apply(edit: Monaco.languages.WorkspaceEdit): Promise<unknown> };
 }
 
 /**
@@ -133,12 +149,14 @@ const WITH_RENAMING = /^(javascript|typescript|html|css|scss|less)$/;
 
 /**
  * The box for a new name comes only once the language has answered, and so does what becomes of that name. What one types
- * meanwhile goes into the box, and what follows waits: it would stand in the middle of the text, or end the renaming.
+ * meanwhile is the name, and what follows waits: it would stand in the middle of the text. Whoever goes elsewhere after it
+ * finds the name changed.
  */
 function holdKeysWhileRenaming(editor: CodeEditor): void {
   const renames = editor.getContribution<Renames>('editor.contrib.renameController')!;
-  const rename = renames.run.bind(renames);
-  const canRename = () => editor.getAction('editor.action.rename')!.isSupported();
+  const box = renames._renameWidget;
+  const [rename, getInput] = [renames.run.bind(renames), box.getInput.bind(box)];
+  const { renameProvider } = renames._languageFeaturesService;
   editor.onKeyDown((event) => {
     const asking = ASKING.find(({ chord }) => isShortcutPressed(event.browserEvent, chord));
     if (!asking || editor.getAction(asking.action)!.isSupported()) return;
@@ -153,27 +171,103 @@ function holdKeysWhileRenaming(editor: CodeEditor): void {
     });
   });
   renames.run = async () => {
-    const model = editor.getModel();
-    const before = holdKeysForText();
+    const [model, position] = [editor.getModel()!, editor.getPosition()!];
+    let name: string | undefined;
+    let behind: (() => HeldForText) | undefined;
+    const early = holdName((held) => {
+      name = nameIn(held);
+      if (held.isInUse) behind = holdKeysForText();
+    });
+    box.getInput = async (...given) => {
+      const answer = name === undefined && (await getInput(...given));
+      if (typeof answer === 'object') name = answer.newName;
+      return answer !== false;
+    };
     // After one turn the component knows that the keyboard has left: the box would close again.
-    for (let turn = 0; turn === 0 || (turn < 100 && !canRename()); turn++) {
+    for (let turn = 0; turn === 0 || (turn < 100 && !renameProvider.ordered(model).length); turn++) {
       await new Promise((resolve) => setTimeout(resolve, turn && 50));
     }
-    // Whoever has gone on to another file by now would rename what stands there.
-    if (editor.getModel() !== model) return before().isInUse ? editor.focus() : undefined;
-    const done = rename();
-    const hasOpened = await Promise.race([done, focusIn(editor, '.rename-box')]);
-    const name = before();
-    if (!hasOpened) return name.isInUse ? editor.focus() : undefined;
-    let behind: (() => HeldForText) | undefined;
-    const closed = editor.onDidFocusEditorText(() => (behind ??= holdKeysForText()));
-    await play(name);
-    await done;
-    closed.dispose();
+    if (name === undefined) {
+      const done = rename();
+      const hasOpened = await Promise.race([done, focusIn(editor, '.rename-box'), early.isOver]);
+      const held = early.release();
+      if (!held) box.cancelInput(false);
+      else if (hasOpened) await play(held);
+      else if (held.isInUse) editor.focus();
+      await done;
+      if (held && name) behind = holdKeysForText();
+    }
+    if (name) await changeName(editor, renames, { model, position, name });
     // Whoever follows the renaming looks at the text before it changes again.
     void everySoon().then(() => behind && goOn(editor, behind()));
   };
 }
+
+/**
+ * Takes what is typed for a name before its box is there. `end` gets it when Enter or Escape ends it, or when the person
+ * goes elsewhere; `release` gives it back when neither has happened.
+ */
+function holdName(end: (held: HeldForText) => void) {
+  const hold = holdKeysForText();
+  const field = document.activeElement as HTMLElement;
+  let isHeld = true;
+  const release = () => {
+    if (!isHeld) return undefined;
+    isHeld = false;
+    return hold();
+  };
+  const isOver = new Promise<void>((resolve) => {
+    const finish = () => {
+      const held = release();
+      if (held) end(held);
+      resolve();
+    };
+    field.addEventListener('keydown', ({ key }) => /^(Enter|Escape)$/.test(key) && finish());
+    field.addEventListener('blur', ({ relatedTarget }) => {
+      const isInWindow = document.activeElement !== field;
+      if (isInWindow && !(relatedTarget as Element | null)?.closest('.rename-box')) finish();
+    });
+  });
+  return { release, isOver };
+}
+
+/** Empty where no Enter has ended it. */
+function nameIn({ text, keys }: HeldForText): string {
+  const next = keys.values();
+  let name = '';
+  for (const sign of text) {
+    const key = sign === KEY ? next.next().value! : sign;
+    if (typeof key === 'string') name += key;
+    else if (key.key === 'Enter') return name.trim();
+    else if (key.key === 'Backspace') name = name.slice(0, -1);
+  }
+  return '';
+}
+
+interface NewName {
+  readonly model: Monaco.editor.ITextModel;
+  readonly position: Monaco.Position;
+  readonly name: string;
+}
+
+/** The component itself gives up once the person looks at another file. */
+async function changeName(editor: CodeEditor, renames: Renames, { model, position, name }: NewName) {
+  const version = model.getVersionId();
+  const [provider] = renames._languageFeaturesService.renameProvider.ordered(model);
+  const result = await provider?.provideRenameEdits(model, position, name, NEVER);
+  if (!result || model.isDisposed() || model.getVersionId() !== version) return;
+  if (editor.getModel() === model) {
+    if (result.rejectReason) sayAtCursor(editor, result.rejectReason);
+    // What one types next would take the place of a name that is selected.
+    editor.setPosition(editor.getPosition()!);
+  }
+  await renames._bulkEditService.apply(result);
+}
+
+const NEVER: Monaco.CancellationToken = {
+  isCancellationRequested: false,
+  onCancellationRequested: () => ({ dispose() {} }),
+};
 
 const focusIn = (editor: CodeEditor, place: string): Promise<true> =>
   new Promise((resolve) => {

@@ -29,9 +29,11 @@ export function followRenames(): void {
       const rename = renames.run.bind(renames);
       renames.run = async () => {
         const old = nameAtCursor(editor);
-        const version = editor.getModel()?.getVersionId();
+        const model = editor.getModel();
+        const version = model?.getVersionId();
         await rename();
-        const isRenamed = editor.getModel()?.getVersionId() !== version && nameAtCursor(editor) !== old;
+        if (editor.getModel() !== model) return;
+        const isRenamed = model?.getVersionId() !== version && nameAtCursor(editor) !== old;
         if (old && isRenamed) await tellOf(old, editor);
       };
     }
