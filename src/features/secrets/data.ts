@@ -11,7 +11,7 @@ export const isCode = (path: string, text: string): boolean =>
 
 /** What tells of a program has code in it, or goes by a name in capitals: `README.md`. Else many keep a diary in Markdown. */
 const isNote = (path: string, text: string): boolean =>
-  /\.md$/i.test(path) && !text.includes('`') && !/^(?:readme|[A-Z_-]+)\b/.test(basename(path));
+  /\.md$/i.test(path) && !text.includes('`') && !/^(?:readme|[A-Z_-]{3,}\.)/.test(basename(path));
 
 /** Always lists, however short, and what programs have put out. */
 const LISTS = /\.(?:csv|tsv|jsonl|ndjson|vcf|mbox|log|ipynb)$/i;
