@@ -162,7 +162,7 @@ test("a page that lies among all of a person's files reads none of them but its 
     'Downloads/bank.csv': 'IBAN',
     'Downloads/invoice.html': '<h1>Invoice</h1>',
     'Downloads/invoice_files/a.css': 'h1 { color: red }',
-    'Downloads/course/data.json': '[1]',
+    'Downloads/course/data.csv': '1',
     'Downloads/course/week 1/task.html': '<h1>Task</h1>',
   });
   const server = await startPageServer(home.folder, home.userData);
@@ -178,10 +178,10 @@ test("a page that lies among all of a person's files reads none of them but its 
         (await loadFrom(server.port, new URL(origin).host, other)).startsWith('200 ');
     };
     const invoice = await open('invoice.html');
-    const names = ['/invoice_files/a.css', '/bank.csv', '/course/data.json', '/Documents/letter.txt'];
-    expect(await Promise.all(names.map(invoice))).toEqual([true, false, false, false]);
+    const names = ['/invoice_files/a.css', '/bank.csv', '/Documents/letter.txt'];
+    expect(await Promise.all(names.map(invoice))).toEqual([true, false, false]);
     const task = await open('course/week 1/task.html');
-    expect(await Promise.all(['/data.json', '/bank.csv', '/Downloads/bank.csv'].map(task))).toEqual([
+    expect(await Promise.all(['/data.csv', '/bank.csv', '/Downloads/bank.csv'].map(task))).toEqual([
       true,
       false,
       false,

@@ -121,7 +121,8 @@ function withoutSecrets(path: string): string | undefined {
  * All that a page gets where any of a person's files may lie beside it, as in the folder for downloads: it may name them, and
  * send on what they say.
  */
-const PARTS = /\.(?:html?|css|[cm]?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|[ot]tf|mp[34]|og[gv]|webm)$/i;
+const PARTS =
+  /\.(?:html?|css|[cm]?js|json|svg|png|jpe?g|gif|webp|avif|ico|woff2?|[ot]tf|mp[34]|og[gv]|webm)$/i;
 
 const TYPES = new Map([
   ['.html', 'text/html'],
