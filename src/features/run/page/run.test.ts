@@ -18,6 +18,7 @@ async function open(files: Record<string, string>) {
     run: await import('./run.ts'),
     packs: await import('./package.ts'),
     tasks: await import('./tasks.ts'),
+    sessions: await import('./sessions.ts'),
     preview: await import('../../preview/page/preview.ts'),
     markdown: await import('../../markdown/page/mode.ts'),
   }));
@@ -262,7 +263,7 @@ test('configurations are kept for their folder, the newest first', async () => {
 });
 
 test('a task is a line for the shell, saved with its first start; it runs beside a run', async () => {
-  const { tasks, run, folder, documents, statusText } = await open({ 'wait.sh': 'read x' });
+  const { tasks, sessions, run, folder, documents, statusText } = await open({ 'wait.sh': 'read x' });
   await tasks.runTask();
   expect(statusText.value).toBe('Task command is required');
   await documents.openFileByPath(join(folder, 'wait.sh'));
@@ -270,6 +271,7 @@ test('a task is a line for the shell, saved with its first start; it runs beside
 
   tasks.form.edit({ name: '', command: ' printf "%s|" a b | tr "|" "-" && pwd && exit 3 ' });
   await tasks.runTask();
+  expect(sessions.shownSession.value?.name).toBe('Task');
   expect(tasks.form.all.value).toMatchObject([
     { name: 'Task', command: 'printf "%s|" a b | tr "|" "-" && pwd && exit 3' },
   ]);

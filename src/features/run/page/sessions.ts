@@ -76,8 +76,13 @@ holdWindow({
 });
 
 export function showOutput(session: Session): void {
-  if (!session.tab) chosen.value = session;
+  chooseOutput(session);
   showPanel(session.tab ?? 'output');
+}
+
+/** Where the "Output" tab is open, or opens next, it shows this. */
+export function chooseOutput(session: Session): void {
+  if (!session.tab) chosen.value = session;
 }
 
 /** Takes what is typed for a program's line from when somebody goes there until that is drawn. */

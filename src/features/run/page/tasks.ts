@@ -6,7 +6,7 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { createConsole } from './console.ts';
 import { openSavedForm } from './saved-form.ts';
-import { addSession, type Badge } from './sessions.ts';
+import { addSession, type Badge, chooseOutput } from './sessions.ts';
 
 export const form = openSavedForm({
   prefix: 'kuv_ide_tasks_',
@@ -37,6 +37,7 @@ export async function runTask(): Promise<void> {
   isActive.value = true;
   lastCommand = saved.command;
   output.begin(`[task] ${saved.command}`);
+  chooseOutput(task);
   badge.value = { tone: 'ok', label: 'Starting…' };
   const answer = await desktopIDE.taskStart({ command: saved.command });
   if (answer.ok) {
