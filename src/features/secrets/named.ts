@@ -246,6 +246,8 @@ const callsWith = (who: string) =>
 const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
   // In an address, up to the last "@": passwords have some, too, above all those of cameras.
   [/(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g, isOpen],
+  // Whoever still types the address has not come to the "@" yet.
+  [/(:\/\/[^\s/:@"'`[\]]+:)[^\s/?"'`@]+(?=["'`)]*$)/gm, (value) => isSecretText(value, 'mixed')],
   // Whoever knows such an address may do there what its owner may.
   [
     /(https:\/\/(?:hooks\.|[^\s"'`]{0,60}webhook)[^\s"'`]{0,200}\/|[?&]sig=)[\w%-]{20,}/g,
