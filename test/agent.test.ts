@@ -95,7 +95,7 @@ test('from a first prompt to an undo', async () => {
   await ask('create bye.txt');
   await says('I created bye.txt.');
   // back into the text, though it is another by now
-  await app.page.keyboard.press('Control+l');
+  await app.page.keyboard.press('Shift+F6');
   await app.page.locator('.monaco-editor.focused').waitFor();
   await app.page.getByRole('article').last().getByRole('button', { name: 'Undo' }).click();
   await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);

@@ -20,6 +20,8 @@ export interface StatusLogEntry extends StatusRow {
   observation?: string;
   matchCount?: number | null;
   output?: string;
+  /** What the page itself has to say below its line, folded. */
+  details?: string;
   step?: number;
   /** The row of a command that the agent runs in a shell: it alone takes output and outcome. */
   _inlineShell?: boolean;
@@ -75,8 +77,9 @@ export function finishShellRow(log: Log, { ok, exit_code }: ShellOutcome): Log {
 const MOST_SHOWN = 10_000;
 const printed = new WeakMap<StatusLogEntry, string>();
 
-/** What a command has printed, as one reads it: without colours and secrets, and of a long text the end. */
+/** What stands below a line: what a command has printed, as one reads it, without colours and secrets, and of a long text the end. */
 export function printedBy(row: StatusLogEntry): string {
+  if (row.details) return row.details;
   if (!row._inlineShell || !row.output) return '';
   let text = printed.get(row);
   if (text === undefined) {

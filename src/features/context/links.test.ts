@@ -129,6 +129,16 @@ test.each([
   nothingForeignWasSent();
 });
 
+test('the steps of a reply name what went along', async () => {
+  for (const prompt of ['explain @main.py to me', 'explain @packages/ and @docs/ to me']) {
+    await button('New chat').click();
+    const { files } = await askFor(prompt);
+    expect(files).not.toEqual([]);
+    await says('Sent with your prompt');
+    for (const { path } of files) await says(path);
+  }
+});
+
 test('every other mention, and a pipe that nobody fills', async () => {
   await askFor(
     '@codebase @git @docs @folder @problems @memories @lib/ @docs/ @pipe.md @symbol:owl what is this?',

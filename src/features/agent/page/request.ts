@@ -1,7 +1,7 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
 
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
-import { counted } from '../../../text.ts';
+import { asName, counted } from '../../../text.ts';
 import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
@@ -69,9 +69,18 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
     : buildContext(prompt, about, order));
+  tellSent(run, context);
   tellKeptBack(run, about.audit);
   run.given.show(about.audit.sent);
   return context;
+}
+
+/** The run's steps name the files that went along: nobody has to guess what has left the machine. */
+function tellSent(run: Run, { files, active_file }: AiContextPayload): void {
+  const paths = [...new Set([active_file, ...files].flatMap((file) => file?.path ?? []))];
+  const names = paths.length > 3 ? counted(paths.length, 'file') : paths.map(asName).join(', ');
+  const details = paths.length > 3 ? { details: paths.join('\n') } : {};
+  if (names) run.note(`Sent with your prompt: ${names}`, 'done', { kind: 'tool', ...details });
 }
 
 const MOST_NAMED = 6;

@@ -18,7 +18,7 @@ interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles' | 'subject'> {
   /** What was written stands in its files; here it is enough to name them, for Undo. */
   readonly batches: ReturnType<Turn['batches']['peek']>;
   readonly proposal: Proposal | null;
-  /** How its commands ended, and what they have printed. */
+  /** How its commands ended, and all that stands below a line. */
   readonly commands: ReturnType<Turn['log']['peek']>;
   readonly notes: readonly Note[];
   readonly failure: string;
@@ -79,7 +79,7 @@ function keptTurn(turn: Turn): KeptTurn {
     batches: batches.value.map((batch) => ({ ...batch, actions: [] })),
     proposal: offer && { ...offer, actions: offer.state === 'applied' ? [] : offer.actions },
     commands: log.value
-      .filter((row) => commandsIn([row]).length > 0)
+      .filter((row) => row.details || commandsIn([row]).length > 0)
       .map((row) => ({ ...row, output: printedBy(row) })),
     notes: notes.value,
     failure: isOpen ? '' : failure.value,
