@@ -5,6 +5,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -198,9 +199,29 @@ test('a folder brings along no texts and no plan as what the person has left the
   expect(readdirSync(at('other/.kuv_ide'))).toHaveLength(2);
 });
 
+test('texts of an earlier version are found, also where the folder has another name since', async () => {
+  const long = 'long '.repeat(300_000);
+  await page.type('w/a.txt', 'typed', { base: hashAt(at('w/a.txt')) });
+  await page.type('w/sub/c.txt', long);
+  const file = join(drafts()[0]!, 'monaco_tabs.json');
+  const stored = JSON.parse(readFileSync(file, 'utf8'));
+  // it did not tell the folder
+  for (const entry of Object.values<{ folder?: string }>(stored.files)) delete entry.folder;
+  host.kill();
+  writeFileSync(file, JSON.stringify(stored));
+  renameSync(at('w'), at('v'));
+  host = await openHost({ home: host.home });
+  page = await openWindow();
+  await page.open('v');
+  expect(await page.take()).toEqual({ 'v/a.txt': 'typed', 'v/sub/c.txt': long });
+});
+
 test('a damaged file counts as empty, and a text that cannot be written is refused in words', async () => {
   await page.type('w/a.txt', 'typed');
   writeFileSync(join(drafts()[0]!, 'monaco_tabs.json'), '{"files": [');
+  host.kill();
+  host = await openHost({ home: host.home });
+  page = await openWindow();
   await page.open('w');
   expect(await page.take()).toEqual({});
   rmSync(drafts()[0]!, { recursive: true });

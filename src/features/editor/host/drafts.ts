@@ -9,16 +9,21 @@ import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/
 import { attempt, hashAt } from '../../workspace/host/text.ts';
 import { isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
-import { type DraftSnapshot, type DraftSync, type EditorDraftEntry, isUntitledPath } from '../drafts.ts';
+import { type DraftSnapshot, type DraftSync, isUntitledPath } from '../drafts.ts';
 import { fileText } from '../file-text.ts';
-import { openDraftPlaces } from './draft-places.ts';
-import { type Draft, type Drafts, type DraftsFile, tryWriting } from './drafts-file.ts';
+import { openDraftStore } from './draft-store.ts';
+import { type Draft, goOnWith, wholeDraft } from './drafts-file.ts';
 
 /** Tells which files have unsaved text: those that a window names of its own, and all that others have. */
 export type UnsavedTest = (own: readonly string[], window: PageWindow) => (path: string) => boolean;
 
 export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData: UserData }): UnsavedTest {
-  const { untitled, placeOf, openAgain, latest, takeAlong } = openDraftPlaces(userData);
+  const store = openDraftStore(userData);
+  const keyOf = (path: string) => store.placeOf(path).key;
+  const draftsOf = (path: string) => {
+    const key = keyOf(path);
+    return store.drafts.filter((draft) => draft.key === key);
+  };
 
   /** The page behind each name under which drafts are held. */
   const pages = new Map<string, PageWindow>();
@@ -32,167 +37,135 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     if (!activeWorkspace() && sent.every(needsFolder)) {
       throw new Refusal('No workspace loaded');
     }
-    const changed = new Map<DraftsFile, Map<string, readonly Draft[]>>();
+    let all = store.drafts;
     for (const [path, draft] of sent) {
       if (typeof draft?.value !== 'string') continue;
       const { window = '', folder } = draft;
-      const isRescued = folder !== undefined;
-      if (isRescued) openAgain(path, folder);
-      const { key, file, isLinkedOut } = placeOf(path);
-      if (!file) continue;
-      if (!isRescued) pages.set(window, from);
-      const all = changed.get(file) ?? new Map(file.drafts);
-      const others = (all.get(key) ?? []).filter((other) => (other.window ?? '') !== window);
+      if (folder === undefined) pages.set(window, from);
+      else store.openAgain(folder);
+      const entry = entryOf(draft, store.placeOf(path));
+      const others = all.filter((other) => other.key !== entry.key || (other.window ?? '') !== window);
       const isDropped = !draft.value.trim() && draft.base === undefined;
-      const entry = { ...entryOf(draft), ...(isLinkedOut && { path }) };
-      changed.set(file, all.set(key, isDropped ? others : [entry, ...others]));
+      all = isDropped ? others : [entry, ...others];
     }
-    for (const [file, all] of changed) attempt('Quorvia', () => file.write(all));
+    attempt('Quorvia', () => store.write(all));
     return {};
   });
 
   bridge.handle(editorChannels.changeDraft, ({ changes, length, ...about }, from) => {
     const { path, window = '', base } = about;
-    const { key, file, isLinkedOut } = placeOf(path);
-    const find = () => file?.drafts.get(key)?.find((draft) => draft.window === window);
-    // the first change is one of the file itself
-    if (file && !find() && base && hashAt(key) === base) {
-      pages.set(window, from);
-      const { text } = fileText(readFileSync(key, 'utf8'));
-      const entry = { ...entryOf({ ...about, value: text }), ...(isLinkedOut && { path }) };
-      attempt('Quorvia', () =>
-        file.write(new Map(file.drafts).set(key, [entry, ...(file.drafts.get(key) ?? [])])),
-      );
-    }
-    const draft = find();
-    if (!file || !draft || draft.base !== base) return { isKnown: false };
-    return { isKnown: attempt('Quorvia', () => file.append(draft, changes, length)) };
+    const find = () => draftsOf(path).find((draft) => draft.window === window);
+    const place = store.placeOf(path);
+    return attempt('Quorvia', () => {
+      // the first change is one of the file itself
+      if (!find() && base && hashAt(place.key) === base) {
+        pages.set(window, from);
+        const { text } = fileText(readFileSync(place.key, 'utf8'));
+        store.write([entryOf({ ...about, value: text }, place), ...store.drafts]);
+      }
+      // the disk may not know yet who holds the text
+      else store.write(store.drafts);
+      const draft = find();
+      return { isKnown: draft !== undefined && draft.base === base && goOnWith(draft, changes, length) };
+    });
   });
 
   bridge.handle(editorChannels.monacoDraftsLoad, (request, from) => {
-    const only = request?.path ? placeOf(request.path) : undefined;
-    // the folder of a single file may have been left since
-    const file = only ? only.file : latest()?.file;
-    if (!activeWorkspace() || !file) return { snapshot: {} };
-    if (!only) takeAlong();
+    if (!activeWorkspace()) return { snapshot: {} };
+    const { window = '', path, open = [] } = request ?? {};
+    const { drafts, savedAt } = path ? { drafts: draftsOf(path), savedAt: 0 } : store.ofLatest();
     // a page that comes back to its folder takes up its own as well
-    const isFree = (draft: Draft) => !isHeld(draft) || pageOf(draft) === from;
-    const isWanted = (draft: Draft, key: string) => isFree(draft) && (!only || key === only.key);
-    const open = new Set(request?.open?.map((path) => placeOf(path).key));
-    const snapshot = take(file, request?.window ?? '', from, isWanted, open);
-    return { snapshot, savedAt: file.savedAt };
+    const free = drafts.filter((draft) => !isHeld(draft) || pageOf(draft) === from);
+    return { snapshot: handOver(free, window, from, new Set(open.map(keyOf))), savedAt };
   });
 
-  bridge.handle(editorChannels.takeUntitledDrafts, ({ window }, from) => ({
-    drafts: take(untitled, window, from, (draft) => !isHeld(draft)),
-  }));
+  bridge.handle(editorChannels.takeUntitledDrafts, ({ window }, from) => {
+    const free = store.drafts.filter((draft) => isUntitledPath(draft.key) && !isHeld(draft));
+    return { drafts: handOver(free, window, from) };
+  });
 
   /**
-   * Hands over the drafts that are wanted. Where several windows have left texts for one file, the latest goes with
-   * the file, and the others become untitled texts.
+   * Where several windows have left texts for one file, the latest goes with the file, and the others become untitled
+   * texts.
    */
-  function take(
-    file: DraftsFile,
+  function handOver(
+    free: readonly Draft[],
     window: string,
     from: PageWindow,
-    isWanted: (draft: Draft, key: string) => boolean,
     open: ReadonlySet<string> = new Set(),
   ): DraftSnapshot {
     pages.set(window, from);
-    const all = new Map(file.drafts);
-    const further = new Map(untitled.drafts);
-    const snapshot: Record<string, EditorDraftEntry> = {};
-    for (const [key, drafts] of file.drafts) {
-      const isOpen = open.has(key);
-      const wanted = drafts.filter((draft) => isWanted(draft, key) && !(isOpen && pageOf(draft) === from));
-      // a page may hand over twice what an earlier one has rescued
-      const texts = wanted
-        .flatMap(file.whole)
-        .filter(({ value }, at, all) => all.findIndex((other) => other.value === value) === at);
-      const first = isOpen ? undefined : texts.shift();
-      if (first) snapshot[key] = { ...first, window };
-      const left = drafts.filter((draft) => !wanted.includes(draft));
-      all.set(key, first ? [snapshot[key]!, ...left] : left);
-      for (const other of texts) {
-        further.set(`untitled://${crypto.randomUUID()}`, [{ ...other, name: basename(key), window: '' }]);
-      }
-    }
-    // on a full disk all stays where it is, and can be read all the same
-    const hasFurther = further.size > untitled.drafts.size;
-    const isKept = !hasFurther || tryWriting(untitled, further);
-    if (isKept && (hasFurther || Object.keys(snapshot).length)) file.handOver(all);
+    const taken = free.filter((draft) => !(open.has(draft.key) && pageOf(draft) === from));
+    // a page may hand over twice what an earlier one has rescued
+    const texts = taken
+      .flatMap(wholeDraft)
+      .filter(({ key, value }, at, all) => all.findIndex((o) => o.key === key && o.value === value) === at);
+    const snapshot: Record<string, Draft> = {};
+    const handed = texts.map((draft) => {
+      const { key } = draft;
+      if (!open.has(key) && !snapshot[key]) return (snapshot[key] = { ...draft, window });
+      const untitled = { key: `untitled://${crypto.randomUUID()}`, folder: '', window: '' };
+      return { ...draft, ...untitled, name: basename(key) };
+    });
+    store.tryWriting([...handed, ...store.drafts.filter((draft) => !taken.includes(draft))]);
     return snapshot;
   }
 
   bridge.listen(editorChannels.leaveDrafts, ({ window }) => void pages.delete(window));
 
   bridge.handle(editorChannels.getUnsavedTexts, ({ path, below }) => {
-    const { key: place, file } = placeOf(path);
-    const drafts: Record<string, EditorDraftEntry> = {};
-    for (const [key, all] of file?.drafts ?? []) {
-      const [latest] = (below ? isWithin(place, key) : key === place) ? all.flatMap(file!.whole) : [];
-      if (latest) drafts[key] = latest;
-    }
-    return { drafts };
+    const place = keyOf(path);
+    const found = store.drafts.filter(({ key }) => (below ? isWithin(place, key) : key === place));
+    // of several texts for one file the latest stays
+    const texts = found.flatMap(wholeDraft).reverse();
+    return { drafts: Object.fromEntries(texts.map((draft) => [draft.key, draft])) };
   });
 
   bridge.handle(editorChannels.saveElsewhere, async ({ path }, from) => {
-    const { key, file } = placeOf(path);
-    const holders = new Set(file?.drafts.get(key)?.map(pageOf));
-    for (const window of holders) {
+    for (const window of new Set(draftsOf(path).map(pageOf))) {
       if (window?.isOpen && window !== from) {
-        await bridge.deliver(window, editorChannels.onSaveAsked, { path: key }).catch(() => {});
+        await bridge.deliver(window, editorChannels.onSaveAsked, { path: keyOf(path) }).catch(() => {});
       }
     }
     return {};
   });
 
+  const drop = (isOver: (draft: Draft) => boolean) =>
+    store.tryWriting(store.drafts.filter((draft) => !isOver(draft)));
+
   // What the window that saved had sent before is older than the file now; of the others, the same text ends.
   onFileSaved(({ path, content, by }) => {
-    const { key, file } = placeOf(path);
-    const drafts = file?.drafts.get(key);
-    if (!file || !drafts) return;
+    const key = keyOf(path);
     const isInFile = (draft: Draft) =>
-      file.whole(draft).every(({ value, encoding }) => (encoding ? '\uFEFF' : '') + value === content);
-    const left = drafts.filter((draft) => pageOf(draft) !== by && !isInFile(draft));
-    tryWriting(file, new Map(file.drafts).set(key, left));
+      wholeDraft(draft).every(({ value, encoding }) => (encoding ? '\uFEFF' : '') + value === content);
+    drop((draft) => draft.key === key && (pageOf(draft) === by || isInFile(draft)));
   });
 
   onEntryMoved((from, to) =>
-    changeUnder(from, (drafts) => {
-      const moved = new Map<string, readonly Draft[]>();
-      for (const [key, all] of drafts) {
-        const place = movedPath(key, from, to);
-        moved.set(place, [...(moved.get(place) ?? []), ...all]);
-      }
-      return moved;
-    }),
+    store.tryWriting(
+      store.drafts.map((draft) =>
+        isWithin(from, draft.key)
+          ? { ...draft, key: movedPath(draft.key, from, to), folder: movedPath(draft.folder, from, to) }
+          : draft,
+      ),
+    ),
   );
 
   // another window still shows its own text, and may have gone on with it since the person was asked
   onEntryDeleted((path, by) =>
-    changeUnder(path, (drafts) => {
-      const isLeft = (draft: Draft) => isHeld(draft) && pageOf(draft) !== by;
-      return new Map([...drafts].map(([key, all]) => [key, isWithin(path, key) ? all.filter(isLeft) : all]));
-    }),
+    drop((draft) => isWithin(path, draft.key) && !(isHeld(draft) && pageOf(draft) !== by)),
   );
 
-  function changeUnder(path: string, change: (drafts: Drafts) => Drafts): void {
-    const { file } = placeOf(path);
-    if (file && [...file.drafts.keys()].some((key) => isWithin(path, key))) {
-      tryWriting(file, change(file.drafts));
-    }
-  }
-
-  return (own, window) => (path) => {
-    const { key, file } = placeOf(path);
-    const isElsewhere = file?.drafts.get(key)?.some((draft) => pageOf(draft) !== window);
-    return isElsewhere || own.some((open) => isSamePath(open, path));
-  };
+  return (own, window) => (path) =>
+    draftsOf(path).some((draft) => pageOf(draft) !== window) || own.some((open) => isSamePath(open, path));
 }
 
-function entryOf({ value, language, savedMs, window, base, encoding, eol, name }: DraftSync[string]): Draft {
+function entryOf(
+  { value, language, savedMs, window, base, encoding, eol, name }: DraftSync[string],
+  place: Pick<Draft, 'key' | 'folder' | 'path'>,
+): Draft {
   return {
+    ...place,
     lang: typeof language === 'string' ? language : '',
     value,
     savedMs: typeof savedMs === 'number' ? savedMs : Date.now(),
