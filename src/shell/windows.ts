@@ -7,21 +7,18 @@ import { DISPLAY_NAME } from '../features/messages/messages.ts';
 import { type Browser, type BrowserOptions, GROUND, startBrowser } from './browser.ts';
 import { type Frames, watchFrames } from './frames.ts';
 import { openMailSite } from './mail.ts';
+import { type Answering, answerDialogs, type OpenWindow } from './page-dialogs.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
+import { bringToFront, keepSize, stepAside } from './window-bounds.ts';
 
 const SIZE = { width: 1400, height: 900 };
 /** How long pages may take to close with the application, in ms. */
 const PATIENCE = 1_000;
-const SMALLEST = { width: 1024, height: 700 };
 
-export interface WindowsOptions extends BrowserOptions {
+export interface WindowsOptions extends BrowserOptions, Pick<Answering, 'mayLeave' | 'isTyping'> {
   readonly server: PageServer;
   readonly splash: boolean;
   readonly developerTools: boolean;
-  /** Asks the page of a window whether it may go. */
-  mayLeave(name: string): Promise<boolean>;
-  /** Whether somebody is in the middle of typing there, or goes on after a pause. */
-  isTyping(name: string, mayPause: boolean): Promise<boolean>;
   readonly onFailure: ReportWindowFailure;
   /** The last window has closed, or the engine has ended by itself. */
   onEnd(): void;
@@ -37,15 +34,6 @@ export interface Windows {
   readonly reloadWebView: Shell['reloadWebView'];
   readonly invitation: Shell['invitation'];
   end(): Promise<void>;
-}
-
-interface OpenWindow {
-  readonly name: string;
-  readonly target: string;
-  readonly session: string;
-  /** The page has agreed to go: the engine's own question is answered for it. */
-  mayGo: boolean;
-  isAsked: boolean;
 }
 
 /** Starts the engine with a splash in the first window, which `open` then uses. */
@@ -94,17 +82,13 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
 
   function watch({ pipe }: Browser): void {
     const of = (session?: string) => [...open.values()].find((window) => window.session === session);
-    const arrive = async ({ targetInfo }: { targetInfo: { targetId: string; url: string } }) => {
-      const [, name = ''] = new RegExp(`//${SPLASH_HOST}/\\?window=(\\w+)`).exec(targetInfo.url) ?? [];
+    const arrive = async ({ targetInfo: { targetId, url } }: Protocol.Target.TargetCreatedEvent) => {
+      const [, name = ''] = new RegExp(`//${SPLASH_HOST}/\\?window=(\\w+)`).exec(url) ?? [];
       const settle = arrivals.get(name);
       if (!settle) return;
       arrivals.delete(name);
-      const target = targetInfo.targetId;
-      const { sessionId: session } = await pipe.send('Target.attachToTarget', {
-        targetId: target,
-        flatten: true,
-      });
-      const window = { name, target, session, mayGo: false, isAsked: false };
+      const { sessionId: session } = await pipe.send('Target.attachToTarget', { targetId, flatten: true });
+      const window = { name, target: targetId, session, mayGo: false };
       open.set(name, window);
       void pipe.send('Emulation.setDefaultBackgroundColorOverride', { color: GROUND }, session);
       await pipe.send('Page.enable', undefined, session);
@@ -114,11 +98,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
      * Keys that no page hears, as before a window has its own, are the engine's: some open windows of an ordinary
      * browser, each with its page for new tabs.
      */
-    const closeOrdinary = ({
-      targetInfo: { type, targetId, url },
-    }: {
-      targetInfo: Protocol.Target.TargetInfo;
-    }) => {
+    const closeOrdinary = ({ targetInfo: { type, targetId, url } }: Protocol.Target.TargetCreatedEvent) => {
       if (type !== 'page' || !/^(chrome|edge):\/\/new-?tab/.test(url)) return;
       void pipe.send('Target.closeTarget', { targetId }).catch(() => {});
     };
@@ -142,56 +122,9 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
 
     pipe.on('Page.frameResized', (_, session) => {
       const window = of(session);
-      if (window) keepSize(window);
+      if (window) keepSize(pipe, window);
     });
-    /** Frames on their way to another page. The page that is still there may ask to stay: no window closes by that. */
-    const loading = new Set<string>();
-    pipe.on('Page.frameRequestedNavigation', ({ frameId }) => void loading.add(frameId));
-    pipe.on('Page.frameStartedNavigating', ({ frameId }) => void loading.add(frameId));
-    pipe.on('Page.frameStoppedLoading', ({ frameId }) => void loading.delete(frameId));
-    // Not before: the engine asks once more on the way to a page that was let go.
-    pipe.on('Page.frameNavigated', ({ frame }, session) => {
-      const window = of(session);
-      if (window && frame.id === window.target) window.mayGo = false;
-    });
-    pipe.on('Page.javascriptDialogOpening', ({ type, frameId }, session) => {
-      const window = of(session);
-      if (!window) return;
-      if (type !== 'beforeunload') return void keepTyping(window, pipe, type === 'prompt');
-      const isReloading = loading.has(window.target);
-      const isWindow = frameId === window.target || isReloading || window.mayGo || !loading.size;
-      // A page that stays is on its way nowhere.
-      loading.clear();
-      void (isWindow ? answerLeave(window, pipe, isReloading) : keepTyping(window, pipe, false));
-    });
-  }
-
-  /** A page in a frame asks something: what is typed for the workbench would be its answer. */
-  async function keepTyping(
-    { name, session }: OpenWindow,
-    pipe: Browser['pipe'],
-    takesText: boolean,
-  ): Promise<void> {
-    if (!(await options.isTyping(name, takesText))) return;
-    await pipe.send('Page.handleJavaScriptDialog', { accept: false }, session).catch(() => {});
-  }
-
-  /**
-   * The page holds on to its window. The engine's own question stops the page until it is answered, so it is
-   * answered at once, and the page asks the person in its own way.
-   */
-  async function answerLeave(window: OpenWindow, pipe: Browser['pipe'], isReloading: boolean): Promise<void> {
-    const { mayGo, session } = window;
-    await pipe.send('Page.handleJavaScriptDialog', { accept: mayGo }, session);
-    if (mayGo || window.isAsked) return;
-    if (isReloading && (await reloadFrame(window, pipe))) return;
-    window.isAsked = true;
-    const agreed = await options.mayLeave(window.name);
-    window.isAsked = false;
-    if (!agreed || !open.has(window.name)) return;
-    window.mayGo = true;
-    if (!isReloading) return void (await pipe.send('Target.closeTarget', { targetId: window.target }));
-    await pipe.send('Page.reload', undefined, session);
+    answerDialogs(pipe, { ...options, windowOf: of, reloadFrame: (window) => reloadFrame(window, pipe) });
   }
 
   /** The engine's menu over a page in a frame says "Reload" and means the window: whoever is in that page means it alone. */
@@ -199,46 +132,6 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
     const wanted = { expression: 'document.activeElement?.name', returnByValue: true };
     const { result } = await pipe.send('Runtime.evaluate', wanted, session);
     return (await frames?.reload(session, String(result.value))) ?? false;
-  }
-
-  const resizes = new Map<string, NodeJS.Timeout>();
-  /** The engine knows no smallest size: a window that was made smaller grows back once it is let go. */
-  function keepSize({ name, target, session }: OpenWindow): void {
-    clearTimeout(resizes.get(name));
-    const grow = async () => {
-      const { pipe } = await started;
-      const [{ windowId, bounds }, screen] = await Promise.all([
-        pipe.send('Browser.getWindowForTarget', { targetId: target }),
-        pipe.send(
-          'Runtime.evaluate',
-          { expression: '[screen.availWidth, screen.availHeight]', returnByValue: true },
-          session,
-        ),
-      ]);
-      const [screenWidth, screenHeight] = screen.result.value as [number, number];
-      const { width = 0, height = 0, windowState } = bounds;
-      const wide = Math.max(width, Math.min(SMALLEST.width, screenWidth));
-      const high = Math.max(height, Math.min(SMALLEST.height, screenHeight));
-      if (windowState !== 'normal' || (wide === width && high === height)) return;
-      await pipe.send('Browser.setWindowBounds', { windowId, bounds: { width: wide, height: high } });
-    };
-    resizes.set(
-      name,
-      setTimeout(() => void grow().catch(() => {}), 250),
-    );
-  }
-
-  /** A window that opens exactly on top of another looks as if nothing had happened. */
-  async function step(pipe: Browser['pipe'], { target }: OpenWindow): Promise<void> {
-    const place = async (targetId: string) => pipe.send('Browser.getWindowForTarget', { targetId });
-    const { windowId, bounds } = await place(target);
-    const others = await Promise.all(
-      [...open.values()].filter((other) => other.target !== target).map((other) => place(other.target)),
-    );
-    const { left = 0, top = 0, windowState } = bounds;
-    if (windowState !== 'normal' || !others.some((o) => o.bounds.left === left && o.bounds.top === top))
-      return;
-    await pipe.send('Browser.setWindowBounds', { windowId, bounds: { left: left + 32, top: top + 32 } });
   }
 
   async function withWindow<T>(
@@ -258,7 +151,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       if (name !== firstName) {
         const arrived = arrival(name);
         browser.openWindow(splash(name));
-        await step(pipe, await arrived).catch(() => {});
+        await stepAside(pipe, await arrived, [...open.values()]).catch(() => {});
       }
       const { target, session } = open.get(name) ?? fail();
       const url = `http://${WORKBENCH_HOST}${server.oneTimePath()}?window=${name}`;
@@ -277,14 +170,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
         window.mayGo = true;
         await pipe.send('Target.closeTarget', { targetId: window.target });
       }),
-    show: (page) =>
-      withWindow(page, async ({ target, session }, pipe) => {
-        const { windowId, bounds } = await pipe.send('Browser.getWindowForTarget', { targetId: target });
-        if (bounds.windowState === 'minimized') {
-          await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
-        }
-        await pipe.send('Page.bringToFront', undefined, session);
-      }),
+    show: (page) => withWindow(page, (window, pipe) => bringToFront(pipe, window)),
     watchWebView: (page, view, watcher) =>
       withWindow(page, async ({ session }, pipe) => {
         frames ??= watchFrames(pipe);

@@ -1,0 +1,53 @@
+/** Where windows stand, and how large they are. */
+import type { OpenWindow } from './page-dialogs.ts';
+import type { Pipe } from './pipe.ts';
+
+const SMALLEST = { width: 1024, height: 700 };
+/** Whoever still pulls at its edge has paused for so long, in ms. */
+const PAUSE_MS = 250;
+
+const boundsOf = (pipe: Pipe, { target }: OpenWindow) =>
+  pipe.send('Browser.getWindowForTarget', { targetId: target });
+
+const resizes = new WeakMap<OpenWindow, NodeJS.Timeout>();
+
+/** The engine knows no smallest size: a window that was made smaller grows back once it is let go. */
+export function keepSize(pipe: Pipe, window: OpenWindow): void {
+  clearTimeout(resizes.get(window));
+  const timer = setTimeout(() => void grow(pipe, window).catch(() => {}), PAUSE_MS);
+  resizes.set(window, timer);
+}
+
+async function grow(pipe: Pipe, window: OpenWindow): Promise<void> {
+  const question = { expression: '[screen.availWidth, screen.availHeight]', returnByValue: true };
+  const [{ windowId, bounds }, screen] = await Promise.all([
+    boundsOf(pipe, window),
+    pipe.send('Runtime.evaluate', question, window.session),
+  ]);
+  const [screenWidth, screenHeight] = screen.result.value as [number, number];
+  const { width = 0, height = 0, windowState } = bounds;
+  const wide = Math.max(width, Math.min(SMALLEST.width, screenWidth));
+  const high = Math.max(height, Math.min(SMALLEST.height, screenHeight));
+  if (windowState !== 'normal' || (wide === width && high === height)) return;
+  await pipe.send('Browser.setWindowBounds', { windowId, bounds: { width: wide, height: high } });
+}
+
+/** A window that opens exactly on top of another looks as if nothing had happened. */
+export async function stepAside(pipe: Pipe, window: OpenWindow, all: readonly OpenWindow[]): Promise<void> {
+  const { windowId, bounds } = await boundsOf(pipe, window);
+  const others = await Promise.all(
+    all.filter((other) => other !== window).map((other) => boundsOf(pipe, other)),
+  );
+  const { left = 0, top = 0, windowState } = bounds;
+  const isCovering = others.some((other) => other.bounds.left === left && other.bounds.top === top);
+  if (windowState !== 'normal' || !isCovering) return;
+  await pipe.send('Browser.setWindowBounds', { windowId, bounds: { left: left + 32, top: top + 32 } });
+}
+
+export async function bringToFront(pipe: Pipe, window: OpenWindow): Promise<void> {
+  const { windowId, bounds } = await boundsOf(pipe, window);
+  if (bounds.windowState === 'minimized') {
+    await pipe.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
+  }
+  await pipe.send('Page.bringToFront', undefined, window.session);
+}
