@@ -10,7 +10,7 @@ const PLATFORM_PORT = 4780;
 
 /** Gives back the host's process once it has been started; the platform lives as long as this process. */
 export async function startHost(args, options = {}) {
-  const { withoutNpm } = await fromHost('src/features/processes/host/environment.js');
+  const { withoutNpm } = await fromHost('src/environment.js');
   const env = withoutNpm(process.env);
   if (!namesPlatform(env)) env.KUV_IDE_APP_URL = await localPlatform();
   return spawn(process.execPath, ['--enable-source-maps', join(root, 'dist', 'src', 'host.js'), ...args], {

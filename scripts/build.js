@@ -1,6 +1,6 @@
-/** Builds what is stale: the host with `tsc`, the page with Vite. */
-import { existsSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+/** Builds what is stale: the host with Rolldown, the page with Vite. */
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { root, run, say } from './setup.js';
 
 const HOST = join(root, 'dist', 'src', 'host.js');
@@ -8,18 +8,12 @@ const HOST = join(root, 'dist', 'src', 'host.js');
 const PAGE = join(root, 'dist', 'page', '.whole');
 
 export function build() {
-  const changed = newest([
-    'src',
-    'dev',
-    'package-lock.json',
-    'vite.config.ts',
-    'tsconfig.base.json',
-    'tsconfig.host.json',
-  ]);
+  const changed = newest(['src', 'dev', 'package-lock.json', 'rolldown.config.js', 'vite.config.ts']);
   const isBuilt = existsSync(HOST) && existsSync(PAGE);
   if (isBuilt && Math.min(builtAt(HOST), builtAt(PAGE)) > changed) return;
   say('building …');
-  run('tsc', ['-p', 'tsconfig.host.json', '--incremental', 'false']);
+  rmSync(dirname(HOST), { recursive: true, force: true });
+  run('rolldown', ['-c'], { stdio: ['ignore', 'ignore', 'inherit'] });
   run('vite', ['build', '--logLevel', 'warn']);
 }
 

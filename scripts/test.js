@@ -5,7 +5,7 @@ installPackages();
 installBrowser({ display: true });
 
 say('checking types and style …');
-for (const project of ['shared', 'page', 'test']) {
+for (const project of ['shared', 'host', 'page', 'test']) {
   run('tsc', ['-p', `tsconfig.${project}.json`, '--noEmit', '--incremental', 'false']);
 }
 run('biome', ['ci', '--diagnostic-level=error']);

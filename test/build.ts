@@ -7,7 +7,7 @@ import { build } from 'vite';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
 export async function setup(): Promise<void> {
-  const compiler = join(root, 'node_modules', 'typescript', 'bin', 'tsc');
-  execFileSync(process.execPath, [compiler, '-p', 'tsconfig.host.json'], { cwd: root, stdio: 'inherit' });
+  const bundler = join(root, 'node_modules', 'rolldown', 'bin', 'cli.mjs');
+  execFileSync(process.execPath, [bundler, '-c'], { cwd: root, stdio: ['ignore', 'ignore', 'inherit'] });
   await build({ configFile: join(root, 'vite.config.ts'), root: join(root, 'src'), logLevel: 'warn' });
 }

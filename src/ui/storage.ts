@@ -19,7 +19,7 @@ export function writeText(key: string, value: string): void {
 }
 
 /** A stored record; undefined when there is none or it cannot be read. */
-export const readStored = (key: string): unknown => parseJson(readText(key) ?? '') ?? undefined;
+export const readStored = (key: string): unknown => parseJson(readText(key) ?? 'null') ?? undefined;
 
 export const writeStored = (key: string, value: unknown): void => writeText(key, JSON.stringify(value));
 

@@ -29,7 +29,7 @@ interface Kept {
   readonly summary: Summary | null;
 }
 
-const thread = openThread<typeof jobs>(new URL('./worker.js', import.meta.url), { idleMs: 30_000 });
+const thread = openThread<typeof jobs>(new URL('./datasets-thread.js', import.meta.url), { idleMs: 30_000 });
 export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
 
 export interface Described {

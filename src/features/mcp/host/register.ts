@@ -12,7 +12,7 @@ import { type McpServers, openServers } from './servers.ts';
 
 const DEMO = 'qav_demo';
 /** Seen from the sources, or from what is built of them. */
-const DEMO_SERVER = ['../../../..', '../../../../..']
+const DEMO_SERVER = ['../../../..', '../..']
   .map((folder) => join(import.meta.dirname, folder, 'mcp', 'qav-demo-server.js'))
   .find((path) => existsSync(path))!;
 

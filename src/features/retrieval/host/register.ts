@@ -28,7 +28,7 @@ const DEFAULT_TOP_K = 12;
 const MOST_HITS = 24;
 
 export function registerRetrieval({ bridge, config, platform, userData, account }: RetrievalHost): void {
-  const work = openThread<typeof jobs>(new URL('./worker.js', import.meta.url));
+  const work = openThread<typeof jobs>(new URL('./retrieval-thread.js', import.meta.url));
   const index = openSearchIndex({
     work,
     platform,

@@ -13,7 +13,7 @@ const IDLE_MS = 30_000;
 const PIECE = 100;
 
 const threads = Array.from({ length: Math.min(availableParallelism(), MOST_THREADS) }, () =>
-  openThread<typeof jobs>(new URL('./worker.js', import.meta.url), { idleMs: IDLE_MS }),
+  openThread<typeof jobs>(new URL('./search-thread.js', import.meta.url), { idleMs: IDLE_MS }),
 );
 
 /** What `ask` finds in each piece of the list, in the order of the list. */

@@ -11,7 +11,7 @@ interface SolutionsHost {
 }
 
 export function registerSolutions({ bridge, server }: SolutionsHost): void {
-  const path = fileURLToPath(new URL('../../../../page/sales-demo-script.html', import.meta.url));
+  const path = fileURLToPath(new URL('../page/sales-demo-script.html', import.meta.url));
   let address = '';
   bridge.handle(
     solutionChannels.enterpriseOpenSalesDemoScript,
