@@ -109,6 +109,9 @@ test('only code is sent because its folder is open, a plan takes along what it n
     'patients.csv': 'name;diagnosis\nHilde Brandt;dementia\n',
     'db/dump.sql': `CREATE TABLE people (id INT);\nINSERT INTO people VALUES ${rows.join(',\n')};`,
     'db/more.sql': `INSERT INTO people VALUES ('Hilde Brandt', 'x')${",\n('Hilde Brandt', 'x')".repeat(20)};`,
+    'pay/march.xml': `<Pay>${'<To><Name>Hilde</Name><Sum>2141.17</Sum></To>'.repeat(12)}</Pay>`,
+    'pay/march.html': `<table>${'<tr><td>Hilde</td></tr>\n'.repeat(12)}</table>`,
+    'prices.html': `<link rel="stylesheet" href="a.css"><table>${'<tr><td>Tea</td></tr>\n'.repeat(12)}</table>`,
     'letters/march.txt': 'Dear Hilde Brandt,\nwe are sorry',
     'letters/april.eml': 'To: Hilde Brandt\n\nAgain',
     'letters/may.tex': '\\documentclass[12pt]{scrlttr2}\nDear Hilde Brandt',
@@ -125,6 +128,7 @@ test('only code is sent because its folder is open, a plan takes along what it n
   const { text: bundle } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), bundle]) {
     expect(sent).toContain('nurse');
+    expect(sent).toContain('<td>Tea</td>');
     expect(sent).toContain('north');
     expect(sent).toContain('On beds');
     expect(sent).toContain('npm start');

@@ -22,15 +22,21 @@ const LETTER = /\\documentclass(?:\[[^\]]*\])?\{[\w-]*(?:letter|lttr|brief|cv|re
 /** Else the number of entries tells: a few stand in any project. */
 const MANY = 10;
 
-/** What stands between two entries, by the file's ending. */
-const BETWEEN: readonly (readonly [RegExp, RegExp])[] = [
+/** By the file's ending: what a list looks like as a whole, and what stands between two of its entries. */
+const ENTRIES: readonly (readonly [names: RegExp, whole: RegExp, between: RegExp])[] = [
   // Also the lines that PostgreSQL copies.
-  [/\.sql$/i, /(?:\bVALUES|\),)\s*\(\s*['"\d]|^\d+\t/gim],
-  [/\.json$/i, /\},\s*\{/g],
+  [/\.sql$/i, /^/, /(?:\bVALUES|\),)\s*\(\s*['"\d]|^\d+\t/gim],
+  // `[{…` and `{"customers": [{…`; a schema or settings begin otherwise.
+  [/\.json$/i, /^\s*(?:\{\s*"[^"]*"\s*:\s*)?\[\s*\{/, /\},\s*\{/g],
+  // A page of a program has scripts and styles of its own, or places to fill in.
+  [/\.html?$/i, /^(?![\s\S]*(?:<script|stylesheet|\{[{%]))/i, /<\/tr>\s*<tr/gi],
+  // Invoices, salaries and bank statements: sums and days.
+  [
+    /\.xml$/i,
+    /^/,
+    /(?<!version)>\s*-?(?:\d[\d.,']*[.,]\d\d|\d{4}-\d\d-\d\d(?:T[^<\s]*)?|\d\d?\.\d\d?\.\d{4})\s*</gi,
+  ],
 ];
-
-/** `[{…` and `{"customers": [{…`; a schema or settings begin otherwise. */
-const JSON_LIST = /^\s*(?:\{\s*"[^"]*"\s*:\s*)?\[\s*\{/;
 
 /** What of a table goes along by itself: the names of its columns, by which the agent can work with it. */
 export function columnsOf(path: string, text: string): string {
@@ -41,9 +47,10 @@ export function columnsOf(path: string, text: string): string {
   return columns && `${columns}\n[rows not shown]`;
 }
 
-export function isDataFile(path: string, text: string): boolean {
-  if (LISTS.test(path) || (/\.tex$/i.test(path) && LETTER.test(text))) return true;
-  const [, between] = BETWEEN.find(([names]) => names.test(path)) ?? [];
-  if (!between || (/\.json$/i.test(path) && !JSON_LIST.test(text))) return false;
-  return (text.match(between)?.length ?? 0) >= MANY;
+/** Without its text, a file that may be a list is one. */
+export function isDataFile(path: string, text: string | undefined): boolean {
+  if (LISTS.test(path) || (/\.tex$/i.test(path) && LETTER.test(text ?? ''))) return true;
+  const [, whole, between] = ENTRIES.find(([names]) => names.test(path)) ?? [];
+  if (!whole || !between || text === undefined) return whole !== undefined;
+  return whole.test(text) && (text.match(between)?.length ?? 0) >= MANY;
 }
