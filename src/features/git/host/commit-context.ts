@@ -4,6 +4,8 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isDataFile } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
+import { decodeText } from '../../workspace/host/encoding.ts';
+import { readBytes } from '../../workspace/host/reading.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
@@ -13,6 +15,7 @@ import { repository } from './working-tree.ts';
 
 const MOST_DIFF = 14_000;
 const MOST_SUBJECTS = 8;
+const MOST_JUDGED = 200_000;
 
 export function registerCommitContext(bridge: Bridge): void {
   bridge.handle(
@@ -27,11 +30,11 @@ export function registerCommitContext(bridge: Bridge): void {
         !isBlockedPath(path) && (!inFolder || isWithin(openFolder(), join(root, path)));
       const sent = files.filter(({ filePath, oldPath = filePath }) => [filePath, oldPath].every(isSent));
       const [staged, log] = await Promise.all([
-        differences(within, ['--cached']),
+        differences(root, within, ['--cached']),
         readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--format=%s', ...(inFolder ? ['--', within] : [])]),
       ]);
       const usedUnstaged = !staged.diff;
-      const { diff, diffStat } = usedUnstaged ? await differences(within, [], unfiltered) : staged;
+      const { diff, diffStat } = usedUnstaged ? await differences(root, within, [], unfiltered) : staged;
       if (!sent.length && !diff) throw new Refusal('No changes to summarize. Stage files first.');
       return {
         branch: branch || 'HEAD',
@@ -51,12 +54,14 @@ export function registerCommitContext(bridge: Bridge): void {
 
 /** Without the files that never leave the machine, without tables, and without secrets in the others. */
 async function differences(
+  root: string,
   within: string,
   staged: readonly '--cached'[],
   unfiltered: ReadonlySet<string> = new Set(),
 ) {
   const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
-  const isKept = (path: string) => isBlockedPath(path) || isDataFile(path, '') || unfiltered.has(path);
+  const isKept = (path: string) =>
+    isBlockedPath(path) || unfiltered.has(path) || isDataFile(path, textAt(join(root, path)));
   const kept = names.split('\0').filter((path) => path && isKept(path));
   const places = ['--', within, ...kept.map((path) => `:(top,literal,exclude)${path}`)];
   const [diff, diffStat] = await Promise.all([
@@ -64,4 +69,10 @@ async function differences(
     readAny(['diff', ...staged, '--no-color', '--stat', ...places]),
   ]);
   return { diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
+}
+
+/** Enough of a file to tell data from code; undefined for one that is gone. */
+function textAt(path: string): string | undefined {
+  const bytes = readBytes(path, MOST_JUDGED);
+  return bytes && decodeText(bytes, { isCut: bytes.length === MOST_JUDGED });
 }
