@@ -121,6 +121,7 @@ test('only code is sent because its folder is open, a plan takes along what it n
     'ward.log': 'Hilde Brandt has left',
     'db/roles.sql': "INSERT INTO roles VALUES (1, 'nurse');",
     'export.json': JSON.stringify({ people }, null, 2),
+    'export.xml': `<all>${people.map(({ name }) => `<one>\n  <name>${name}</name>\n</one>`).join('\n')}</all>`,
     'settings.json': '{"ward":"north"}',
   });
   await desktopIDE.ragRebuild();

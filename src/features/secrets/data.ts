@@ -30,11 +30,11 @@ const ENTRIES: readonly (readonly [names: RegExp, whole: RegExp, between: RegExp
   [/\.json$/i, /^\s*(?:\{\s*"[^"]*"\s*:\s*)?\[\s*\{/, /\},\s*\{/g],
   // A page of a program has scripts and styles of its own, or places to fill in.
   [/\.html?$/i, /^(?![\s\S]*(?:<script|stylesheet|\{[{%]))/i, /<\/tr>\s*<tr/gi],
-  // Invoices, salaries and bank statements: sums and days.
+  // Invoices, salaries and bank statements: sums and days. Customers: entries with texts of their own, unlike those of a build.
   [
     /\.xml$/i,
     /^/,
-    /(?<!version)>\s*-?(?:\d[\d.,']*[.,]\d\d|\d{4}-\d\d-\d\d(?:T[^<\s]*)?|\d\d?\.\d\d?\.\d{4})\s*</gi,
+    /<\/(?!dependency|plugin|servlet|[\w-]*mapping)([\w:-]+)>\s*<\1>\s*<[\w:-]+>(?!<\/)|(?<!version)>\s*-?(?:\d[\d.,']*[.,]\d\d|\d{4}-\d\d-\d\d(?:T[^<\s]*)?|\d\d?\.\d\d?\.\d{4})\s*</gi,
   ],
 ];
 
