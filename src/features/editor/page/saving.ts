@@ -1,7 +1,7 @@
 /** Brings documents to disk: the newest text, one save after another, and never over what others have written. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
-import { report, showFailure, showStatus } from '../../status/page/status.ts';
+import { report, showFailure, showReason, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { dirname, isWithin, relativePath } from '../../workspace/paths.ts';
@@ -72,8 +72,8 @@ export async function saveAndTell(document: OpenDocument): Promise<void> {
 
 /** Says that a document was not saved, and why; an untitled one has said so itself. */
 export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument): void {
-  if (problem) showStatus(`${text}. ${problem}`, 8_000);
-  else if (!isUntitled) showStatus(text);
+  if (problem) showReason(`${text}. ${problem}`, 8_000);
+  else if (!isUntitled) showReason(text);
 }
 
 /** Saved together with what others had written. */

@@ -1,9 +1,13 @@
-import { statusText } from './status.ts';
+import { failureText, statusText } from './status.ts';
 
 /** The message area of the status bar. */
 export function StatusLine() {
   return (
-    <output class="status-message" data-tip={statusText.value.length > 60 ? statusText.value : undefined}>
+    <output
+      class="status-message"
+      data-failed={statusText.value === failureText.value ? '' : undefined}
+      data-tip={statusText.value.length > 60 ? statusText.value : undefined}
+    >
       {statusText}
     </output>
   );

@@ -25,6 +25,15 @@ export function createStatusLine(idle: string) {
 /** Says something that the page composed itself, as it stands. */
 export const { text: statusText, say: showStatus } = createStatusLine(IDLE);
 
+/** What failed last, as the line said it. */
+export const failureText = signal('');
+
+/** Says why something failed, in words that the page composed itself: it stands out. */
+export function showReason(message: string, hold?: number): void {
+  showStatus(message, hold);
+  failureText.value = statusText.peek();
+}
+
 let lastRemark = '';
 
 /** Says something that nobody has asked for: it never takes the place of what one is to read. */
@@ -63,7 +72,7 @@ export function showFailure(error: unknown, fallback?: string, hold?: number): v
   const reason = withNumbers(sanitizeUserFacingMessage(text, fallback ? { fallback } : {}));
   const what = fallback?.replace(/[.:]$/, '');
   pushDiagnostic(what && !reason.startsWith(what) ? `${what}: ${reason}` : reason);
-  showStatus(reason, hold ?? Math.max(HOLD, reason.length * READING));
+  showReason(reason, hold ?? Math.max(HOLD, reason.length * READING));
 }
 
 /** A refusal of a picker that the person called off is no news. */
