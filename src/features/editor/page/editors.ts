@@ -109,9 +109,10 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   acceptSuggestionOnEnter: 'smart',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
-  // Signs of ordinary sentences. No name in a program can hold them, so that they hide nothing.
+  // Signs of ordinary sentences, which no name in a program can hold, and a letter of Turkish names that one sees to be no "i":
+  // they hide nothing.
   unicodeHighlight: {
-    allowedCharacters: Object.fromEntries([...'–‘’‚‛‹›´×‐‑‒−′'].map((sign) => [sign, true])),
+    allowedCharacters: Object.fromEntries([...'–‘’‚‛‹›´×‐‑‒−′ı'].map((sign) => [sign, true])),
   },
   unusualLineTerminators: 'off',
   // a tab that is dropped here by mistake would leave its path in the text
