@@ -280,6 +280,28 @@ test('what a pull changes shows around what one types, which stays at its height
     .toMatch(/^new\nnew\nline 1\n.*theirs\nline 199\nline 200 is mine, too$/s);
 });
 
+test('a press beside a line sets a breakpoint in a program, and else what it points at', async () => {
+  app.home.write('site/fold.js', 'function f() {\n  return 1;\n}\n');
+  app.home.write('site/fold.html', '<p>\n  one\n</p>\n');
+  const beside = (what: string) => app.page.locator(`#editorArea ${what}`).first();
+  const dots = app.page.locator('#editorArea .debug-breakpoint');
+  await openFile('fold.js');
+  await beside('.codicon-folding-expanded').click();
+  await beside('.codicon-folding-collapsed').click();
+  await beside('.line-numbers').click({ button: 'right' });
+  await press('Escape');
+  expect(await dots.count()).toBe(0);
+  await beside('.line-numbers').click();
+  await expect.poll(() => dots.count()).toBe(1);
+  await press('F9');
+
+  await openFile('fold.html');
+  await beside('.line-numbers').click();
+  await type('<p id="a">');
+  await press('Control+s');
+  await expect.poll(() => read('fold.html')).toBe('<p id="a">  one\n</p>\n');
+});
+
 test('the dot of a breakpoint stands beside the line that the debugger gets, whatever comes around it', async () => {
   await openFile('code.js');
   const numbers = app.page.locator('#editorArea .line-numbers');

@@ -96,8 +96,6 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   autoIndent: 'full',
   minimap: { enabled: false },
   glyphMargin: true,
-  // A press there sets a breakpoint.
-  selectOnLineNumbers: false,
   // a double click on half of a text's last letter would take all of it, and the next key replace that
   doubleClickSelectsBlock: false,
   lineNumbersMinChars: 3,
@@ -290,6 +288,8 @@ function follow(
     const hasServices = WITH_SERVICES.has(language);
     const isProse = /^(markdown|latex|plaintext)$/.test(language);
     editor.updateOptions({
+      // In a program a press there sets a breakpoint.
+      selectOnLineNumbers: isProse || /^(html|css|scss|less|json|xml|yaml)$/.test(language),
       suggest: { selectionMode: hasServices ? 'always' : 'never' },
       // Who writes sentences moves in them: a list that comes by itself would take the arrows.
       quickSuggestions: { other: !isProse, comments: false, strings: hasServices },

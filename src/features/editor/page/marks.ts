@@ -1,5 +1,6 @@
 /** What other features show beside and behind the lines of a file: breakpoints, the line a debugger stands on. */
 import { effect, signal } from '@preact/signals';
+import type * as Monaco from 'monaco-editor/editor.js';
 import { isSecondClick } from '../../../ui/double-click.ts';
 import type { OpenDocument } from './document.ts';
 import { activeDocument } from './documents.ts';
@@ -60,16 +61,23 @@ export function installMarks(): void {
     const { GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS, GUTTER_LINE_DECORATIONS } =
       monaco.editor.MouseTargetType;
     const beside = new Set([GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS, GUTTER_LINE_DECORATIONS]);
-    primary.onMouseDown(({ target }) => {
+    /** Not where a press selects the line, nor on the arrow that folds it. */
+    const lineBeside = ({ type, element, position }: Monaco.editor.IMouseTarget) =>
+      beside.has(type) &&
+      !element?.matches('[class*="-folding-"]') &&
+      !primary.getOption(monaco.editor.EditorOption.selectOnLineNumbers)
+        ? position?.lineNumber
+        : undefined;
+    primary.onMouseDown(({ target, event }) => {
       // The second click of a double one would take back what the first has set.
-      if (isSecondClick()) return;
+      if (!event.leftButton || isSecondClick()) return;
       const document = activeDocument.peek();
-      const line = target.position?.lineNumber;
-      if (document && line && beside.has(target.type)) gutter.peek()?.onPress(document, line);
+      const line = lineBeside(target);
+      if (document && line) gutter.peek()?.onPress(document, line);
     });
     primary.onMouseMove(({ target }) => {
       const document = activeDocument.peek();
-      const line = beside.has(target.type) ? target.position?.lineNumber : undefined;
+      const line = lineBeside(target);
       const glyph = document && line && gutter.peek()?.preview(document, line);
       preview.set(glyph && line ? [marksOn({ line, glyph })] : []);
     });
