@@ -243,7 +243,7 @@ test('signs in a sentence stand as they were typed', async () => {
   await expect.poll(() => line()).toBe(text);
 });
 
-test('a double click takes a word alone, also the last one before a quotation mark', async () => {
+test('a double click takes a word alone, and what is typed over a quotation takes its place', async () => {
   await start({ 'a.json': '"Part 1"' });
   await open('a.json');
   const text = app.page.locator('#editorArea .view-line span span');
@@ -251,6 +251,14 @@ test('a double click takes a word alone, also the last one before a quotation ma
   await text.dblclick({ position: { x: (width / 8) * 6.8, y: height / 2 } });
   await app.page.keyboard.type('2');
   await expect.poll(() => line()).toBe('"Part 2"');
+
+  // Around a word both marks of a pair belong, but not around what begins with one.
+  await app.page.keyboard.press('Shift+ArrowLeft');
+  await app.page.keyboard.type('"');
+  await expect.poll(() => line()).toBe('"Part "2""');
+  await app.page.keyboard.press('Control+A');
+  await app.page.keyboard.type('"All"', { delay: 20 });
+  await expect.poll(() => line()).toBe('"All"');
 });
 
 test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {

@@ -27,6 +27,7 @@ import { type HeldForText, holdKeysForText, holdKeysOf, play, typeInto } from '.
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { indentByTags } from './script-tags.ts';
+import { surroundWords } from './surround.ts';
 import { applyEditorTheme } from './theme.ts';
 
 export type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
@@ -157,6 +158,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     });
     answerKeys(monaco, editor);
     holdKeysOf(editor);
+    surroundWords(editor);
     (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
     return editor;
   };
