@@ -16,7 +16,9 @@ const LOGINS: readonly RegExp[] = [
   new RegExp(`(?:^|[ ._-])(?:credentials?|secrets?|passw(?:ords|örter))(?:\\.[\\w-]+)*\\.${DATA}$`),
   // As services name what they let people download.
   /(?:accesskeys|rootkey)\.csv$|(?:recovery|backup)[-_ ]codes.*\.txt$/,
-  /^(?:credentials|kubeconfig|pgpass\.conf|[._]netrc)$|^client_secret.*\.json$|service[-_]?account.*\.json$/,
+  // As tools for clusters write it, and those that sign apps ask for it.
+  /(?:^|[._-])kube-?config(?:[_-][\w-]+)?(?:\.(?:ya?ml|conf))?$|^(?:key|keystore|signing)\.properties$/,
+  /^(?:credentials|pgpass\.conf|[._]netrc)$|^client_secret.*\.json$|service[-_]?account.*\.json$/,
   /^\.(?:npmrc|pypirc|pgpass|my\.cnf|mylogin\.cnf|htpasswd|dockercfg|s3cfg|boto|git-credentials|vault[-_].*)$/,
   /firebase-adminsdk.*\.json$|\.tfvars(?:\.json)?$|\.tfstate(?:\.backup)?$/,
 ];
