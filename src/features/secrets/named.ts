@@ -94,11 +94,12 @@ const WAYS: readonly Way[] = [
     glue: /"[ \t]*\{[^{}]{0,400}?\bdefault[ \t]*=[ \t]*(?=")/y,
     isMeant: (text, name) => /\bvariable[ \t]+"$/.test(before(text, name)),
   },
-  // `define('DB_PASSWORD', '…')`, and the keys and salts beside it, which hold any signs.
+  // `define('DB_PASSWORD', '…')`, and the keys and salts beside it, which hold any signs. For an app:
+  // `buildConfigField "String", "API_KEY", "…"`.
   {
     glue: /["'][ \t]*,[ \t]*(?=["'])/y,
     isMeant: (text, name) =>
-      /\bdefine\([ \t]*["']$/.test(before(text, name)) &&
+      /\b(?:define\(|buildConfigField[( ][^\n]{1,20},)[ \t]*["']$/.test(before(text, name)) &&
       (name.weight !== 'random' || /(?:KEY|SALT)$/.test(text.slice(name.start, name.end))),
     weight: 'any',
   },
@@ -254,7 +255,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     (value) => isRandom(value.replaceAll('%', '+')),
   ],
   // `curl -u ann:…`; but `docker run -u node:node` names a group.
-  [/((?<!\S)(?:-u|--user)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g, isOpen],
+  [/((?<!\S)(?:-u|--user|stats auth)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g, isOpen],
   [new RegExp(`(\\b(?:${COMMANDS.join('|')})["']?)[^\\s"']{4,}`, 'g'), isOpen],
   // Calls that take it behind the user's name or that of a network: `new mysqli("localhost", "shop", "…")`,
   // `smtp.login("ann", "…")`, `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line.
@@ -265,7 +266,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   [/((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi, isOpen],
   // `echo … | sudo -S`
   [
-    /(\becho[ \t]+["']?)[^\s"'|]{4,}(?=["']?[ \t]*\|[ \t]*(?:sudo[ \t][^\n|]{0,40}-S|[^\n|]{1,80}--password-stdin))/g,
+    /(\becho[ \t]+["']?(?:\w{1,40}:)?)[^\s"'|]{4,}(?=["']?[ \t]*\|[ \t]*(?:sudo[ \t][^\n|]{0,40}-S|(?:sudo )?chpasswd|[^\n|]{1,80}--password-stdin))/g,
     isOpen,
   ],
   // What signs the tokens of a .NET service, and 256 bits: `"Jwt": { "Key": "…" }`, `encryption:\n key: "…="`.

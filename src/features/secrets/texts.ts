@@ -133,6 +133,11 @@ const BEHIND_BEGINNING = /^(KUV_KEY_.{4}|sk-.{6}|.{10}).*$/;
 
 const LOCAL_PART = /[\w.%+-]/;
 
+/** Whoever signs in at a server names it as in a mail: `git@github.com:ann/shop.git`, `ssh ann@example.org`. */
+const isServer = (text: string, at: number): boolean =>
+  text.startsWith('git@', at) ||
+  /\b(?:ssh|scp|sftp|rsync)[ \t][^\n|;&]*$/.test(text.slice(Math.max(0, at - 120), at));
+
 /** Goes from "@" to "@" and looks back for the name: a pattern that begins with the name takes far too long. */
 function emailsBeside(secrets: readonly Place[], text: string): Place[] {
   const places: Place[] = [];
@@ -143,7 +148,7 @@ function emailsBeside(secrets: readonly Place[], text: string): Place[] {
       done = Math.max(done, secrets[next++]!.end);
     let start = domain.index;
     while (start > done && LOCAL_PART.test(text[start - 1]!)) start -= 1;
-    if (start === domain.index) continue;
+    if (start === domain.index || isServer(text, start)) continue;
     done = domain.index + domain[0].length;
     places.push({ start, end: done });
   }
