@@ -49,3 +49,9 @@ export function realPath(path: string, links = 0): string {
  */
 export const liesIn = (folder: string, path: string): boolean =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+
+/** The folders around a path, from the nearest to the root. */
+export function foldersAbove(path: string): string[] {
+  const above = dirname(path);
+  return above === path ? [] : [above, ...foldersAbove(above)];
+}

@@ -4,6 +4,7 @@
  */
 import { existsSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { foldersAbove } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { onWorkspaceChange } from '../../workspace/host/active.ts';
 import { destinationOf, entryPath } from '../../workspace/host/guard.ts';
@@ -123,11 +124,6 @@ export function openDraftStore(userData: UserData) {
 }
 
 const latestFirst = (drafts: readonly Draft[]) => drafts.toSorted((a, b) => b.savedMs - a.savedMs);
-
-function foldersAbove(path: string): string[] {
-  const above = dirname(path);
-  return above === path ? [] : [above, ...foldersAbove(above)];
-}
 
 const EMPTY = hashOf('');
 

@@ -4,8 +4,8 @@
  * in ways that nobody has looked at.
  */
 import { createHash } from 'node:crypto';
-import { dirname, join, relative } from 'node:path';
-import { liesIn } from '../../../real-path.ts';
+import { join, relative } from 'node:path';
+import { foldersAbove, liesIn } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
@@ -79,11 +79,6 @@ export function openConsent(userData: UserData) {
   }
 
   return { look, decide };
-}
-
-function foldersAbove(path: string): string[] {
-  const above = dirname(path);
-  return above === path ? [] : [above, ...foldersAbove(above)];
 }
 
 const hashOf = (value: unknown): string => createHash('sha256').update(JSON.stringify(value)).digest('hex');
