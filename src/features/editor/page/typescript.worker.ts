@@ -6,8 +6,10 @@
 // @ts-expect-error the component brings no types for its workers
 import { TypeScriptWorker, ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
 import { outermost } from '../outermost.ts';
+import { aliasesFor, aliasSettings, forgetAliases } from './aliases.ts';
 import type { Imports, Place, TextKind } from './scripts.ts';
 
+const { typescript } = ts;
 const { getScriptKind } = TypeScriptWorker.prototype;
 TypeScriptWorker.prototype.getScriptKind = function (address: string): number {
   const { names, plain } = this.getCompilationSettings();
@@ -43,8 +45,19 @@ TypeScriptWorker.prototype.takeTexts = async function (
     else if (before) continue;
     closed.set(address, { text, version: ++versions });
   }
+  if (hasOtherTexts) forgetAliases();
   this._languageService.getProgram();
   hasOtherTexts = false;
+};
+
+TypeScriptWorker.prototype.resolveModuleNameLiterals = function (
+  names: readonly { readonly text: string }[],
+  from: string,
+  _: unknown,
+  options: object,
+): Resolution[] {
+  const all = { ...options, ...aliasesFor(from, this) };
+  return names.map(({ text }) => typescript.resolveModuleName(text, from, all, this));
 };
 
 /** What open files import themselves is always read, what stands behind that only until there are so many letters. */
@@ -54,7 +67,7 @@ TypeScriptWorker.prototype.imports = async function ({ isAnew = false } = {}): P
   for (const [address, { text }] of closed) if (isAnew && text === undefined) closed.delete(address);
   const program: Program = this._languageService.getProgram();
   const letters = [...closed.values()].reduce((sum, { text = '' }) => sum + text.length, 0);
-  const places = new Set<string>();
+  const places = new Set(aliasSettings);
   const reached = new Set<string>(this.getScriptFileNames());
   const open = reached.size;
   let at = 0;
@@ -170,7 +183,7 @@ TypeScriptWorker.prototype.isWithinFunction = async function (address: string, a
   return isIn(this._languageService.getProgram().getSourceFile(found.fileName));
 };
 
-const { SyntaxKind } = ts.typescript;
+const { SyntaxKind } = typescript;
 const SENTENCES = [
   SyntaxKind.JsxText,
   SyntaxKind.NoSubstitutionTemplateLiteral,

@@ -79,7 +79,7 @@ async function readerOf(open: Record<string, string>, others: Record<string, str
   const compilerOptions = { module: 99, moduleResolution: 2, target: 99, allowJs: true, jsx: 1, plain: 'ts' };
   const reader = new TypeScriptWorker({ getMirrorModels: () => models }, { compilerOptions, extraLibs: {} });
   for (let round = 0; round < 5; round++) {
-    const { unknown } = await reader.imports();
+    const { unknown } = await reader.imports({ isAnew: round === 0 });
     await reader.takeTexts(unknown.map((at: string) => [at, others[at.slice(address('').length)]]));
   }
   return reader;
@@ -113,6 +113,35 @@ test('what a script imports is found in files that are not open', async () => {
     const [found] = await reader.definitions(address('cart.ts'), cart.indexOf(names) + 2);
     const { startLineNumber: line, startColumn: column } = found.range;
     expect(`${found.address.slice(address('').length)}:${line}:${column}`, names).toBe(place);
+  }
+});
+
+test('so is what it imports by an alias of its project', async () => {
+  const texts: Record<string, string> = {
+    'tsconfig.json': '{\n  // why\n  "extends": "./config/base",\n}',
+    'config/base.json':
+      '{ "compilerOptions": { "paths": { "@/*": ["../src/*"], "cart": ["../src/cart.ts"] } } }',
+    'src/cart.ts': 'export const cart = 1;',
+    'odd/tsconfig.json': '{ "compilerOptions": { "paths": { "cart": 5, "@/*": [5] } } }',
+    'old/jsconfig.json': '{ "compilerOptions": { "baseUrl": "lib", } }',
+    'old/lib/cart.js': 'export const cart = 1;',
+    'web/tsconfig.json':
+      '{ "files": [], "references": [{ "path": "./tsconfig.node.json" }, { "path": "./app" }] }',
+    'web/tsconfig.node.json': '{}',
+    'web/app/tsconfig.json': '{ "compilerOptions": { "baseUrl": ".", "paths": { "~/*": ["*"] } } }',
+    'web/app/cart.tsx': 'export const cart = 1;',
+  };
+  for (const [name, alias, file] of [
+    ['src/deep/a.ts', '@/cart', 'src/cart.ts'],
+    ['a.ts', 'cart', 'src/cart.ts'],
+    ['odd/a.ts', '@/cart', 'odd/a.ts'],
+    ['old/a.js', 'cart', 'old/lib/cart.js'],
+    ['web/app/a.ts', '~/cart', 'web/app/cart.tsx'],
+    ['web/a.ts', '~/cart', 'web/app/cart.tsx'],
+  ] as const) {
+    const reader = await readerOf({ [name]: `import { cart } from '${alias}';` }, texts);
+    const [found] = await reader.definitions(address(name), 10);
+    expect(found?.address, name).toBe(address(file));
   }
 });
 
