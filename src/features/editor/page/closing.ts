@@ -4,7 +4,7 @@ import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import type { OpenDocument } from './document.ts';
 import { documents, documentsUnder, drop, giveTab, unsavedUnder } from './documents.ts';
-import { discarded } from './events.ts';
+import { discarded, onShown } from './events.ts';
 import { saveDocument, saveUnderWay, showNotSaved, withoutSaving } from './saving.ts';
 
 let saveUnasked = async (_: OpenDocument): Promise<void> => {};
@@ -15,12 +15,19 @@ export const saveBeforeClosingWith = (save: typeof saveUnasked): void => {
 
 /** Closes a tab; a document with changes that no save is about to take asks first. True when it is closed. */
 export async function closeDocument(document: OpenDocument): Promise<boolean> {
+  let isWanted = false;
+  const stop = onShown((shown) => {
+    isWanted ||= shown === document;
+  });
   const save = document.isDirty && saveUnderWay(document);
   if (save) {
     showStatus(`${document.name} closes once it is saved.`);
     await save;
   }
   if (document.isDirty) await saveUnasked(document);
+  stop();
+  // Whoever has opened it again by now types there.
+  if (isWanted) return false;
   if (!documents.peek().includes(document)) return true;
   const isBegun = document.length > 0 || !document.isUntitled;
   if (document.isDirty && isBegun) {

@@ -245,13 +245,20 @@ test('closing waits for a save that is on its way, and for one that needs no que
   void store.saveDocument(a);
   expect(await store.closeDocument(a)).toBe(true);
 
+  const again = await open('/w/a.txt');
+  again.replace('a3');
+  void store.saveDocument(again);
+  const closing = store.closeDocument(again);
+  await open('/w/a.txt');
+  expect([await closing, names()], 'opened again meanwhile').toEqual([false, ['a.txt']]);
+
   installAutoSave();
   autoSaveEnabled.value = true;
   const b = await open('/w/b.txt');
   b.replace('b2');
   expect(await store.closeDocument(b)).toBe(true);
   autoSaveEnabled.value = false;
-  expect([world.files.get('/w/a.txt'), world.files.get('/w/b.txt')]).toEqual(['a2', 'b2']);
+  expect([world.files.get('/w/a.txt'), world.files.get('/w/b.txt')]).toEqual(['a3', 'b2']);
   expect(world.asked).toEqual([]);
 });
 
