@@ -9,13 +9,13 @@ const SECRET = `
   .npmrc .netrc _netrc .pgpass .my.cnf .htpasswd .git-credentials .aws/credentials .docker/config.json .pypirc
   credentials.json secrets.yml config/secrets.prod.yaml .streamlit/secrets.toml db-credentials.ini passwords.txt
   client_secret_123.apps.json service-account.json serviceAccountKey.json my-firebase-adminsdk-x1.json
-  kubeconfig k8s/kubeconfig.yaml prod.kubeconfig android/key.properties
+  db_password.txt secrets/db_password bot-token.txt kubeconfig k8s/kubeconfig.yaml prod.kubeconfig android/key.properties
   prod.tfvars terraform.tfstate terraform.tfstate.backup secret.yaml`;
 
 const NO_SECRET = `
   .env.example .env.sample .env.template .env.dist .env.local.example example.env secrets.example.json
   credentials.json.example src/environment.ts env.d.ts id_rsa.pub keys.json key.ts keyboard.json monkey.js
-  kubeconfig.go gradle.properties key.properties.example secrets.ts src/secrets/files.ts credentials.tsx Secret.java password.json forgot-password.html passwords.php
+  bin/reset-password secrets/seal.ts kubeconfig.go gradle.properties key.properties.example secrets.ts src/secrets/files.ts credentials.tsx Secret.java password.json forgot-password.html passwords.php
   secret-santa.json token.go tokens.json tokenizer.json public.crt .github/workflows/ci.yml .gitignore .dockerignore
   docker-compose.yml package.json settings.json environments/prod.yml test_credentials.py variables.tf`;
 

@@ -14,6 +14,8 @@ const LOGINS: readonly RegExp[] = [
   // `.env`, `.env.local`, `prod.env`, `.envrc`.
   /^\.env(?:rc|\..*)?$|.\.env$/,
   new RegExp(`(?:^|[ ._-])(?:credentials?|secrets?|passw(?:ords|örter))(?:\\.[\\w-]+)*\\.${DATA}$`),
+  // One that holds nothing but a password, as containers and bots take it.
+  /(?:passwor[dt]|kennwort|secret|token|api[_-]?key)\.txt$/,
   // As services name what they let people download.
   /(?:accesskeys|rootkey)\.csv$|(?:recovery|backup)[-_ ]codes.*\.txt$/,
   // As tools for clusters write it, and those that sign apps ask for it.
@@ -24,7 +26,8 @@ const LOGINS: readonly RegExp[] = [
 ];
 
 /** By folder: all of it, and a program's own logins. */
-const SECRET_PLACES = /(?:^|\/)(?:\.env|\.ssh|\.gnupg|\.kube)(?:\/|$)|(?:^|\/)\.docker\/config\.json$/;
+const SECRET_PLACES =
+  /(?:^|\/)(?:\.env|\.ssh|\.gnupg|\.kube)(?:\/|$)|(?:^|\/)secrets\/[^/.]+$|(?:^|\/)\.docker\/config\.json$/;
 
 /** What systems put behind the name of a second copy: `credentials (1).json`, `.env copy`. */
 const COPY = /(?: \(\d+\)| copy(?: \d+)?| - (?:copy|kopie)(?: \(\d+\))?)(?=\.[^./]*$|$)/;
