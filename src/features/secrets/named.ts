@@ -37,6 +37,12 @@ const isVerb = (text: string, { start, end }: Name): boolean => text.slice(start
 const endsLine: Way['isBare'] = (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n');
 
 const WAYS: readonly Way[] = [
+  // `<Pass encoding="base64">…</Pass>`.
+  {
+    glue: /(?:[ \t][^<>\n]{1,80})?>(?=[^<>\s]+<\/)/y,
+    isMeant: (text, { start }) => text[start - 1] === '<',
+    isBare: () => true,
+  },
   {
     glue: /(?:\\*["'`]|\*\*)?\]?[?!]?[ \t]*(?::[=-]|=>|={1,3}|!==?|:)(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
     isBare: isBareValue,
@@ -44,15 +50,15 @@ const WAYS: readonly Way[] = [
   // With a type: `password: str = "…"`.
   {
     glue: /\??(?:\[\w*\])?[ \t]*:?[ \t]*(?:&(?:'\w+ )?)?[\w.]{0,40}(?:[[<][\w, ]{1,40}[\]>]|\?)?(?:[ \t]*\|[ \t]*\w{1,40})?[ \t]*:?=[ \t]*[bruf@$]{0,2}(?=["'`])/iy,
+    isMeant: (text, { start }) => text[start - 1] !== '<',
   },
   // What counts without it: `process.env.DB_PASSWORD || "…"`.
-  { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\?:|\bor\b)[ \t]*(?=["'`])/y },
+  { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\?:|\{|\bor\b)[ \t]*(?=["'`])/y },
   // `name="password" value="…"`, also in JSON and YAML.
   {
     glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/iy,
     isBare: () => true,
   },
-  { glue: />(?=[^<>\s]+<\/)/y, isMeant: (text, { start }) => text[start - 1] === '<', isBare: () => true },
   // `<key>Password</key><string>…`.
   { glue: /<\/key>[\s+-]{0,40}<string>(?=[^<>\s]+<\/)/y, isBare: () => true },
   // `<entry key="password">…`.
@@ -225,7 +231,10 @@ const COMMANDS = [
   optionOf('sshpass', '-p[ \\t]*'),
   optionOf('redis-cli', '-a[ \\t]+'),
   optionOf('docker login', '-p[ \\t]+'),
-  optionOf('mosquitto_\\w+', '-P[ \\t]+'),
+  optionOf('(?:mosquitto_\\w+|sqlcmd|bcp|zip|ipmitool)', '-P[ \\t]*'),
+  optionOf('(?:mongo\\w*|ncftp\\w+|az login)', '-p[ \\t]+'),
+  optionOf('ldap\\w+', '-w[ \\t]+'),
+  optionOf('7z\\w*', '-p'),
   optionOf('nmcli', 'password[ \\t]+'),
   optionOf('net use', '/user:\\S+[ \\t]+(?!/)'),
   optionOf('signtool', '/p[ \\t]+'),
@@ -239,7 +248,7 @@ const COMMANDS = [
 /** Calls that take a password behind the name of `who` signs in, or of a network. */
 const callsWith = (who: string) =>
   new RegExp(
-    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:\\.login|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
+    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|ftp_login|imap_open|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:\\.login|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
     'g',
   );
 
@@ -254,8 +263,10 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     /(https:\/\/(?:hooks\.|[^\s"'`]{0,60}webhook)[^\s"'`]{0,200}\/|[?&]sig=)[\w%-]{20,}/g,
     (value) => isRandom(value.replaceAll('%', '+')),
   ],
+  // `"ann:…@tcp(db:3306)/shop"`, as Go has it.
+  [/(["'`=][\w.-]{1,60}:)[^\s"'`]{4,200}(?=@(?:tcp|unix)\()/g, isOpen],
   // `curl -u ann:…`; but `docker run -u node:node` names a group.
-  [/((?<!\S)(?:-u|--user|stats auth)[ =]["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g, isOpen],
+  [/((?<!\S)(?:-u[ =]?|(?:--user|stats auth)[ =])["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g, isOpen],
   [new RegExp(`(\\b(?:${COMMANDS.join('|')})["']?)[^\\s"']{4,}`, 'g'), isOpen],
   // Calls that take it behind the user's name or that of a network: `new mysqli("localhost", "shop", "…")`,
   // `smtp.login("ann", "…")`, `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line.
