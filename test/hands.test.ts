@@ -169,6 +169,31 @@ test('what one types right after the name of a new file goes into that file, fro
   await expect.poll(() => read('Lesson.java')).toBe('class Lesson {\n  int number;\n}');
 });
 
+test('a name that one types before the dialog for it is there is the name, and Escape calls that off once', async () => {
+  const typeAtOnce = (text: string) => app.page.keyboard.type(text);
+  await press('Control+n');
+  await type('first\n');
+  await press('Control+s');
+  await typeAtOnce('at-once.py\nif more:\n');
+  await shownTab('at-once.py').waitFor();
+  await typeAtOnce('x');
+  await press('Control+s');
+  await expect.poll(() => read('at-once.py')).toBe('first\nif more:\n    x');
+  await press('Control+o');
+  await typeAtOnce('other.txt\n');
+  await shownTab('other.txt').waitFor();
+  await press('Control+n');
+  await press('Control+s');
+  await press('Control+s');
+  await app.page.getByLabel('Path').waitFor();
+  await press('Escape');
+  await typeAtOnce('on');
+  await expect.poll(() => editor().innerText()).toBe('on');
+  expect(await app.page.getByLabel('Path').count()).toBe(0);
+  await press('Control+z');
+  await press('Control+w');
+});
+
 test('what one types right after the name under which a text is saved goes on in that text', async () => {
   const typeAtOnce = (text: string) => app.page.keyboard.type(text);
   await press('Control+n');

@@ -44,6 +44,34 @@ export function dropKeys(label: string, next: () => void): void {
   addEventListener('keydown', wait, true);
 }
 
+/** Of the field that holds them: these keys are for a dialog, which need not wait until they pause. */
+export const FOR_DIALOG = '.early-keys[aria-label="Dialog"]';
+let endAhead: (() => string) | undefined;
+
+/**
+ * For a dialog that only the host opens, and whose answer this is: what one types for it meanwhile goes there, in place of
+ * into the text.
+ */
+export async function typeAhead<T>(answer: Promise<T>): Promise<T> {
+  const before = document.activeElement as HTMLElement;
+  const release = holdKeys('Dialog');
+  let line: string | undefined;
+  const end = () => {
+    if (line !== undefined) return '';
+    const { text, isInUse } = release();
+    line = /^.*\n?/.exec(text)![0];
+    if (isInUse) before.focus();
+    // What follows its answer is for the text that waits behind it.
+    if (before.matches('.early-keys')) (before as HTMLTextAreaElement).value += text.slice(line.length);
+    return line;
+  };
+  endAhead = end;
+  return answer.finally(end);
+}
+
+/** To be called by such a dialog when it opens: one line, ended by Enter or not. */
+export const typedAhead = (): string => endAhead?.() ?? '';
+
 export interface HeldKeys {
   readonly text: string;
   /** The person is still there, not somewhere else on the page. */

@@ -2,6 +2,7 @@
  * Knows whether somebody is in the middle of typing: a question that comes by itself must not take the keyboard from
  * them. A chord, a function key or a press is a command, and what that asks may open at once.
  */
+import { FOR_DIALOG } from './early-keys.ts';
 
 /** Where one types: fields, and what the editor takes its keys with. */
 export const FIELD =
@@ -22,7 +23,7 @@ const isText = (event: KeyboardEvent): boolean => {
   const { target, key } = event;
   if (!(target instanceof Element) || !target.matches(FIELD)) return false;
   // in a dialog, and in a field outside the editor, Enter is an answer
-  if (target.closest('dialog')) return false;
+  if (target.closest(`dialog, ${FOR_DIALOG}`)) return false;
   if (key === 'Enter' && !event.shiftKey && !target.closest('.monaco-editor, .xterm')) return false;
   const isChord = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph');
   return !isChord && key !== 'Escape' && !/^F\d+$/.test(key);

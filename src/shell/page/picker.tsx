@@ -6,6 +6,7 @@ import { type ReadonlySignal, useSignal } from '@preact/signals';
 import { CornerLeftUp, Eye, EyeOff, File, Folder, FolderPlus } from 'lucide-preact';
 import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { IconButton } from '../../ui/controls.tsx';
+import { typedAhead } from '../../ui/early-keys.ts';
 import { createList } from '../../ui/list.ts';
 import { fieldOf, ListView } from '../../ui/list-view.tsx';
 import type { Entry, PickerView, PickerWish } from '../questions.ts';
@@ -64,7 +65,16 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     if (!newFolder.value) field.current?.focus();
     selectName();
   }, [view.value]);
-  useLayoutEffect(selectName, []);
+  useLayoutEffect(() => {
+    selectName();
+    const line = typedAhead();
+    // The dialog has the keyboard only then.
+    if (line) queueMicrotask(() => typeIn(line));
+  }, []);
+  const typeIn = (line: string) => {
+    for (const sign of line.trimEnd()) document.execCommand('insertText', false, sign);
+    if (line.endsWith('\n')) field.current?.form?.requestSubmit();
+  };
 
   const isEmpty = list.rows.value.length === 0;
   const chosen = list.current.value;

@@ -1,4 +1,5 @@
 /** What menus, keys and the palette can do with documents and editors. */
+import { typeAhead } from '../../../ui/early-keys.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
@@ -25,7 +26,13 @@ import {
 } from './editors.ts';
 import { isInEditors } from './hands.ts';
 import { followUse, passThroughUsed } from './last-used.ts';
-import { revertCurrentFileToSaved, saveAllOpenFiles, saveAndTell, saveCurrentFileAs } from './saving.ts';
+import {
+  revertCurrentFileToSaved,
+  saveAllOpenFiles,
+  saveAndTell,
+  saveCurrentFileAs,
+  saveUnderWay,
+} from './saving.ts';
 import { sayAtCursor } from './say.ts';
 import { documentOnShow } from './tabs.tsx';
 import { showTexts } from './texts-page.tsx';
@@ -96,14 +103,17 @@ async function openFile(): Promise<void> {
 async function save(): Promise<void> {
   const document = currentDocument.peek();
   if (!document) return showStatus('No active file');
-  await saveAndTell(document);
+  if (!document.isUntitled || saveUnderWay(document)) return saveAndTell(document);
+  // What one types is its name, and behind that goes on in it.
+  const name = () => typeAhead(saveAndTell(document)).then(() => document);
+  await (isInEditors() ? openToType(focusedPane(), name) : name());
 }
 
 /** Whoever writes goes on in the copy, at the same place. */
 async function saveAs(): Promise<void> {
   const save = async () => {
     const place = editors.peek()?.primary.saveViewState() ?? null;
-    if (!(await saveCurrentFileAs())) return undefined;
+    if (!(await typeAhead(saveCurrentFileAs()))) return undefined;
     editors.peek()?.primary.restoreViewState(place);
     return activeDocument.peek();
   };

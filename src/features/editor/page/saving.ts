@@ -41,7 +41,12 @@ export function saveFileByPath(path: string): Promise<boolean> {
  */
 export function saveDocument(document: OpenDocument): Promise<boolean> {
   document.problem = '';
-  return inTurn(document, () => (document.isUntitled ? saveUntitled(document) : saveFile(document)));
+  // Who has called the question off is not asked again because the key was pressed twice.
+  const isAsked = document.isUntitled && underWay.has(document);
+  return inTurn(document, async () => {
+    if (document.isUntitled) return !isAsked && saveUntitled(document);
+    return saveFile(document);
+  });
 }
 
 function inTurn(document: OpenDocument, run: () => Promise<boolean>): Promise<boolean> {

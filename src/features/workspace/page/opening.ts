@@ -1,6 +1,7 @@
 /** The ways in which a person opens a folder. The host opens it; every window hears of it and adopts it. */
 import { signal } from '@preact/signals';
 import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
+import { typeAhead } from '../../../ui/early-keys.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { report, showStatus } from '../../status/page/status.ts';
 import { MAY_LEAVE } from '../channels.ts';
@@ -18,7 +19,7 @@ export async function loadRecentWorkspaces(): Promise<readonly string[]> {
 }
 
 export async function openProject(): Promise<boolean> {
-  const answer = await desktopIDE.pickWorkspace();
+  const answer = await typeAhead(desktopIDE.pickWorkspace());
   return report(answer, { done: 'Workspace opened', failed: 'Unable to open project' });
 }
 
@@ -37,7 +38,7 @@ export async function openFolderOfFile(): Promise<void> {
 
 /** A file of the person's choice; one outside the open folder brings its own folder with it. */
 export async function pickFile(): Promise<string | undefined> {
-  const picked = await desktopIDE.pickFile();
+  const picked = await typeAhead(desktopIDE.pickFile());
   if (!report(picked, { failed: 'Unable to open file' }) || !picked.filePath) return undefined;
   const isInside = folder.peek() !== '' && isWithin(folder.peek(), picked.filePath);
   return isInside || (await adoptFolderOf(picked.filePath)) ? picked.filePath : undefined;
