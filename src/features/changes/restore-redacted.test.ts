@@ -64,6 +64,12 @@ describe('marks in an edit', () => {
     expect(restoreRedacted(pick(HIDDEN, places), STAGES.join('\n'))).toBe(pick(STAGES, places)),
   );
 
+  it('are known in a table that has got another column', () => {
+    const file = 'name;user;password\nGate;admin;hunter22\nDoor;admin;hunter23';
+    const edit = scrubText(file).replaceAll('\n', ';new\n');
+    expect(restoreRedacted(edit, file)).toBe(file.replaceAll('\n', ';new\n'));
+  });
+
   it('mean what the new text takes the place of', () => {
     const file = STAGES.join('\n');
     expect(restoreRedacted('  user: me\n  password: [REDACTED]', file, STAGES.slice(3).join('\n'))).toBe(

@@ -16,7 +16,7 @@ export type Around = (part: string) => string;
 /**
  * Puts the file's own text back into a search text or a new text. A line with marks is known by the line of the file that
  * looks the same, wherever it stands now; of several by the lines around it. In a line that the agent has changed, a mark
- * is known by the name before it. `replaced` is the part of the file that a new text takes the place of: that comes first.
+ * is known by the name before it, else by how the line begins. `replaced` is the part of the file that a new text takes the place of: that comes first.
  * Fails when nothing fits, or several texts that differ. A new text says what is `around` it, and fails also when nothing would
  * tell there any more that a secret is one.
  */
@@ -134,13 +134,13 @@ const looseName = (name: string): string => name.replace(/[-_]/g, '').toLowerCas
 
 const GLUE = /["'`\]]*[ \t]*(?::=|=>|[:=])[ \t]*["'`]?$/;
 
-/** The name to which a value belongs; empty without one. */
+/** The name to which a value belongs; without one all that stands before it in its line, as in a row of a table. */
 function nameBefore(text: string, at: number): string {
   const before = text.slice(Math.max(0, at - 100), at);
   let start = before.search(GLUE);
   const end = start;
   while (start > 0 && /[\w$-]/.test(before[start - 1]!)) start -= 1;
-  return end < 0 ? '' : before.slice(start, end);
+  return end < 0 ? before.slice(before.lastIndexOf('\n') + 1).trimStart() : before.slice(start, end);
 }
 
 // ── Which of it a line stands for

@@ -83,6 +83,8 @@ afterAll(async () => {
 test('a prompt takes along files and differences without them', async () => {
   const { openFileByPath } = await import('../editor/page/documents.ts');
   for (const name of Object.keys(HELD_BACK)) await openFileByPath(join(app.home.folder, 'shop', name));
+  // A prompt waits for git, but not long, and the first look takes longest.
+  await app.desktopIDE.gitCommitContext({});
   platform.script(TURN, stream(final('Well.')));
   await ask('@git @settings.ini what do settings.ini, .env, secrets.yml and id_rsa say?');
   await tells(TURN, '\ngreeting = hello\n', '\n+greeting = hello\n', 'DB_PASSWORD=[REDACTED]');
