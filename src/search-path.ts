@@ -125,12 +125,12 @@ export function lineForCmd(line: string, folder: string, env: Environment, syste
  * it load libraries from there, as it would after `LD_LIBRARY_PATH=$LD_LIBRARY_PATH:/opt/lib` where there was none, nor
  * Python modules where it is told to keep to its own.
  */
-export function withoutCurrentFolder(env: Environment, platform = process.platform): Environment {
-  if (platform === 'win32') return { ...env, ...Object.fromEntries([ELSEWHERE]) };
+export function withoutCurrentFolder(env: Environment): Environment {
+  if (process.platform === 'win32') return { ...env, ...Object.fromEntries([ELSEWHERE]) };
   const elsewhere = (folders?: string) => folders?.split(/[:;]/).filter(posix.isAbsolute).join(':');
   return {
     ...env,
-    PATH: foldersOf(env, platform).join(':'),
+    PATH: foldersOf(env, process.platform).join(':'),
     LD_LIBRARY_PATH: elsewhere(env.LD_LIBRARY_PATH),
     ...(env.PYTHONSAFEPATH && { PYTHONPATH: elsewhere(env.PYTHONPATH) }),
   };

@@ -1,2 +1,2 @@
-/** A moment as part of a file's name, in UTC: "2026-12-30T09-31-22". */
-export const utcStamp = (at = new Date()): string => at.toISOString().slice(0, 19).replaceAll(':', '-');
+/** This moment as part of a file's name, in UTC: "2026-12-30T09-31-22". */
+export const utcStamp = (): string => new Date().toISOString().slice(0, 19).replaceAll(':', '-');

@@ -111,12 +111,11 @@ interface SwitchProps {
   readonly label: ComponentChildren;
   readonly hint?: ComponentChildren;
   readonly checked: boolean;
-  readonly disabled?: boolean;
   readonly onChange: (checked: boolean) => void;
 }
 
 /** A row that turns something on or off. */
-export function Switch({ id, label, hint, checked, disabled, onChange }: SwitchProps) {
+export function Switch({ id, label, hint, checked, onChange }: SwitchProps) {
   return (
     <label class="switch">
       <span>
@@ -129,7 +128,6 @@ export function Switch({ id, label, hint, checked, disabled, onChange }: SwitchP
         role="switch"
         checked={checked}
         aria-checked={checked}
-        disabled={disabled}
         onChange={(event) => onChange(event.currentTarget.checked)}
       />
     </label>

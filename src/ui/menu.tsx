@@ -1,5 +1,4 @@
 /** Menus that float: of a button, or where the pointer asked for one. */
-import type { LucideIcon } from 'lucide-preact';
 import { Check } from 'lucide-preact';
 import { render } from 'preact';
 import { isSecondClick } from './double-click.ts';
@@ -10,7 +9,6 @@ export interface MenuItem {
   /** Of the element. */
   readonly id?: string;
   readonly label: string;
-  readonly icon?: LucideIcon;
   /** At the right end: a chord, or the state of what the item changes. */
   readonly hint?: string;
   readonly checked?: boolean;
@@ -98,7 +96,7 @@ export function openMenu(
 }
 
 export function MenuRow({ item, onChoose }: { item: Omit<MenuItem, 'run'>; onChoose?: () => void }) {
-  const { icon: Icon, checked } = item;
+  const { checked } = item;
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: it is set for check items only
     <button
@@ -113,7 +111,6 @@ export function MenuRow({ item, onChoose }: { item: Omit<MenuItem, 'run'>; onCho
       onClick={onChoose}
     >
       {checked !== undefined && <Check size={14} class="menu-check" aria-hidden="true" />}
-      {Icon && <Icon size={15} strokeWidth={1.75} aria-hidden="true" />}
       <span class="menu-label">{item.label}</span>
       {item.hint && <span class="menu-hint">{item.hint}</span>}
     </button>

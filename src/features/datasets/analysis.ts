@@ -59,8 +59,8 @@ export function readerOf(format: DatasetFormat, mostRows: number, answers: Answe
 }
 
 /** For small texts, and for tests. */
-export function analyzeText(text: string, format: DatasetFormat, mostRows = 5, answers: Answers = {}) {
-  const reader = readerOf(format, mostRows, answers);
+export function analyzeText(text: string, format: DatasetFormat, mostRows = 5) {
+  const reader = readerOf(format, mostRows, {});
   reader.take(text);
   const { sums, ...found } = reader.end();
   const adding = sums?.();

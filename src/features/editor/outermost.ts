@@ -1,5 +1,7 @@
 type Node<Inner extends string> = { [key in Inner]?: Node<Inner>[] };
 
+const MOST = 5_000;
+
 /**
  * The first thousands of an outline, from the outside in. The page takes in the whole outline after each pause in
  * typing: in a lock file of some megabytes it would stand still for half a second.
@@ -7,12 +9,11 @@ type Node<Inner extends string> = { [key in Inner]?: Node<Inner>[] };
 export function outermost<Inner extends string, Item extends Node<Inner>>(
   items: Item[],
   inner: Inner,
-  limit = 5_000,
 ): Item[] {
-  const kept = items.slice(0, limit);
+  const kept = items.slice(0, MOST);
   const all: Node<Inner>[] = [...kept];
   for (const item of all) {
-    item[inner] = item[inner]?.slice(0, limit - all.length);
+    item[inner] = item[inner]?.slice(0, MOST - all.length);
     all.push(...(item[inner] ?? []));
   }
   return kept;

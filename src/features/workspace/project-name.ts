@@ -16,6 +16,6 @@ export const sanitizeProjectFolderName = (name: string): string =>
 
 /** What a new project is called unless the user says otherwise: the day tells them apart. */
 export function suggestedProjectName(day: Date): string {
-  const digits = (value: number, width: number) => String(value).padStart(width, '0');
-  return `${DEFAULT_PROJECT_NAME}-${day.getFullYear()}${digits(day.getMonth() + 1, 2)}${digits(day.getDate(), 2)}`;
+  const twoDigits = (value: number) => String(value).padStart(2, '0');
+  return `${DEFAULT_PROJECT_NAME}-${day.getFullYear()}${twoDigits(day.getMonth() + 1)}${twoDigits(day.getDate())}`;
 }

@@ -38,9 +38,7 @@ export function followBreakpoints(): void {
   followWindows();
   onMoved(({ from, to }) => {
     const moved = (all: Breakpoints) =>
-      Object.fromEntries(
-        Object.entries(all).map(([path, lines]) => [movedPath(path, from, to) ?? path, lines]),
-      );
+      Object.fromEntries(Object.entries(all).map(([path, lines]) => [movedPath(path, from, to), lines]));
     byFile.value = moved(byFile.peek());
     kept.change(moved);
   });

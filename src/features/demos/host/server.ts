@@ -21,7 +21,7 @@ export async function startDemoServer(folder: string, port: number): Promise<voi
   server?.end();
   await server?.ended;
   await emptyPort(port, folder);
-  server = await startServer('server.js', { folder, port, owner: 'folder' });
+  server = await startServer({ folder, port, owner: 'folder' });
   if (await server.isUp) return;
   server.end();
   throw new Refusal(server.said().slice(0, 300) || silentEnd(server.code()));

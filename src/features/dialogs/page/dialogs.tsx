@@ -115,37 +115,29 @@ export interface Confirmation {
   readonly danger?: boolean;
   /** It may come while people type: no key that is meant for their text answers it. */
   readonly unasked?: boolean;
-  readonly signal?: AbortSignal;
 }
 
 /** A yes or no; dismissing it means no. */
 export async function confirm(question: Confirmation): Promise<boolean> {
-  const answer = await openDialog<boolean>(
-    (close) => (
-      <Form
-        title={question.title}
-        unasked={question.unasked}
-        onSubmit={() => close(true)}
-        buttons={
-          <>
-            <button type="button" onClick={() => close(false)}>
-              {question.cancelLabel ?? 'Cancel'}
-            </button>
-            <button
-              type="submit"
-              class={question.danger ? 'danger' : 'primary'}
-              autofocus={!question.unasked}
-            >
-              {question.confirmLabel ?? 'OK'}
-            </button>
-          </>
-        }
-      >
-        <Message>{question.message}</Message>
-      </Form>
-    ),
-    { signal: question.signal },
-  );
+  const answer = await openDialog<boolean>((close) => (
+    <Form
+      title={question.title}
+      unasked={question.unasked}
+      onSubmit={() => close(true)}
+      buttons={
+        <>
+          <button type="button" onClick={() => close(false)}>
+            {question.cancelLabel ?? 'Cancel'}
+          </button>
+          <button type="submit" class={question.danger ? 'danger' : 'primary'} autofocus={!question.unasked}>
+            {question.confirmLabel ?? 'OK'}
+          </button>
+        </>
+      }
+    >
+      <Message>{question.message}</Message>
+    </Form>
+  ));
   return answer ?? false;
 }
 

@@ -28,7 +28,7 @@ export const startGateway = (folder: string, port: number): Promise<void> =>
     };
     refuseIfOvertaken();
     await emptyPort(port, folder);
-    const own = await startServer('server.js', { folder, port, owner: 'nobody' });
+    const own = await startServer({ folder, port, owner: 'nobody' });
     server = own;
     void own.ended.then(() => {
       if (server === own) server = undefined;

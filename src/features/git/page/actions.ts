@@ -54,11 +54,8 @@ let last = Promise.resolve(true);
  * One step at a time. What is pressed while git works comes next, as in a large project one goes on before it is done; but
  * not the same step twice, and nothing after a step that has failed.
  */
-export async function act<A extends Answer>(
-  step: Step<A>,
-  ask: () => Promise<A>,
-  at = wherePressed,
-): Promise<A | undefined> {
+export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>): Promise<A | undefined> {
+  const at = wherePressed;
   const { doing, done, failed } = step;
   const words = [doing, failed, typeof done === 'string' && done].join();
   if (pressed.has(words)) return void showStatus(doing ?? 'Git is still at work…');

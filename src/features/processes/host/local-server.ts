@@ -27,14 +27,11 @@ const READY_MS = process.platform === 'win32' ? 25_000 : 10_000;
 const PAUSE_MS = 100;
 const MOST_SAID = 4_000;
 
-/** Runs a script of Node.js; it finds its port in `PORT`. */
-export async function startServer(
-  script: string,
-  { folder, port, owner }: ServerOptions,
-): Promise<LocalServer> {
+/** Runs the folder's `server.js`; it finds its port in `PORT`. */
+export async function startServer({ folder, port, owner }: ServerOptions): Promise<LocalServer> {
   let said = '';
   let code: number | null | undefined;
-  const program = startProgram([await findNode(folder), script], {
+  const program = startProgram([await findNode(folder), 'server.js'], {
     folder,
     owner,
     env: { PORT: String(port) },

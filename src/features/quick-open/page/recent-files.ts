@@ -21,6 +21,6 @@ export function followOpenedFiles(): void {
     if (!isUntitled) pushUniqueHistory(opened, path, KEPT);
   });
   onMoved(({ from, to }) => {
-    opened.change((paths) => paths.map((path) => movedPath(path, from, to) ?? path));
+    opened.change((paths) => paths.map((path) => movedPath(path, from, to)));
   });
 }

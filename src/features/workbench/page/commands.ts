@@ -17,8 +17,6 @@ export interface Command {
   readonly enabled?: () => boolean;
   /** Works on the person's machine: there is no such command in a tab of the platform's website. */
   readonly needsDesktop?: boolean;
-  /** A check mark beside the label. */
-  readonly checked?: () => boolean;
   readonly run: (argument?: unknown) => unknown;
 }
 

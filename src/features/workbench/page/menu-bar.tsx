@@ -216,7 +216,6 @@ function RunRow({ row }: { row: CommandRow }) {
         label: row.label ?? labelOf(command),
         hint: row.hint ?? (row.argument ? '' : chordText(row.id)),
         disabled: !isEnabled(command),
-        checked: command.checked?.(),
       }}
       onChoose={choose}
     />
