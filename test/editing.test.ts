@@ -227,6 +227,26 @@ test('while another program changes the file', async () => {
   expect(read(app, 'shop/a.txt')).toBe('theirs mine goes on');
 });
 
+test('undo takes back what one has typed, not what others have written around it', async () => {
+  const app = await start({ files: { 'shop/a.txt': 'one\ntwo\nthree\nfour\n' } });
+  const { keyboard } = app.page;
+  const text = () => app.page.locator('#editorArea .view-lines').textContent();
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+  await keyboard.type('mine');
+  app.home.write('shop/a.txt', 'ONE\ntwo\nthree\nfour\n');
+  await expect.poll(text).toMatch(/ONE.*mine/);
+  await keyboard.press('Control+z');
+  await expect.poll(text).not.toMatch(/mine/);
+  await keyboard.press('Control+y');
+  await expect.poll(text).toMatch(/ONE.*mine/);
+  await keyboard.press('Control+z');
+  await keyboard.type('again');
+  await expect.poll(text).toMatch(/ONE.*again/);
+  await keyboard.press('Control+s');
+  await expect.poll(() => read(app, 'shop/a.txt')).toBe('ONE\ntwo\nthree\nfour\nagain');
+});
+
 test('while a question comes: it waits for a pause, and no key reaches it', async () => {
   const app = await start({ files: { 'shop/a.txt': '' } });
   await openFolder(app, 'shop');

@@ -169,6 +169,11 @@ export class OpenDocument {
     return both !== mine;
   }
 
+  /** The next step forward is what others have written: none of the person's. */
+  get isBeforeOthers(): boolean {
+    return this.#joined.some(({ from }) => from.version === this.#holder.version);
+  }
+
   /** Takes over what is on disk now, text and baseline. */
   takeFromDisk(file: FileOnDisk): void {
     this.mark = file.mark;

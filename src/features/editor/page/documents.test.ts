@@ -198,6 +198,23 @@ test('who undoes what they have typed takes nothing out that others have written
   expect(await write('a\nb\nc\nd again\n')).toBe('A\nB\nc\nd again\n');
 });
 
+test('what others have taken out again comes back neither with an undo nor with a save', async () => {
+  world.files.set('/w/m.txt', 'a\nb\nc\nd\n');
+  const m = await open('/w/m.txt');
+  const editor = showInEditor(m);
+  m.replace('a\nb\nc\nd typed\n');
+  const switchTo = async (text: string) => {
+    world.files.set('/w/m.txt', text);
+    await store.showOthers(m);
+    return m.read();
+  };
+  expect(await switchTo('A\nb\nc\nd\n')).toBe('A\nb\nc\nd typed\n');
+  editor.undo();
+  expect(await switchTo('a\nb\nc\nd\n')).toBe('a\nb\nc\nd typed\n');
+  expect(await store.saveDocument(m)).toBe(true);
+  expect(world.files.get('/w/m.txt')).toBe('a\nb\nc\nd typed\n');
+});
+
 test('typing back to the saved text makes a file clean again, also with a byte-order mark and mixed line ends', async () => {
   world.files.set('/w/m.txt', '\uFEFFone\r\ntwo\r\nthree\n');
   const m = await open('/w/m.txt');

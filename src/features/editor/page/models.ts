@@ -18,7 +18,8 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   models.set(document, model);
   document.holdIn(textOf(monaco, model));
   let isIndented = INDENTED.test(text);
-  model.onDidChangeContent(({ changes }) => {
+  let isBack = false;
+  model.onDidChangeContent(({ changes, isUndoing, isRedoing }) => {
     // The component looks at the first text alone, and what is pasted into a new file goes on in steps of its own.
     if (!isIndented && changes.some(({ text }) => INDENTED.test(text))) {
       isIndented = true;
@@ -27,8 +28,21 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
     document.edited(
       changes.map(({ rangeOffset, rangeLength, text }) => ({ at: rangeOffset, length: rangeLength, text })),
     );
+    if (isUndoing || isRedoing) passOthers(document, model, isUndoing);
+    // No step leads forward any more: what others have written stands there again.
+    else if (isBack) queueMicrotask(() => document.joinAgain());
+    isBack = isUndoing;
   });
   return model;
+}
+
+/** Each undo takes back, and each redo brings, something that the person has done. */
+function passOthers(document: OpenDocument, model: Model, isUndoing: boolean): void {
+  queueMicrotask(() => {
+    if (!document.isBeforeOthers) return;
+    if (isUndoing && model.canUndo()) model.undo();
+    else model.redo();
+  });
 }
 
 const INDENTED = /\n[\t ]+\S/;

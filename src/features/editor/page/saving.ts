@@ -95,6 +95,8 @@ function textOfBoth(document: OpenDocument, theirs: string): string | undefined 
 
 /** False where both have changed the same place. */
 function join(document: OpenDocument, now: FileOnDisk): boolean {
+  // Else it would seem that the person has taken out what an undo has only passed by.
+  document.joinAgain();
   const both = document.rival ? undefined : textOfBoth(document, now.text);
   if (both === undefined) return false;
   if (both !== document.read()) document.joinWith(both);
