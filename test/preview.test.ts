@@ -151,6 +151,7 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   await pointAtFrame();
   // Whoever has written the page may ask for these keys.
   const engine = await page.context().newCDPSession(page);
+  await page.evaluate(() => Object.assign(window, { isSame: true }));
   const reloads = {
     F5: () => page.keyboard.press('F5'),
     'Control+r': () => page.keyboard.press('Control+r'),
@@ -163,8 +164,18 @@ test('a page of the folder follows its files, and leaves the workbench its chord
     await reload();
     await expect.poll(() => heading.evaluate(() => 'isOld' in window)).toBe(false);
   }
-  expect(await page.locator('.editor-tab').count()).toBe(2);
+  expect(await page.evaluate(() => 'isSame' in window)).toBe(true);
   expect(existsSync(join(home.folder, 'w/started'))).toBe(false);
+
+  // So does "Print…", and what comes on paper is the page alone, all of it.
+  await heading.dispatchEvent('contextmenu');
+  await page.evaluate(() => dispatchEvent(new Event('beforeprint')));
+  await page.emulateMedia({ media: 'print' });
+  await expect.poll(async () => (await page.locator('iframe').boundingBox())!.height).toBeGreaterThan(3000);
+  expect(await page.locator('.sidebar, #editorArea, .status-message').filter({ visible: true }).count()).toBe(
+    0,
+  );
+  await page.emulateMedia({ media: null });
 
   // It would shrink the workbench, too.
   const zooms = () =>

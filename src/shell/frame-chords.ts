@@ -1,12 +1,15 @@
-/** The chords that a page in a frame leaves alone: the workbench takes them. */
+/** What a page in a frame leaves to the workbench: chords, and how it is printed. */
 
 /**
  * A script that passes on each chord, once the page's own listeners have seen it: the browser would reload or close the
  * whole workbench. What edits text, and the developer tools, stay with the page. Ctrl and the wheel would shrink or enlarge
  * the workbench, too. It runs beside the page, which never learns the `sign`, and tells the workbench at once: what is typed
  * until that has the keyboard goes to the page.
+ *
+ * "Print…" in the engine's menu over the page means the workbench, which shows it alone then and has to know how long it is.
  */
 export const passChords = (sign: string): string => `(() => {
+  const tell = (message) => parent.postMessage({ sign: ${JSON.stringify(sign)}, ...message }, '*');
   const take = (event) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
     const isCommand = ctrlKey || metaKey;
@@ -17,9 +20,9 @@ export const passChords = (sign: string): string => `(() => {
     const isChord = isCommand || altKey || /^F\\d+$/.test(key);
     if (event.defaultPrevented || !event.isTrusted || !isChord || types || edits || isForTools) return;
     event.preventDefault();
-    const chord = { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat };
-    parent.postMessage({ sign: ${JSON.stringify(sign)}, chord }, '*');
+    tell({ chord: { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } });
   };
+  addEventListener('contextmenu', () => tell({ height: document.documentElement.scrollHeight }), { capture: true });
   addEventListener('keydown', () => addEventListener('keydown', take, { once: true }), { capture: true });
   addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
 })()`;

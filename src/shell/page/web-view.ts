@@ -1,4 +1,5 @@
 /** Other pages in a frame of the workbench, as in the live preview: what they may do, where they are, why one does not load. */
+import './web-view.css';
 import { desktopIDE } from '../../bridge/page/bridge.ts';
 import { TAKES_KEYBOARD, type WebViewEvent } from '../channels.ts';
 
@@ -18,6 +19,14 @@ const FEATURES = "fullscreen; clipboard-write; focus-without-user-activation 'no
 const ALLOWED =
   'allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals ' +
   'allow-downloads allow-pointer-lock allow-presentation allow-storage-access-by-user-activation';
+
+/** By the script that runs beside the page (`../frame-chords.ts`). */
+interface Told {
+  readonly sign?: string;
+  readonly chord?: KeyboardEventInit;
+  /** Of the whole page, in px. */
+  readonly height?: number;
+}
 
 let lastView = 0;
 
@@ -50,11 +59,16 @@ export async function openWebView(
   };
   const stopListening = desktopIDE.onWebView(hear);
   const sign = crypto.randomUUID();
-  const hearChord = ({ source, data }: MessageEvent<{ sign?: string; chord: KeyboardEventInit } | null>) => {
+  const hearPage = ({ source, data }: MessageEvent<Told | null>) => {
     if (source !== frame.contentWindow || data?.sign !== sign) return;
-    frame.dispatchEvent(new KeyboardEvent('keydown', { ...data.chord, bubbles: true, cancelable: true }));
+    const { chord, height } = data;
+    if (height) frame.style.setProperty('--printed-height', `${height}px`);
+    if (chord)
+      frame.dispatchEvent(new KeyboardEvent('keydown', { ...chord, bubbles: true, cancelable: true }));
   };
-  addEventListener('message', hearChord);
+  addEventListener('message', hearPage);
+  const print = () => frame.toggleAttribute('data-printed', document.activeElement === frame);
+  addEventListener('beforeprint', print);
   /** Another page is on its way, which must not be stopped for what the last one does. */
   let isLeaving = false;
   const stopGuarding = guardKeyboard(frame, () => {
@@ -86,7 +100,8 @@ export async function openWebView(
     },
     close() {
       stopListening();
-      removeEventListener('message', hearChord);
+      removeEventListener('message', hearPage);
+      removeEventListener('beforeprint', print);
       stopGuarding();
       frame.remove();
     },
