@@ -16,6 +16,10 @@ export function restCaret(): void {
   for (const event of ['keydown', 'pointerdown', 'focusin'])
     addEventListener(event, blink, { capture: true });
   blink();
-  // The editors draw theirs themselves.
-  still.subscribe((is) => document.documentElement.toggleAttribute('data-still-caret', is));
+  // The editors draw theirs themselves. Set on the whole page, it would have the next key wait until all of that is styled anew.
+  let field: Element | null = null;
+  still.subscribe((is) => {
+    if (is) field = document.activeElement;
+    field?.toggleAttribute('data-still-caret', is);
+  });
 }
