@@ -27,6 +27,7 @@ beforeAll(async () => {
       'site/list.txt': LINES.join('\n'),
       'site/code.js': `one, longer than the others\n${LINES.slice(1).join('\n')}`,
       'site/same.txt': LINES.join('\n'),
+      'site/notes/a.txt': '',
     },
   });
   project = join(app.home.folder, 'site');
@@ -174,11 +175,11 @@ test('a name that one types before the dialog for it is there is the name, and E
   await press('Control+n');
   await type('first\n');
   await press('Control+s');
-  await typeAtOnce('at-once.py\nif more:\n');
+  await typeAtOnce('notes/at-once.py\nif more:\n');
   await shownTab('at-once.py').waitFor();
   await typeAtOnce('x');
   await press('Control+s');
-  await expect.poll(() => read('at-once.py')).toBe('first\nif more:\n    x');
+  await expect.poll(() => read('notes/at-once.py')).toBe('first\nif more:\n    x');
   await press('Control+o');
   await typeAtOnce('other.txt\n');
   await shownTab('other.txt').waitFor();

@@ -72,6 +72,11 @@ export async function typeAhead<T>(answer: Promise<T>): Promise<T> {
 /** To be called by such a dialog when it opens: one line, ended by Enter or not. */
 export const typedAhead = (): string => endAhead?.() ?? '';
 
+/** What a key opens or changes is there by then, and no real key comes in between. */
+export async function everySoon(): Promise<void> {
+  for (let step = 0; step < 20; step++) await Promise.resolve();
+}
+
 export interface HeldKeys {
   readonly text: string;
   /** The person is still there, not somewhere else on the page. */

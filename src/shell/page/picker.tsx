@@ -6,7 +6,7 @@ import { type ReadonlySignal, useSignal } from '@preact/signals';
 import { CornerLeftUp, Eye, EyeOff, File, Folder, FolderPlus } from 'lucide-preact';
 import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { IconButton } from '../../ui/controls.tsx';
-import { typedAhead } from '../../ui/early-keys.ts';
+import { everySoon, typedAhead } from '../../ui/early-keys.ts';
 import { createList } from '../../ui/list.ts';
 import { fieldOf, ListView } from '../../ui/list-view.tsx';
 import type { Entry, PickerView, PickerWish } from '../questions.ts';
@@ -67,12 +67,15 @@ export function Picker({ view, wish, cancel }: PickerProps) {
   }, [view.value]);
   useLayoutEffect(() => {
     selectName();
-    const line = typedAhead();
-    // The dialog has the keyboard only then.
-    if (line) queueMicrotask(() => typeIn(line));
+    void typeIn(typedAhead());
   }, []);
-  const typeIn = (line: string) => {
-    for (const sign of line.trimEnd()) document.execCommand('insertText', false, sign);
+  /** As from the keyboard, once the dialog has that. */
+  const typeIn = async (line: string) => {
+    for (const sign of line.trimEnd()) {
+      await everySoon();
+      document.execCommand('insertText', false, sign);
+    }
+    await everySoon();
     if (line.endsWith('\n')) field.current?.form?.requestSubmit();
   };
 

@@ -1,6 +1,6 @@
 /** What somebody presses for a text that is still on its way: it acts there once that has come, key by key. */
 import type * as Monaco from 'monaco-editor/editor.js';
-import { dropKeys, type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
+import { dropKeys, everySoon, type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
 import { canRun } from '../../workbench/page/commands.ts';
 import { rowsFor } from '../../workbench/page/keymap.ts';
@@ -98,11 +98,6 @@ function press(event: KeyboardEvent): boolean {
     editors.find((editor) => editor.hasTextFocus())?.trigger('keyboard', clipboard, null);
   if (isLeft && event.key === 'Backspace') document.execCommand('delete');
   return isLeft && event.key === 'Enter';
-}
-
-/** What a key opens has the keyboard by then, and no real key comes in between. */
-async function everySoon(): Promise<void> {
-  for (let step = 0; step < 20; step++) await Promise.resolve();
 }
 
 /** Keeps the keys for what the component opens only later. */
