@@ -57,6 +57,7 @@ const SAYS_NOTHING = new Set(
   pwd passphrase passwort kennwort wachtwoord contrasena senha haslo heslo sifre clave parola mot de passe token tokens key keys api apikey access auth private client
   user username name email login id db database app service value test string text str int integer number
   boolean bool bytes any unknown object char varchar type field input header optional required nullable confirm
+  losenord passord adgangskode salasana parool jelszo geslo lozinka
   confirmation option options flag and or from current new old forgot reset show hide csrf xsrf jwt bearer
   refresh session oauth aws min max length x default`.split(/\s+/),
 );

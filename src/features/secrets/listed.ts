@@ -109,7 +109,7 @@ function secretsAmong(text: string, cells: readonly Place[], columns: readonly C
 
 // ── `INSERT INTO users (name, password) VALUES ('ann', '…'), …`
 
-const INSERT = /\(([^()]{1,2000})\)\s{0,9}VALUES\s{0,9}(?=\()/gi;
+const INSERT = /(?<=\(([^()]{1,2000})\)\s{0,9})VALUES\s{0,9}(?=\()/gi;
 const VALUE = /\s*(?:'(?:[^'\\]|\\.|'')*'|[^,()'\n]*(?:\([^()\n]*\))?)\s*/y;
 const NEXT_ROW = /\)\s*,[\s+-]*(?=\()/y;
 

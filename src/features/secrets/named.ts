@@ -88,7 +88,7 @@ const WAYS: readonly Way[] = [
   { glue: /[ \t]+(?=["'`])/y, isMeant: (text, name) => !isVerb(text, name), weight: 'mixed' },
   // What is typed for a device: `enable password …`, `Password1 …; MqttPassword …`. Also `-storepass …`.
   {
-    glue: /[ \t]+(?:\d[ \t]+)?/y,
+    glue: /[ \t]+(?:\d[ \t]+)?(?!-)/y,
     isMeant: (text, name) => name.weight !== 'random' && !isVerb(text, name),
     weight: 'mixed',
     isBare: (text, name, { start, end }) =>
@@ -121,7 +121,7 @@ const WAYS: readonly Way[] = [
   },
 ];
 
-const QUOTED = /("{3}|["'`])((?:\\.|(?!\1)[^\n\\]){4,2000})(?:\1|$)/my;
+const QUOTED = /((?<!\n[ \t]*)"{3}|["'`])((?:\\.|(?!\1)[^\n\\]){4,2000})(?:\1|$)/my;
 /** Within a text that is quoted itself. */
 const QUOTED_TWICE = /(\\+["'])((?:(?!\\+["'])[^\n"]){4,2000})\1/y;
 const BARE = /[a-z]{4}(?: [a-z]{4}){3}(?=[ \t]*$)|(?:[^\s"'`<>\\]|\\(?![\\nrt"'])){4,200}/my;
@@ -208,7 +208,8 @@ function isBareValue(text: string, name: Name, { start, end }: Place): boolean {
   const isAtEnd = /[\r\n]/.test(text[end] ?? '\n');
   // On the line below stands either the value alone, as in YAML, or code.
   if (!isAtEnd && text.slice(name.end, start).includes('\n')) return false;
-  if (EXPRESSION.test(value)) return false;
+  // One key in 64 begins like a path.
+  if (EXPRESSION.test(value) && !(value.startsWith('/') && isRandom(value))) return false;
   return !VARIABLE.test(value) || (isAtEnd && /^[A-Z]?[a-z]+$/.test(value) && isAlone(text, name));
 }
 
@@ -286,10 +287,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   // What a system keeps of a password, `admin:$apr1$…`: whoever has it can try out words.
   [/()\${1,2}(?:apr1|[156]|2[aby])\${1,2}[\w./=$]{20,}/g, () => true],
   // The keys of radio nodes, in bytes.
-  [
-    /(\b\w{0,40}KEY\w{0,20}\[\w*\][ \t]*=[ \t]*\{[ \t]*)0x[\da-f]{2}(?:,[ \t]*0x[\da-f]{2}){15,}/gi,
-    () => true,
-  ],
+  [/(KEY\w{0,20}\[\w*\][ \t]*=[ \t]*\{[ \t]*)0x[\da-f]{2}(?:,[ \t]*0x[\da-f]{2}){15,}/gi, () => true],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
 ];
 
