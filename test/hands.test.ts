@@ -225,7 +225,10 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
     await app.page.mouse.click(x + width / 2, y + height / 2);
     await type('on');
   }
-  await expect.poll(() => editor().innerText()).toContain('onon');
+  // A tab has no menu.
+  await app.page.locator('.editor-tab').first().click({ button: 'right' });
+  await type('on');
+  await expect.poll(() => editor().innerText()).toContain('ononon');
   await press('Control+z');
   // Text that can be copied takes the press, but not what one writes next.
   await prompt().fill('a ');

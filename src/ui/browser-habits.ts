@@ -11,6 +11,8 @@ const TEXT = `${FIELD}, .monaco-editor, .xterm`;
 const WRITING = '.native-edit-context, textarea:not([aria-controls])';
 /** What has a use for a press. */
 const PRESSED = `${TEXT}, a, select, label, [tabindex], [draggable="true"]`;
+/** Where the right button opens a menu. */
+const WITH_MENU = `${TEXT}, .list`;
 /** Pressed in passing: with the keyboard there, a letter would go nowhere and a space press it again. */
 const BUTTON = 'button:not([role="tab"], [draggable="true"]), summary';
 /** A link that would take the workbench's place. */
@@ -34,13 +36,13 @@ export function stopBrowserHabits(): void {
   on('click', (event) => !isIn(event, LEAVING));
   on('auxclick', (event) => !isIn(event, LEAVING));
   // A palm on the touchpad is enough, and what one types next would go nowhere.
-  on(
-    'mousedown',
-    (event) =>
-      !isIn(event, BUTTON) &&
-      (!document.activeElement?.matches(WRITING) ||
-        isIn(event, PRESSED) ||
-        getComputedStyle(event.target as Element).userSelect !== 'none'),
+  on('mousedown', (event) =>
+    event.button === 2
+      ? isIn(event, WITH_MENU)
+      : !isIn(event, BUTTON) &&
+        (!document.activeElement?.matches(WRITING) ||
+          isIn(event, PRESSED) ||
+          getComputedStyle(event.target as Element).userSelect !== 'none'),
   );
   // On Linux it pastes what was selected last, in whatever program, into what has the focus: a tab may be closed beside it.
   on('mouseup', (event) => event.button !== 1 || isIn(event, TEXT));
