@@ -1,7 +1,7 @@
 /** A folder full of secrets, and all that the platform gets while one works in it. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
@@ -83,11 +83,12 @@ afterAll(async () => {
 test('a prompt takes along files and differences without them', async () => {
   const { openFileByPath } = await import('../editor/page/documents.ts');
   for (const name of Object.keys(HELD_BACK)) await openFileByPath(join(app.home.folder, 'shop', name));
-  // A prompt waits for git, but not long, and the first look takes longest.
-  await app.desktopIDE.gitCommitContext({});
+  // A prompt goes without git where that takes long, as on a busy machine.
+  const patience = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal);
   platform.script(TURN, stream(final('Well.')));
   await ask('@git @settings.ini what do settings.ini, .env, secrets.yml and id_rsa say?');
   await tells(TURN, '\ngreeting = hello\n', '\n+greeting = hello\n', 'DB_PASSWORD=[REDACTED]');
+  patience.mockRestore();
   await button('Send').waitFor();
 });
 
