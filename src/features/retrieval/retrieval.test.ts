@@ -111,7 +111,7 @@ test('only code is sent because its folder is open, a plan takes along what it n
     'db/more.sql': `INSERT INTO people VALUES ('Hilde Brandt', 'x')${",\n('Hilde Brandt', 'x')".repeat(20)};`,
     'pay/march.xml': `<Pay>${'<To><Name>Hilde</Name><Sum>2141.17</Sum></To>'.repeat(12)}</Pay>`,
     'pay/march.html': `<table>${'<tr><td>Hilde</td></tr>\n'.repeat(12)}</table>`,
-    'prices.html': `<link rel="stylesheet" href="a.css"><table>${'<tr><td>Tea</td></tr>\n'.repeat(12)}</table>`,
+    'prices.html': `<style>td { color: red }</style><table>${'<tr><td>Tea</td></tr>\n'.repeat(12)}</table>`,
     'letters/march.txt': 'Dear Hilde Brandt,\nwe are sorry',
     'letters/april.eml': 'To: Hilde Brandt\n\nAgain',
     'letters/may.tex': '\\documentclass[12pt]{scrlttr2}\nDear Hilde Brandt',

@@ -29,7 +29,7 @@ const ENTRIES: readonly (readonly [names: RegExp, whole: RegExp, between: RegExp
   // `[{…` and `{"customers": [{…`; a schema or settings begin otherwise.
   [/\.json$/i, /^\s*(?:\{\s*"[^"]*"\s*:\s*)?\[\s*\{/, /\},\s*\{/g],
   // A page of a program has scripts and styles of its own, or places to fill in.
-  [/\.html?$/i, /^(?![\s\S]*(?:<script|stylesheet|\{[{%]))/i, /<\/tr>\s*<tr/gi],
+  [/\.html?$/i, /^(?![\s\S]*(?:<script|<style|stylesheet|\{[{%]))/i, /<\/tr>\s*<tr/gi],
   // Invoices, salaries and bank statements: sums and days. Customers: entries with texts of their own, unlike those of a build.
   [
     /\.xml$/i,
