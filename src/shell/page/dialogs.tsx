@@ -18,6 +18,8 @@ interface OpenPicker {
   answer: ((wish?: PickerWish) => void) | undefined;
   /** The latest wish that came meanwhile. */
   next: PickerWish | undefined;
+  /** The person has taken a path, and goes on elsewhere. */
+  isLeft: boolean;
 }
 
 const pickers = new Map<string, OpenPicker>();
@@ -28,6 +30,8 @@ function showPicker({ id, view }: { id: string; view: PickerView }): Promise<Pic
   return new Promise((resolve) => {
     picker.answer = resolve;
     if (picker.next) wish(picker, picker.next);
+    // Should the host object, it opens another dialog.
+    if (picker.isLeft) pickers.delete(id);
   });
 }
 
@@ -45,21 +49,23 @@ function openPicker(id: string, first: PickerView): OpenPicker {
     close: () => end.abort(),
     answer: undefined,
     next: undefined,
+    isLeft: false,
   };
   pickers.set(id, picker);
   void openDialog(
     (close) => {
       const hear = (what: PickerWish, isSettled = false) => {
-        const isAsked = picker.answer !== undefined;
         wish(picker, what);
-        // What one types from here on is no longer for the path. Should the host object, it opens another dialog.
-        if (isSettled && isAsked) close();
+        // What one types from here on is no longer for the path.
+        if (isSettled) close();
       };
       return <Picker view={picker.view} wish={hear} cancel={() => close()} />;
     },
     // A question's "Browse" button opens it: it must not wait for that question.
     { signal: end.signal, kind: 'over' },
   ).then(() => {
+    picker.isLeft = picker.next !== undefined && 'take' in picker.next;
+    if (picker.isLeft) return;
     pickers.delete(id);
     wish(picker, undefined);
   });

@@ -99,12 +99,13 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     write(entry);
     lastWish.current = 'taken';
     taken.current = text.value;
-    wish({ take: text.value, replace }, isNewHere());
+    wish({ take: text.value, replace }, isNew());
   };
-  const isNewHere = (): boolean => {
-    const name = text.value.startsWith(folder) ? text.value.slice(folder.length) : '';
+  /** As far as the list tells. */
+  const isNew = (): boolean => {
+    const name = text.value.startsWith(folder) ? text.value.slice(folder.length) : text.value;
     const isThere = view.value.entries.some((entry) => entry.name.toLowerCase() === name.toLowerCase());
-    return pick === 'save' && name !== '' && name === nameIn(name, separator) && !isThere;
+    return pick === 'save' && nameIn(name, separator) !== '' && !isThere;
   };
   const mayReplace = exists && text.value === taken.current;
   const write = (entry: Entry | undefined) => {
