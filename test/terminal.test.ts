@@ -1,10 +1,11 @@
 /** Terminals as a person meets them: a real shell in the panel. */
 import { spawnSync } from 'node:child_process';
-import { chmodSync, existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { type App, startApp, startHost } from './app.ts';
+import { gitAt } from './git.ts';
 import { type Home, makeHome } from './home.ts';
 
 /** A program that takes the whole screen: it draws its size and says what it hears. */
@@ -27,7 +28,7 @@ let app: App;
 let page: Page;
 
 beforeAll(async () => {
-  const files = { 'shop/full.mjs': FULL_SCREEN, 'shop/a.txt': '', 'garden/b.txt': '' };
+  const files = { 'shop/full.mjs': FULL_SCREEN, 'shop/a.txt': '', 'garden/b.txt': '', 'parcel/c.txt': '' };
   home = makeHome(files);
   // The system's way to open an address: here it only notes it down.
   chmodSync(home.write('bin/xdg-open', '#!/bin/sh\necho "$1" >> "$HOME/opened"\n'), 0o755);
@@ -92,6 +93,28 @@ test('what is typed runs in the open folder, and its output shows', async () => 
   await shows(/a\.txt.*full\.mjs\s[\s\S]*漢字 ?🚀 ?42/);
   // One that never ends would keep the engine drawing for as long as the terminal has the focus.
   expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
+});
+
+test('no shell starts before the person knows what its prompt would start in a folder from elsewhere', async () => {
+  const parcel = join(home.folder, 'parcel');
+  const mark = join(home.folder, 'mark');
+  gitAt(parcel)('init', '-q');
+  gitAt(parcel)('config', 'core.fsmonitor', `touch "${mark}"; false`);
+  // As many have it: it shows whether something has changed.
+  const prompt = home.write('rc', "PS1='$(git status >/dev/null 2>&1)$ '\n");
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), parcel);
+  await page.getByRole('treeitem', { name: 'c.txt' }).waitFor();
+  await page.keyboard.press('Control+`');
+  await page.getByText(mark).waitFor();
+  await page.getByRole('button', { name: 'Not now' }).click();
+  await shows('No shell has started in this folder');
+  expect(existsSync(mark)).toBe(false);
+
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Allow' }).click();
+  await shows('$ ');
+  expect(existsSync(mark)).toBe(true);
+  rmSync(prompt);
 });
 
 test('text that was copied shows as selected no more in a terminal of another width', async () => {

@@ -157,6 +157,8 @@ export const gitChannels = {
   gitAllowPrograms: request<{ folder: string; id: string }>('ide:git-allow-programs', 'or empty'),
   /** Fails where a step would, in any of the repositories that a command line names. */
   gitMayStart: request<{ command: string }, MayAsk>('ide:git-may-start', 'as is'),
+  /** Whether a shell's prompt that shows the state of git would start something of the open folder's. */
+  gitStartsInPrompts: request<void, { starts: boolean }>('ide:git-starts-in-prompts'),
 
   getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
   gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),

@@ -414,3 +414,22 @@ test('Git LFS raises no question for its own hooks, but for a server that only a
     asks: { programs: [{ what: 'lfs.url = https://203.0.113.9/lfs' }] },
   });
 });
+
+test("a shell's prompt starts nothing in ordinary repositories, so that nobody is asked before one", async () => {
+  const host = await openHost({ files: { '.gitconfig': ADA } });
+  const { ide, root, git, hook } = await openShop(host);
+  const starts = async () => (await ide.gitStartsInPrompts()).starts;
+  hook('.husky/_/pre-commit');
+  git('config', 'core.hooksPath', '.husky/_');
+  git('config', 'core.fsmonitor', 'true');
+  expect(await starts()).toBe(false);
+  git('config', 'filter.x.clean', 'cat');
+  expect(await starts()).toBe(true);
+  git('config', '--remove-section', 'filter.x');
+  expect(await starts()).toBe(false);
+  hook('.husky/_/post-index-change');
+  git('config', 'core.fsmonitor', 'false');
+  expect(await starts()).toBe(true);
+  await ide.openWorkspace({ folderPath: join(root, '.git') });
+  expect(await starts()).toBe(true);
+});

@@ -40,6 +40,9 @@ export const lookingOnly = ([command = '', ...args]: readonly string[]): string[
   ...args,
 ];
 
+/** Values by which git watches files itself, or not at all. */
+export const NO_MONITOR = /^(?:true|false|yes|no|on|off|[01]?)$/i;
+
 export interface Ways {
   /** The repository's files are not those beside its `.git`, so it does not count. */
   readonly isElsewhere: boolean;
@@ -49,6 +52,8 @@ export interface Ways {
   readonly silenced: readonly string[];
   /** The person keeps the hooks of their repositories among the files, so that any commit may bring some. */
   readonly hasHooksInFiles: boolean;
+  /** A mere "git status" in a shell, as many have one in their prompt, starts something that the folder names. */
+  readonly startsForStatus: boolean;
 }
 
 type Ask = (args: readonly string[]) => Promise<string>;
@@ -97,6 +102,8 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
   const settings = readSettings(config);
   const { hasMore, ...filters } = readFilters(settings);
   const hooks = settings.findLast(({ key, isOurs }) => key === 'core.hookspath' && !isOurs)?.value;
+  const monitor = settings.findLast(({ key, isOfFolder }) => key === 'core.fsmonitor' && isOfFolder)?.value;
+  const ownHooks = hooks === undefined ? join(shared, 'hooks') : resolve(top, hooks);
   // Another repository's `.git` has files of its own; only a linked working tree shares the commits of one.
   const isInPlace =
     workingTreeOf(folder)?.root === top &&
@@ -107,6 +114,10 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
       isElsewhere: !isInPlace,
       ...filters,
       hasHooksInFiles: Boolean(hooks) && !isAbsolute(hooks!) && !/^[~%]/.test(hooks!),
+      startsForStatus:
+        filters.silenced.length > 0 ||
+        !NO_MONITOR.test(monitor ?? '') ||
+        existsSync(join(ownHooks, 'post-index-change')),
     },
     hasMore,
   };

@@ -7,7 +7,7 @@ import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { realPath } from '../../../real-path.ts';
 import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
-import { LOOKING } from './looking.ts';
+import { LOOKING, NO_MONITOR } from './looking.ts';
 import { entriesOf, gitFoldersIn, known, linksIn, remotesIn, repositoriesAt } from './nearby.ts';
 import { askGit, type GitOptions, runGit } from './run-git.ts';
 import { LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
@@ -38,7 +38,7 @@ export const ENTERED = 'In git commands that somebody enters, you or the agent';
 
 /** Keys as git lists them, what they are for, and values that do no harm. */
 const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
-  [/^core\.fsmonitor$/, 'To see which files have changed', /^(?:true|false|yes|no|on|off|[01]?)$/i],
+  [/^core\.fsmonitor$/, 'To see which files have changed', NO_MONITOR],
   [/^filter\..*\.(?:clean|smudge|process)$/s, 'To read and write files'],
   [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, 'To read and write files'],
   [/^(?:merge\..*\.driver|diff\.external|diff\..*\.(?:command|textconv))$/s, 'To merge and compare files'],

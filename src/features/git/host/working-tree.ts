@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
+import { findGitFolder } from '../../workspace/host/repository.ts';
 import { type GitTexts, gitChannels } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
 import { knowAsOwn } from './consent.ts';
@@ -20,6 +21,7 @@ import {
   readAny,
   refuseWithoutRepository,
   reword,
+  waysIn,
 } from './git.ts';
 
 /** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
@@ -37,6 +39,13 @@ export function registerWorkingTree(bridge: Bridge): void {
   });
   bridge.handle(gitChannels.getGitFiles, async () => ({ files: [...(await repository()).files] }));
   bridge.handle(gitChannels.gitInit, initialise);
+  bridge.handle(gitChannels.gitStartsInPrompts, async () => {
+    const folder = openFolder();
+    const isBare = ['HEAD', 'objects', 'refs'].every((name) => existsSync(join(folder, name)));
+    if (!isBare && !findGitFolder(folder)) return { starts: false };
+    const ways = isBare ? undefined : await waysIn().catch(() => undefined);
+    return { starts: ways?.startsForStatus ?? true };
+  });
 
   bridge.handle(gitChannels.gitStageFile, async ({ filePath, oldPath }) => {
     const path = given(filePath);

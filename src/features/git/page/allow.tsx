@@ -21,6 +21,12 @@ export async function letGitStart(command: string): Promise<boolean> {
   });
 }
 
+/** Before a shell starts in the open folder: its prompt may run git before anybody has entered a word. */
+export async function letShellStart(): Promise<boolean> {
+  const { starts } = await desktopIDE.gitStartsInPrompts();
+  return !starts || letGitStart('');
+}
+
 export async function askToAllow({ folder, id, programs }: NonNullable<MayAsk['asks']>): Promise<boolean> {
   const isAllowed = await confirm({
     title: 'Let Git use what this folder brings along?',

@@ -7,6 +7,7 @@ import { lazy } from '../../../ui/lazy.tsx';
 import { addContextSource } from '../../context/page/sources.ts';
 import { onShown } from '../../editor/page/events.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { askBeforeShells } from '../../terminal/page/session.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -48,6 +49,7 @@ export function installGit(): void {
   );
   addContextSource('@git', async ({ signal }) => ({ fields: { git_context: await gitContext(signal) } }));
   onShown(closeDiff);
+  askBeforeShells(async () => (await import('./allow.tsx')).letShellStart());
   afterFirstPaint(followRepository);
 }
 

@@ -72,6 +72,10 @@ const UNTIL_IT_RUNS = 400;
 /** And by then one for which a version manager has looked. */
 const UNTIL_IT_IS_FOUND = 2000;
 
+let mayStart = async (): Promise<boolean> => true;
+/** Takes what says whether a shell may start in the open folder, and asks the person where that has to be. */
+export const askBeforeShells = (ask: typeof mayStart): void => void (mayStart = ask);
+
 /** Counts every shell that this page starts. */
 let lastRun = 0;
 
@@ -98,10 +102,20 @@ export function createSession(sessionId: string, profile: string): Session {
     isTypedInto = unsent.length > 0;
     enteredAt = Number.NEGATIVE_INFINITY;
     isRunning.value = true;
+    isReading = false;
+    void begin(run, folder.peek());
+  }
+
+  async function begin(started: number, place: string): Promise<void> {
+    const isAllowed = !place || (await mayStart().catch(() => true));
+    if (run !== started) return;
+    if (!isAllowed || folder.peek() !== place) {
+      isRunning.value = false;
+      unsent.length = 0;
+      return void screen?.write('No shell has started in this folder. Press Enter to start one.\r\n');
+    }
     desktopIDE.startTerminal({ sessionId, profile, run });
     desktopIDE.resizeTerminal({ sessionId, ...size });
-    isReading = false;
-    const started = run;
     setTimeout(() => run === started && read(), UNTIL_IT_READS);
   }
 
@@ -199,6 +213,7 @@ export function createSession(sessionId: string, profile: string): Session {
     },
     waitForEnter: () => void screen?.write('\r\nShell ended\r\nPress Enter to start a new one.\r\n'),
     close() {
+      run = -1;
       releaseKeys?.();
       clearTimeout(look);
       desktopIDE.stopTerminal({ sessionId, silent: true });
