@@ -34,7 +34,7 @@ const KEY = new RegExp(
     'KUV_KEY_[\\w-]{8,}',
     // Of services for mails, shops, models and servers, which take them without a name.
     '(?:gsk|dop_v1|sb_secret|shp(?:at|ca|pa|ss)|whsec|r8)_[\\w-]{24,}',
-    '(?:SG\\.[\\w-]{16,}\\.|xkeysib-|xsmtpsib-|GOCSPX-)[\\w-]{24,}',
+    '(?:SG\\.[\\w-]{16,}\\.|xkeysib-|ya29\\.|hvs\\.|xsmtpsib-|GOCSPX-)[\\w-]{24,}',
     'eyJ[\\w-]{8,}\\.eyJ[\\w-]{8,}\\.[\\w-]*',
   ].join('|')})(?![\\w-])`,
   'g',

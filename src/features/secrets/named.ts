@@ -84,6 +84,8 @@ const WAYS: readonly Way[] = [
   },
   // Settings that are written like commands: `keyPassword "…"`.
   { glue: /[ \t]+(?=["'])/y, isMeant: (text, name) => /(?:^|\n)[ \t+-]*$/.test(before(text, name)) },
+  // "The password is …".
+  { glue: /[ \t]+is:?[ \t]+/y, weight: 'mixed', isBare: endsLine },
   // SQL, the settings of servers, and notes: `PASSWORD '…'`.
   { glue: /[ \t]+(?=["'`])/y, isMeant: (text, name) => !isVerb(text, name), weight: 'mixed' },
   // What is typed for a device: `enable password …`, `Password1 …; MqttPassword …`. Also `-storepass …`.
@@ -95,10 +97,10 @@ const WAYS: readonly Way[] = [
       (/[\r\n;]/.test(text[end] ?? '\n') || /(?:^|\s)-$/.test(before(text, name))) &&
       !EXPRESSION.test(text.slice(start, end)),
   },
-  // `variable "db_password" { default = "…" }`
+  // `variable "db_password" { default = "…" }`, `"db_password": { "type": "string", "value": "…" }`.
   {
-    glue: /"[ \t]*\{[^{}]{0,400}?\bdefault[ \t]*=[ \t]*(?=")/y,
-    isMeant: (text, name) => /\bvariable[ \t]+"$/.test(before(text, name)),
+    glue: /"[ \t]*(?::[ \t]*)?\{[^{}]{0,400}?\b(?:default|value)"?[ \t]*[:=][ \t]*(?=")/y,
+    isMeant: (text, name) => /(?:^|\bvariable[ \t]+|[{,\s+-])"$/.test(before(text, name)),
   },
   // `define('DB_PASSWORD', '…')`, and the keys and salts beside it, which hold any signs. For an app:
   // `buildConfigField "String", "API_KEY", "…"`.
