@@ -103,12 +103,13 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
 
   it('tells of folders in no list once they were opened', async () => {
     write('node_modules/a/index.js');
-    write('venv/lib/site-packages/a/index.py');
+    write('venv/pyvenv.cfg');
+    write('venv/bin/python');
     mkdirSync(join(home, `elsewhere${folders}`));
     symlinkSync(join(home, `elsewhere${folders}`), at('link'));
     symlinkSync(root, at('loop'));
     await follow();
-    expect(await tree()).toBe('link[] loop[] node_modules[] venv[lib[site-packages[]]]');
+    expect(await tree()).toBe('link[] loop[] node_modules[] venv[bin[] pyvenv.cfg]');
     write('node_modules/a/before.js');
     expect(await files.list(at('node_modules/a'))).toHaveLength(2);
     expect(await files.list(at('link'))).toEqual([]);
@@ -116,7 +117,7 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     write('node_modules/a/after.js');
     write('link/new');
     await vi.waitFor(() => expect(shortened(told.listings)).toEqual(['link', 'node_modules/a']));
-    expect(await tree()).toBe('link[] loop[] node_modules[] venv[lib[site-packages[]]]');
+    expect(await tree()).toBe('link[] loop[] node_modules[] venv[bin[] pyvenv.cfg]');
   });
 
   it('takes ten thousand changes in a few pieces', async () => {

@@ -52,7 +52,6 @@ const UNLISTED = new Set([
   'node_modules',
   'bower_components',
   '__pycache__',
-  'site-packages',
   '.pytest_cache',
   '.mypy_cache',
   '.ipynb_checkpoints',
@@ -301,10 +300,13 @@ async function readEntries(folder: string): Promise<readonly Entry[]> {
   );
 }
 
+/** In a Python environment there are none: it is full of packages. */
 const listedFolders = (folder: string, entries: readonly Entry[]): string[] =>
-  entries
-    .filter(({ name, isDirectory, isLink }) => isDirectory && !isLink && !UNLISTED.has(name))
-    .map(({ name }) => join(folder, name));
+  entries.some(({ name }) => name === 'pyvenv.cfg')
+    ? []
+    : entries
+        .filter(({ name, isDirectory, isLink }) => isDirectory && !isLink && !UNLISTED.has(name))
+        .map(({ name }) => join(folder, name));
 
 function without(entries: readonly Entry[], others: readonly Entry[]): readonly Entry[] {
   const known = new Map(others.map((entry) => [entry.name, entry]));
