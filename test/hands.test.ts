@@ -328,7 +328,7 @@ test('a press beside a line sets a breakpoint in a program, and else what it poi
   await beside('.line-numbers').click();
   await type('<p id="a">');
   await press('Control+s');
-  await expect.poll(() => read('fold.html')).toBe('<p id="a">  one\n</p>\n');
+  await expect.poll(() => read('fold.html')).toBe('<p id="a">\n  one\n</p>\n');
 });
 
 test('the dot of a breakpoint stands beside the line that the debugger gets, whatever comes around it', async () => {

@@ -244,7 +244,7 @@ test('signs in a sentence stand as they were typed', async () => {
 });
 
 test('a double click takes a word alone, and what is typed over a quotation takes its place', async () => {
-  await start({ 'a.json': '"Part 1"' });
+  await start({ 'a.json': '"Part 1"', 'b.txt': '„so“' });
   await open('a.json');
   const text = app.page.locator('#editorArea .view-line span span');
   const { width, height } = (await text.boundingBox())!;
@@ -259,6 +259,11 @@ test('a double click takes a word alone, and what is typed over a quotation take
   await app.page.keyboard.press('Control+A');
   await app.page.keyboard.type('"All"', { delay: 20 });
   await expect.poll(() => line()).toBe('"All"');
+
+  await open('b.txt');
+  await app.page.locator('#editorArea .view-line span span').first().dblclick();
+  await app.page.keyboard.type('auch');
+  await expect.poll(() => line()).toBe('„auch“');
 });
 
 test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {

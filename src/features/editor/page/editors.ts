@@ -27,8 +27,8 @@ import { type HeldForText, holdKeysForText, holdKeysOf, play, typeInto } from '.
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
 import { preferenceOptions } from './preferences.ts';
 import { indentByTags } from './script-tags.ts';
-import { surroundWords } from './surround.ts';
 import { applyEditorTheme } from './theme.ts';
+import { typeOverSelection } from './type-over.ts';
 
 export type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
 
@@ -99,6 +99,8 @@ const OPTIONS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   glyphMargin: true,
   // a double click on half of a text's last letter would take all of it, and the next key replace that
   doubleClickSelectsBlock: false,
+  // those of the component, and what stands around words in a sentence
+  wordSeparators: '`~!@#$%^&*()-=+[{]}\\|;:\'",.<>/?„“”«»–—…',
   lineNumbersMinChars: 3,
   scrollBeyondLastColumn: 6,
   inlineSuggest: { enabled: true },
@@ -158,7 +160,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     });
     answerKeys(monaco, editor);
     holdKeysOf(editor);
-    surroundWords(editor);
+    typeOverSelection(editor);
     (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
     return editor;
   };
