@@ -2,7 +2,7 @@
 import { ListChecks, Play } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
-import { activeDocument } from '../../editor/page/documents.ts';
+import { activeDocument, currentDocument } from '../../editor/page/documents.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addEditorAction, addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
@@ -12,7 +12,11 @@ export function installRun(): void {
   addCommands({
     id: 'run-current-file',
     label: 'Run Current File',
-    run: async () => (await import('./run.ts')).runCurrentFileNow(),
+    async run() {
+      // Who goes on to another file means this one.
+      const document = currentDocument.peek();
+      await (await import('./run.ts')).runCurrentFileNow(document);
+    },
   });
   addCommands(
     { id: 'open-tasks-panel', label: 'Run Task...', run: openTasks },

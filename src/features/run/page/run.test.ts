@@ -16,6 +16,8 @@ async function open(files: Record<string, string>) {
     ...(await import('../../status/page/status.ts')),
     documents: await import('../../editor/page/documents.ts'),
     run: await import('./run.ts'),
+    ...(await import('./install.tsx')),
+    ...(await import('../../workbench/page/commands.ts')),
     packs: await import('./package.ts'),
     tasks: await import('./tasks.ts'),
     sessions: await import('./sessions.ts'),
@@ -51,6 +53,18 @@ test('runs the file in the editor as it stands there, with the modules typed bes
   );
   expect(run.lastRunExitCode.value).toBe(4);
   expect(run.config.all.value).toEqual([]);
+});
+
+test('runs the file that was in view when it was asked for, also where one has gone on to another', async () => {
+  const { run, documents, folder, installRun, findCommand } = await open({ 'one.sh': '', 'two.sh': '' });
+  installRun();
+  const two = await documents.openFileByPath(join(folder, 'two.sh'));
+  await documents.openFileByPath(join(folder, 'one.sh'));
+  const running = findCommand('run-current-file')!.run();
+  documents.openTabInPane(two!);
+  await running;
+  await expect.poll(() => run.badge.value.label).toBe('Exited 0');
+  expect(run.output.text()).toContain('one.sh');
 });
 
 test('gives the arguments of one program to no other', async () => {

@@ -132,8 +132,7 @@ export async function runForm(): Promise<void> {
  * Runs the file in the editor with the arguments that stand in the form; shows it where it is a page. While a program
  * asks for something, it takes the keyboard to the line that answers it, and back.
  */
-export async function runCurrentFileNow(): Promise<void> {
-  const document = currentDocument.peek();
+export async function runCurrentFileNow(document = currentDocument.peek()): Promise<void> {
   if (!document) return showStatus('No active file to run');
   // It has no file yet: the person says where it goes.
   if (document.isUntitled && !(isFree() && (await saveDocument(document)))) return;
