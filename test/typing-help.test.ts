@@ -423,6 +423,25 @@ test('a new file goes on in the steps of what is pasted into it', async () => {
   await expect.poll(() => last.textContent()).toMatch(/^\s{4}y\s=\s1$/);
 });
 
+test('what is pasted where Enter has indented is indented once', async () => {
+  await start({ 'a.html': '<ul>\n    <li>one</li>\n</ul>' });
+  const { keyboard } = app.page;
+  await open('a.html');
+  const row = app.page.locator('#editorArea .view-line', { hasText: 'one' }).first();
+  await row.click({ clickCount: 3 });
+  await keyboard.press('Control+C');
+  await row.click();
+  for (const chord of ['End', 'Enter', 'Control+V']) await keyboard.press(chord);
+  const item = '<li>one</li>';
+  await expect.poll(lines).toEqual(['<ul>', item, item, '', '</ul>']);
+  const indents = () => row.page().locator('#editorArea .view-line', { hasText: 'one' }).allTextContents();
+  expect(await indents()).toEqual(
+    [`    ${item}`, `    ${item}`].map((text) => text.replaceAll(' ', '\u00a0')),
+  );
+  await keyboard.press('Control+Z');
+  await expect.poll(lines).toEqual(['<ul>', item, '', '</ul>']);
+});
+
 test('Tab writes in a new file what its language wants', async () => {
   await start({ Makefile: '', 'new.py': '' });
   const { keyboard } = app.page;

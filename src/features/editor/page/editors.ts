@@ -25,6 +25,7 @@ import {
 } from './documents.ts';
 import { type HeldForText, holdKeysForText, holdKeysOf, play, typeInto } from './early-moves.ts';
 import { documentOf, indentAs, modelOf, renamedScripts } from './models.ts';
+import { indentPasteOnce } from './paste-indent.ts';
 import { preferenceOptions } from './preferences.ts';
 import { indentByTags } from './script-tags.ts';
 import { applyEditorTheme } from './theme.ts';
@@ -161,6 +162,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     answerKeys(monaco, editor);
     holdKeysOf(editor);
     typeOverSelection(editor);
+    indentPasteOnce(editor);
     (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
     return editor;
   };
