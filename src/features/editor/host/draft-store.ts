@@ -70,12 +70,13 @@ export function openDraftStore(userData: UserData) {
 
   /**
    * What tells the drafts of a path: their key is where its links lead, or the path itself where a folder on the way leads out by
-   * now. With the path, too, where the file alone lies outside.
+   * now. With the path, too, where the file alone lies outside. `known` is the folder of a rescued text, which nobody may have
+   * opened since.
    */
-  function placeOf(path: string): Pick<Draft, 'key' | 'folder' | 'path'> {
+  function placeOf(path: string, known = ''): Pick<Draft, 'key' | 'folder' | 'path'> {
     if (isUntitledPath(path)) return { key: path, folder: '' };
     const own = opened.find(({ root }) => isWithin(root, path));
-    const folder = own?.folder ?? destinationOf(dirname(path));
+    const folder = own?.folder ?? destinationOf(isWithin(known, path) ? known : dirname(path));
     if (!isWithin(folder, entryPath(path))) return { key: path, folder };
     const key = destinationOf(path);
     return { key, folder, ...(!isWithin(folder, key) && { path }) };
@@ -105,12 +106,6 @@ export function openDraftStore(userData: UserData) {
     write,
     tryWriting,
     placeOf,
-    /** For a rescued text: nobody may have opened its folder since. */
-    openAgain(root: string): void {
-      if (root && !opened.some((each) => each.root === root)) {
-        opened = [...opened, { root, folder: destinationOf(root) }];
-      }
-    },
     /** What was typed into the folder that was opened last, and when that was written. */
     ofLatest(): { drafts: readonly Draft[]; savedAt: number } {
       const [latest] = opened;

@@ -41,9 +41,9 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     for (const [path, draft] of sent) {
       if (typeof draft?.value !== 'string') continue;
       const { window = '', folder } = draft;
+      // nobody holds a rescued one
       if (folder === undefined) pages.set(window, from);
-      else store.openAgain(folder);
-      const entry = entryOf(draft, store.placeOf(path));
+      const entry = entryOf(draft, store.placeOf(path, folder));
       const others = all.filter((other) => other.key !== entry.key || (other.window ?? '') !== window);
       const isDropped = !draft.value.trim() && draft.base === undefined;
       all = isDropped ? others : [entry, ...others];
