@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { isFile } from '../../../real-path.ts';
 import { isFolder } from '../../../shell/folders.ts';
 import type { PreviewPage } from '../channels.ts';
+import { isHtmlPath } from '../pages.ts';
 
 /** Folders of a project that are websites of their own. */
 export const SITE_FOLDERS: readonly string[] = ['public', 'dist', 'build', 'www', 'src'];
@@ -13,8 +14,6 @@ const WORKSPACE_PREVIEW_HTML_CANDIDATES: readonly string[] = [
   'index.html',
   ...SITE_FOLDERS.map((folder) => `${folder}/index.html`),
 ];
-
-export const isHtmlPath = (path: string): boolean => /\.html?$/i.test(path);
 
 /** The page that a folder is most likely previewed by; undefined when it has none. */
 export function findWorkspacePreviewHtml(workspace: string): PreviewPage | undefined {

@@ -12,9 +12,10 @@ import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { projectAround } from '../../workspace/host/projects.ts';
 import { previewChannels } from '../channels.ts';
+import { isHtmlPath } from '../pages.ts';
 import type { PreviewPolicy } from './blocked-addresses.ts';
 import { namedServers, onServerNamed } from './own-servers.ts';
-import { findWorkspacePreviewHtml, isHtmlPath, previewOf } from './page-files.ts';
+import { findWorkspacePreviewHtml, previewOf } from './page-files.ts';
 import { openSite } from './site.ts';
 
 interface PreviewHost {

@@ -17,6 +17,7 @@ import { windowSize } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { movedPath } from '../../workspace/paths.ts';
 import type { FolderSite, PreviewProbeResult } from '../channels.ts';
+import { isHtmlPath } from '../pages.ts';
 
 export const isOpen = signal(false);
 /** Where the development server is expected, and whether a program of this folder has brought up what answers there. */
@@ -64,7 +65,6 @@ export const width = createExtent({
 let isFollowing = false;
 
 const isFileUrl = (address: string) => /^file:/i.test(address);
-export const isHtmlPath = (path: string) => /\.html?$/i.test(path);
 const inFolder = () => ({ workspace: folder.peek() });
 
 // ---- opening

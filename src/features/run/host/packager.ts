@@ -5,6 +5,7 @@ import { homedir, release, tmpdir, type } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFile, liesIn } from '../../../real-path.ts';
+import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isDataFile } from '../../secrets/data.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
@@ -284,8 +285,6 @@ const PACKERS = {
 
 // ---- websites
 
-const isPage = (name: string) => /\.html?$/i.test(name);
-
 interface Site {
   readonly folder: string;
   /** Relative to it; empty where only folders below may have one. */
@@ -294,10 +293,10 @@ interface Site {
 
 /** A folder is one; a page's lies around it, and that of a script or style sheet is the nearest with a page. */
 async function findSite(workspace: string, target: string): Promise<Site | undefined> {
-  if (isPage(target)) return { folder: dirname(target), entry: basename(target) };
+  if (isHtmlPath(target)) return { folder: dirname(target), entry: basename(target) };
   const isFolder = (await stat(target)).isDirectory();
   for (let folder = isFolder ? target : dirname(target); ; folder = dirname(folder)) {
-    const pages = (await readdir(folder)).filter(isPage);
+    const pages = (await readdir(folder)).filter(isHtmlPath);
     const entry = pages.find((name) => /^index\./i.test(name)) ?? pages[0];
     if (entry || isFolder) return { folder, entry: entry ?? '' };
     if (folder === workspace || folder === dirname(folder)) return undefined;
@@ -307,7 +306,7 @@ async function findSite(workspace: string, target: string): Promise<Site | undef
 async function packWeb(draft: Draft, { folder: site, entry: first }: Site): Promise<Made> {
   const { folder, notes } = draft;
   const { files, isCut } = await collectFiles(site, first, true);
-  const entry = first || files.find(isPage);
+  const entry = first || files.find(isHtmlPath);
   if (!entry) throw new Refusal('No HTML/CSS/JS files found to package');
   await refuseSecret(join(site, entry));
   await copyInto(site, files, folder);

@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
-import { isHtmlPath } from '../../preview/page/preview.ts';
+import { isHtmlPath } from '../../preview/pages.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';

@@ -4,7 +4,7 @@
  */
 import { effect, signal } from '@preact/signals';
 import { currentDocument, documents, type OpenDocument } from '../../editor/page/documents.ts';
-import { isHtmlPath } from '../../preview/page/preview.ts';
+import { isHtmlPath } from '../../preview/pages.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';

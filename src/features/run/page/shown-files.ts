@@ -2,7 +2,8 @@
 import { openFileByPath } from '../../editor/page/documents.ts';
 import { isMarkdownPath } from '../../markdown/markdown.ts';
 import { setMode } from '../../markdown/page/mode.ts';
-import { isHtmlPath, isShowingPage, openBestPreview, reloadCurrent } from '../../preview/page/preview.ts';
+import { isShowingPage, openBestPreview, reloadCurrent } from '../../preview/page/preview.ts';
+import { isHtmlPath } from '../../preview/pages.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, isWithin } from '../../workspace/paths.ts';
