@@ -23,7 +23,7 @@ test.each<[unknown, object | null]>([
     { actions: [], response_text: '' },
   ],
   [
-    { type: 'status', status: 'ERROR', line_start: 'x', exit_code: null },
+    { type: 'status', status: 'ERROR', needs_context: 'x', exit_code: null },
     { status: 'error', exit_code: null },
   ],
 ])('%j is read leniently', (event, read) => {

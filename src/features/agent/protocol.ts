@@ -67,27 +67,17 @@ export interface AgentStatusEvent {
   readonly message?: string;
   readonly path?: string;
   readonly file?: string;
-  readonly line_start?: number;
-  readonly line_end?: number;
   readonly command?: string;
   readonly query?: string;
   readonly detail?: string;
-  readonly observation?: string;
   readonly exit_code?: number | string | null;
-  readonly match_count?: number;
   readonly output?: string;
   readonly stdout?: string;
-  readonly duration_ms?: number;
-  readonly step?: number;
   readonly file_existed?: boolean;
   readonly fileExisted?: boolean;
   readonly existing?: boolean;
   /** The agent lacked the content of the file at `path`. */
   readonly needs_context?: boolean;
-  readonly flush_failed?: boolean;
-  readonly skip_shell?: boolean;
-  readonly executed?: boolean;
-  readonly ok?: boolean;
 }
 
 export interface AgentFinalEvent {
@@ -236,21 +226,10 @@ const STATUS_TEXTS = [
   'command',
   'query',
   'detail',
-  'observation',
   'output',
   'stdout',
 ] as const;
-const STATUS_NUMBERS = ['line_start', 'line_end', 'match_count', 'duration_ms', 'step'] as const;
-const STATUS_FLAGS = [
-  'file_existed',
-  'fileExisted',
-  'existing',
-  'needs_context',
-  'flush_failed',
-  'skip_shell',
-  'executed',
-  'ok',
-] as const;
+const STATUS_FLAGS = ['file_existed', 'fileExisted', 'existing', 'needs_context'] as const;
 
 /** A field of another type than it should have counts as missing. */
 function readStatus(event: JsonObject): AgentStatusEvent {
@@ -258,10 +237,6 @@ function readStatus(event: JsonObject): AgentStatusEvent {
   const status = wordsOf(event.status).toLowerCase();
   read.status = ['success', 'error', 'done'].includes(status) ? status : 'loading';
   for (const field of STATUS_TEXTS) if (textOf(event[field])) read[field] = textOf(event[field]);
-  for (const field of STATUS_NUMBERS) {
-    const value = event[field];
-    if (value !== null && value !== '' && Number.isFinite(Number(value))) read[field] = Number(value);
-  }
   for (const field of STATUS_FLAGS) if (typeof event[field] === 'boolean') read[field] = event[field];
   const code = event.exit_code;
   if (code === null || typeof code === 'number' || typeof code === 'string') read.exit_code = code;

@@ -14,7 +14,7 @@ const AGENT_STATUS_LOG_CAP = 400;
 // ---- from an event to a row
 
 export function rowOfEvent(told: AgentStatusEvent): StatusLogEntry {
-  const { line_start, line_end, match_count, duration_ms, file_existed, fileExisted, existing } = told;
+  const { file_existed, fileExisted, existing } = told;
   const path = told.path?.trim() || told.file?.trim() || '';
   const kind = lower(told.kind) || 'note';
   const isShell =
@@ -33,19 +33,9 @@ export function rowOfEvent(told: AgentStatusEvent): StatusLogEntry {
     ...((told.detail || told.command || told.query) && {
       detail: told.detail || told.command || told.query,
     }),
-    ...(told.observation && { observation: told.observation }),
     ...((told.output || told.stdout) && { output: (told.output || told.stdout)!.trim() }),
-    ...(line_start && { lineStart: line_start }),
-    ...(line_end && { lineEnd: line_end }),
-    ...(match_count !== undefined && { matchCount: match_count }),
-    ...(duration_ms && { durationMs: duration_ms }),
-    ...(told.step && { step: told.step }),
     ...((file_existed || fileExisted || existing) && { file_existed: true }),
     exitCode: exitCodeOf(told.exit_code),
-    ...(told.flush_failed && { flush_failed: true }),
-    ...(told.skip_shell && { skip_shell: true }),
-    ...(told.executed !== undefined && { executed: told.executed }),
-    ...(told.ok !== undefined && { ok: told.ok }),
   };
 }
 
@@ -73,7 +63,7 @@ export function addRow(log: Log, row: StatusLogEntry): Log {
     last.message === row.message &&
     last.kind === row.kind;
   if (!repeats) return [...log, row].slice(-AGENT_STATUS_LOG_CAP);
-  return log.with(-1, { ...last, ts: row.ts, ...(row.durationMs && { durationMs: row.durationMs }) });
+  return log.with(-1, { ...last, ts: row.ts });
 }
 
 /** Whether the new row tells how the step of the earlier one ended. */
@@ -143,10 +133,10 @@ function closed(row: StatusLogEntry, outcome: LogOutcome): StatusLogEntry {
   if (PROGRESS.includes(row.kind)) return { ...row, status: 'done' };
   if (outcome === 'stopped') {
     const message = `Stopped: ${row.command || row.message || row.path || 'the last step'}`;
-    return { ...row, status: 'error', phase: 'stopped', message, executed: false, ok: false };
+    return { ...row, status: 'error', phase: 'stopped', message };
   }
   if (row.kind !== 'shell')
     return { ...row, status: outcome, ...(outcome === 'error' && { phase: 'failed' }) };
   const message = `Did not finish: ${row.command || row.message}`;
-  return { ...row, status: 'error', phase: 'failed', message, executed: false, ok: false };
+  return { ...row, status: 'error', phase: 'failed', message };
 }

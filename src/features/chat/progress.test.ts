@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import {
   collectLiveTalkLines,
-  currentContext,
   formatAiStreamStatusDetail,
   getAiStreamPhase,
   isAmong,
@@ -47,15 +46,6 @@ it('tells each thing once, and not again in the reply', () => {
   const lines = collectLiveTalkLines(log, true, '');
   expect(lines).toEqual(['Reading a.py', 'Completed make — exit 0']);
   expect(['reading   a.py\n', 'Fine.', ''].map(isAmong(lines))).toEqual([true, false, false]);
-});
-
-it('lists the files of a run with the lines last looked at', () => {
-  const log = [
-    row('read', { file: 'a.py', lineStart: 1, lineEnd: 20 }),
-    row('read', { file: 'b.py', lineEnd: 9 }),
-    row('edit', { file: 'a.py', lineStart: 5, lineEnd: 5 }),
-  ];
-  expect(currentContext(log)).toEqual(['a.py · L5', 'b.py · L1–9']);
 });
 
 describe('the row of a shell command', () => {

@@ -118,22 +118,3 @@ export function isAmong(lines: readonly string[]): (text: string) => boolean {
   const told = new Set(lines.map((line) => comparable(line.replace(/^“ /, ''))).filter(Boolean));
   return (text) => told.size > 0 && told.has(comparable(text));
 }
-
-const MAX_CONTEXT_FILES = 8;
-
-/** The files that the run read or edited, each with the lines it last looked at. */
-export function currentContext(log: Log): string[] {
-  const files = new Map<string, string>();
-  for (const { kind, file, lineStart, lineEnd } of log) {
-    if (!file || (kind !== 'read' && kind !== 'edit')) continue;
-    const lines = formatAgentLineRangeRef(lineStart, lineEnd);
-    files.set(file, lines ? `${file} · ${lines}` : file);
-  }
-  return [...files.values()].slice(-MAX_CONTEXT_FILES);
-}
-
-function formatAgentLineRangeRef(start = 0, end = 0): string {
-  if (!end) return '';
-  if (!start) return `L1–${end}`;
-  return start === end ? `L${start}` : `L${start}–${end}`;
-}

@@ -13,16 +13,9 @@ export interface StatusLogEntry extends StatusRow {
   kind: string;
   /** When the row was made or last changed, in ms since the epoch. */
   ts: number;
-  durationMs?: number;
-  /** Counted from 1; 0 when not known. */
-  lineStart?: number;
-  lineEnd?: number;
-  observation?: string;
-  matchCount?: number | null;
   output?: string;
   /** What the page itself has to say below its line, folded. */
   details?: string;
-  step?: number;
   /** The row of a command that the agent runs in a shell: it alone takes output and outcome. */
   _inlineShell?: boolean;
 }

@@ -24,12 +24,6 @@ export interface StatusRow {
   exit_code?: number | string | null;
   exitCode?: number | string | null;
   user_denied?: boolean;
-
-  /** Signs that a shell command was called off before it ran. */
-  flush_failed?: boolean;
-  skip_shell?: boolean;
-  executed?: boolean;
-  ok?: boolean;
 }
 
 export const lower = (text = '') => text.trim().toLowerCase();

@@ -53,7 +53,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
 
   const danger = shellBlockReason(shown);
   if (danger) {
-    run.note(`Blocked dangerous shell command: ${danger}`, 'error', { kind: 'tool', executed: false });
+    run.note(`Blocked dangerous shell command: ${danger}`, 'error', { kind: 'tool' });
     showStatus('Dangerous command blocked by Command Watchdog.');
     return resume({ user_denied: true });
   }
@@ -62,13 +62,13 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   // Nobody is asked about a command that the host refuses anyway: it tells the agent why, and here the person reads it.
   const refusal = hasDesktop ? validateAgentTerminalCommand(command) : 'Only the desktop app runs commands.';
   if (refusal) {
-    run.note(`${shown} did not run: ${refusal}`, 'error', { ...step, phase: 'failed', executed: false });
+    run.note(`${shown} did not run: ${refusal}`, 'error', { ...step, phase: 'failed' });
     return resume({});
   }
 
   const heldUp = (why: string) => {
     const told = `${shown} did not run: ${why}`;
-    run.note(told, 'error', { ...step, phase: 'failed', executed: false });
+    run.note(told, 'error', { ...step, phase: 'failed' });
     showStatus('Shell skipped — pending edits were not applied.');
     return resume({ skip_shell: true, result: heldBack(told) });
   };
@@ -99,7 +99,6 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
       ...step,
       phase: 'failed',
       user_denied: true,
-      executed: false,
     });
     return resume({ user_denied: true });
   }
