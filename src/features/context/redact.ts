@@ -33,9 +33,6 @@ export interface RedactionAudit extends Redactions {
 export const createAudit = (): RedactionAudit => ({
   keptBack: new Map(),
   sent: new Map(),
-  secretRedactions: 0,
-  apiKeyRedactions: 0,
-  emailRedactions: 0,
   totalRedactions: 0,
 });
 

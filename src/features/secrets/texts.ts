@@ -13,25 +13,16 @@ export const SECRET_MARK = '[REDACTED]';
 export const API_KEY_MARK = '[REDACTED_API_KEY]';
 export const EMAIL_MARK = '[REDACTED_EMAIL]';
 
-/** How many marks were put into texts. */
 export interface Redactions {
-  secretRedactions: number;
-  apiKeyRedactions: number;
-  emailRedactions: number;
+  /** How many marks were put into texts. */
   totalRedactions: number;
 }
 
-type Mark = keyof typeof COUNTERS;
+type Mark = typeof SECRET_MARK | typeof API_KEY_MARK | typeof EMAIL_MARK;
 
 interface Redaction extends Place {
   readonly mark: Mark;
 }
-
-const COUNTERS = {
-  [SECRET_MARK]: 'secretRedactions',
-  [API_KEY_MARK]: 'apiKeyRedactions',
-  [EMAIL_MARK]: 'emailRedactions',
-} as const;
 
 /** Replaces what is a secret or an e-mail address. A text scrubbed before comes back unchanged, and no line moves. */
 export const scrubText = (text: string, counts?: Redactions): string =>
@@ -45,9 +36,7 @@ export function scrubPart(text: string, from: number, to: number, counts?: Redac
     if (end <= from || start >= to) continue;
     scrubbed += text.slice(done, Math.max(start, from)) + mark;
     done = Math.min(end, to);
-    if (!counts) continue;
-    counts[COUNTERS[mark]] += 1;
-    counts.totalRedactions += 1;
+    if (counts) counts.totalRedactions += 1;
   }
   return scrubbed + text.slice(done, to);
 }

@@ -77,7 +77,7 @@ test('the agent sees open files with their unsaved text, each once, and never a 
     composer_mentions: ['@a.js,', '@b.js', '@.env'],
   });
   expect([...run.audit.keptBack.keys()]).toEqual(['.env']);
-  expect(run.audit.secretRedactions).toBe(1);
+  expect(run.audit.totalRedactions).toBe(1);
 });
 
 test('what is no code goes along where it is in front or named, not because it is there', async () => {
