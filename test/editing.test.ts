@@ -103,6 +103,35 @@ test('from the first key in a new file, also while the editor still loads', asyn
   await app.page.locator('#editorArea').getByText('another').waitFor();
 });
 
+test('each in its file, the one opened last in front, where the editor loads meanwhile', async () => {
+  const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b' } });
+  const { keyboard } = app.page;
+  let load = () => {};
+  const isDue = new Promise<void>((resolve) => {
+    load = resolve;
+  });
+  await app.page.route('**/component-*.js', async (route) => {
+    await isDue;
+    await route.continue();
+  });
+  await app.page.reload();
+  await openFolder(app, 'shop');
+  for (const name of ['a.txt', 'b.txt']) {
+    await keyboard.press('Control+p');
+    await keyboard.type(name);
+    await keyboard.press('Enter');
+    await app.page.locator('.editor-tab', { hasText: name }).waitFor();
+    await keyboard.type(`in ${name}, `);
+    await keyboard.press('Control+s');
+  }
+  load();
+  await expect
+    .poll(() => ['a.txt', 'b.txt'].map((name) => read(app, `shop/${name}`)))
+    .toEqual(['in a.txt, a', 'in b.txt, b']);
+  await keyboard.type('on');
+  await app.page.locator('#editorArea').getByText('in b.txt, onb').waitFor();
+});
+
 test('under a new name that is typed before the language is there', async () => {
   const app = await start({ files: { 'shop/a.ts': 'let one' } });
   await app.page.route('**/tsMode-*.js', async (route) => {

@@ -4,6 +4,7 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
+import { oneByOne } from '../../../in-turn.ts';
 import { caretIsStill } from '../../../ui/caret.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { readStored, writeStored } from '../../../ui/storage.ts';
@@ -368,7 +369,7 @@ export async function openToType(
       held = release();
     });
   if (!opened || !held) return false;
-  await typeHeld(opened, pane, held);
+  await inTurn(() => typeHeld(opened, pane, held!));
   return true;
 }
 
@@ -406,6 +407,9 @@ async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefin
   await typing;
   return document !== undefined;
 }
+
+/** Each looks at what is in front. */
+const inTurn = oneByOne();
 
 /** What was typed for a file goes into it, also where another one has come to the front since. */
 async function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): Promise<void> {
