@@ -189,6 +189,41 @@ test("a page that lies among all of a person's files reads none of them but its 
   }
 });
 
+test('one among several projects reads nothing of the others, and nobody finds files there by trying names', async () => {
+  const home = makeHome({
+    'code/shop/.git/HEAD': 'ref: refs/heads/main\n',
+    'code/shop/customers.json': '[]',
+    'code/template/index.html': '<h1>Free template</h1>',
+    'code/template/img/a.svg': '<svg/>',
+    'Downloads/photo.jpg': 'photo',
+    'Downloads/recipe.html': '<h1>Pie</h1>',
+  });
+  const server = await startPageServer(home.folder, home.userData);
+  ends.push(server.close);
+  const { desktopIDE } = await open({}, { home, server });
+  const openPage = async (path: string) => {
+    const { href } = pathToFileURL(join(home.folder, path));
+    const { origin = '', folderUrl = '' } = await desktopIDE.serveFolder({ page: href });
+    const load = async (name: string) =>
+      (await loadFrom(server.port, new URL(origin).host, name)).startsWith('200 ');
+    expect(await load(href.slice(folderUrl.length))).toBe(true);
+    return load;
+  };
+  for (const folder of ['', 'code']) {
+    await desktopIDE.openWorkspace({ folderPath: join(home.folder, folder) });
+    const load = await openPage('code/template/index.html');
+    const names = ['/img/a.svg', '/shop/customers.json', '/code/shop/customers.json'];
+    expect(await Promise.all(names.map(load))).toEqual([true, false, false]);
+  }
+
+  await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'Downloads') });
+  const load = await openPage('Downloads/recipe.html');
+  expect(await load('/photo.jpg')).toBe(true);
+  for (let number = 0; number < 200; number++) await load(`/IMG_${number}.jpg`);
+  expect(await load('/photo.jpg')).toBe(false);
+  expect(await (await openPage('Downloads/recipe.html'))('/photo.jpg')).toBe(true);
+});
+
 test('the folder is a website for its window alone', async () => {
   const home = makeHome({
     'secret.txt': 'secret',

@@ -10,18 +10,22 @@ import { isSecretFile } from '../../secrets/files.ts';
 import { EMAIL_MARK, redactionsIn, scrubText } from '../../secrets/texts.ts';
 import { isLocal } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
-import { isForEverything } from '../../workspace/host/projects.ts';
+import { isForMany } from '../../workspace/host/projects.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
 import { SITE_FOLDERS } from './page-files.ts';
 
 export interface Site {
   readonly answer: (request: IncomingMessage, response: ServerResponse) => void;
+  /** The person has opened a page. */
+  begin(): void;
   /** Whether a file in one of these folders, which the page on show has asked for, is not what it was. */
   hasChanged(folders: readonly string[]): boolean;
 }
 
 export function openSite(root: string): Site {
-  const isMixed = isForEverything(root);
+  const isMixed = isForMany(root);
+  /** Where others' files lie beside a page: what it has asked for in vain. */
+  const missed = new Set<string>();
   /** What the page on show is made of, by path, as it was when it was asked for. */
   const asked = new Map<string, string>();
   /** Where the addresses of the site on show begin: for one in `dist` there, and not at the folder around it. */
@@ -35,7 +39,7 @@ export function openSite(root: string): Site {
       }
       const [address = ''] = (request.url ?? '').split('?');
       const name = decode(address);
-      if (name === undefined || OF_PROGRAMS.test(name)) return refuse(response);
+      if (name === undefined || OF_PROGRAMS.test(name) || missed.size > MOST_MISSED) return refuse(response);
       // It would go on answering in the place of the files, long after whoever has written it was undone.
       if (request.headers['service-worker']) return refuse(response);
       if (isOpenedByWorkbench(request)) {
@@ -52,7 +56,10 @@ export function openSite(root: string): Site {
       if (isOpenedByWorkbench(request) || isFollowedLink(request)) asked.clear();
       for (const path of paths) asked.set(path, stampOf(path));
       const served = servedFile(paths.find(isFile));
-      if (!served || (isMixed && !PARTS.test(served))) return refuse(response);
+      if (!served || (isMixed && !PARTS.test(served))) {
+        if (isMixed) missed.add(name);
+        return refuse(response);
+      }
       const safe = withoutSecrets(served);
       if (safe !== undefined) {
         response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-cache' });
@@ -68,6 +75,7 @@ export function openSite(root: string): Site {
         .on('error', ({ status }) => (response.headersSent ? response.destroy() : refuse(response, status)))
         .pipe(response);
     },
+    begin: () => missed.clear(),
     hasChanged: (folders) =>
       [...asked].some(([path, stamp]) => folders.includes(dirname(path)) && stampOf(path) !== stamp),
   };
@@ -123,6 +131,9 @@ function withoutSecrets(path: string): string | undefined {
  */
 const PARTS =
   /\.(?:html?|css|[cm]?js|json|svg|png|jpe?g|gif|webp|avif|ico|woff2?|[ot]tf|mp[34]|og[gv]|webm)$/i;
+
+/** A page knows its parts. One that tries name after name looks for photos, screenshots and exports of the person's. */
+const MOST_MISSED = 100;
 
 const TYPES = new Map([
   ['.html', 'text/html'],

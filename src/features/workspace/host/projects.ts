@@ -1,5 +1,5 @@
 /** Creates project folders: new ones, and copies of the open one. */
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { cp, lstat, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
@@ -7,20 +7,31 @@ import { liesIn, realPath } from '../../../real-path.ts';
 import { personalFolder } from '../../../shell/folders.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { sanitizeProjectFolderName } from '../project-name.ts';
+import { findGitFolder } from './repository.ts';
 import { refusalFor } from './text.ts';
 
 /** Whether all sorts of a person's files lie here: it is a folder that the system has for them, or one above. */
 export const isForEverything = (folder: string): boolean =>
   (['Documents', 'Desktop', 'Downloads'] as const).some((kind) => liesIn(folder, personalFolder(kind)));
 
+/** Whether more than one project lies here: all sorts of files, or repositories side by side. */
+export const isForMany = (folder: string): boolean => isForEverything(folder) || holdsRepositories(folder);
+
+/** A project without one of its own may have brought in another's: it has a page or a package, too. */
+function holdsRepositories(folder: string): boolean {
+  const names = readdirSync(folder);
+  const isOne = names.some((name) => /^(?:index\.html?|package\.json)$/i.test(name));
+  return !isOne && !findGitFolder(folder) && names.some((name) => existsSync(join(folder, name, '.git')));
+}
+
 /**
- * What a file belongs to: the open folder. Where all sorts of files lie, it is the outermost folder below that holds only
- * some of them, or else the one in which the file lies.
+ * What a file belongs to: the open folder. Where that is for many projects, it is the outermost folder below that is not, or
+ * else the one in which the file lies.
  */
 export function projectAround(file: string, folder: string): string {
-  if (!isForEverything(folder) || !liesIn(folder, file)) return folder;
+  if (!isForMany(folder) || !liesIn(folder, file)) return folder;
   let project = dirname(file);
-  while (!isForEverything(project) && !isForEverything(dirname(project))) project = dirname(project);
+  while (!isForMany(project) && !isForMany(dirname(project))) project = dirname(project);
   return project;
 }
 
