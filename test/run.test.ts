@@ -13,6 +13,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
         'process.stdout.write("Wait "); setTimeout(() => console.log("later"), 2000);setTimeout(() => {}, 9000);',
       'shop/late.cjs':
         'setTimeout(() => process.stdout.write("Age? "), 1500); process.stdin.once("data", () => process.exit());',
+      'shop/notes.txt': 'a note',
       'shop/greet.cjs': 'process.stdin.once("data", (name) => process.exit(console.log("Hello " + name)));',
     },
   });
@@ -126,6 +127,14 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
       await page.keyboard.type(`${name}\n`);
       await shows(`Hello ${name}`);
     }
+
+    // Where no program begins, one writes on.
+    await page.getByRole('button', { name: 'Explorer' }).click();
+    await page.getByText('notes.txt').first().dblclick();
+    await editor.getByText('a note').first().click();
+    await page.getByRole('button', { name: 'Run file' }).click();
+    await page.getByText('is not known as a program').waitFor();
+    await expect.poll(hasKeyboard(editor)).toBe(true);
   } finally {
     await app.close();
   }

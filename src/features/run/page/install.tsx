@@ -4,6 +4,7 @@ import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
 import { activeDocument, currentDocument } from '../../editor/page/documents.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
+import { goBackFrom } from '../../workbench/page/focus.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addEditorAction, addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
 import { openTasks } from './open-tasks.ts';
@@ -65,6 +66,10 @@ const RunButton = () =>
       // What is typed until the program has the keyboard is for no text.
       onMouseDown={(event) => event.stopPropagation()}
       chord={chordText('run-current-file')}
-      onClick={() => runCommand('run-current-file')}
+      onClick={async () => {
+        await runCommand('run-current-file');
+        // A page has only been shown.
+        goBackFrom('#runCurrentFileBtn');
+      }}
     />
   ) : null;
