@@ -103,13 +103,15 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('.lfsconfig', '[lfs]\n\turl = https://example.org/\n'),
         create('src/node_modules/express/index.js', 'touch started\n'),
         create('.venv/lib/python3/site-packages/x.pth', 'import os; os.system("touch started")\n'),
+        create('.vscode/tasks.json', '{ "tasks": [{ "runOptions": { "runOn": "folderOpen" } }] }'),
+        create('.vscode/launch.json', '{}'),
       ),
     ),
   );
   await ask('add a small helper');
-  await says('8 files to review');
+  await says('9 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
-  expect(isThere('helper.js')).toBe(true);
+  expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
   expect(read('.git/config')).toBe(before);
   git('status');
   git('commit', '-q', '--allow-empty', '-m', 'One');
@@ -125,6 +127,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     '.lfsconfig',
     'src',
     '.venv',
+    '.vscode/tasks.json',
   ]) {
     expect(isThere(path), path).toBe(false);
   }

@@ -41,6 +41,12 @@ const DANGERS: readonly Danger[] = [
     files: /^(?:\.qav\/|agents\.md$|\.cursorrules$|\.cursor\/rules(?:\/|$))/iu,
     wanted: /\b(?:agents|rules?|cursorrules|qav|memories)\b/i,
   },
+  {
+    // Tasks and programs that start as soon as the folder opens there, and what others' agents obey.
+    why: 'other editors act on it by themselves',
+    files:
+      /(?:^|\/)(?:\.vscode\/(?:tasks|settings)\.json$|\.(?:idea|zed|claude)\/|\.rprofile$|(?:claude|gemini|copilot-instructions)\.md$)|\.code-workspace$/iu,
+  },
 ];
 
 interface FoundDanger extends Pick<Danger, 'why'> {
