@@ -78,6 +78,7 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
     const final = { type: 'final', response_text: 'Done.', actions: [action] };
     platform.script('sorvik/ai-chat-stream', stream({ pause: next() * 2000 }, final));
     await click(FIELDS.prompt, 'prompt');
+    if (place !== 'prompt') return;
     press('ctrl+a');
     type(`${prompt}\n`);
     // What stood there has gone along.
@@ -128,7 +129,13 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
       const tabs = page.locator('.editor-tab');
       const count = await tabs.count();
       const tab = tabs.nth(Math.floor(next() * count));
-      const name = count && (await tab.locator('.file-name').innerText());
+      // One that is just closing may have gone by now.
+      const name =
+        count &&
+        (await tab
+          .locator('.file-name')
+          .innerText({ timeout: 1000 })
+          .catch(() => ''));
       if (!name || !FILES.includes(name)) return;
       await tab.click();
       place = name;

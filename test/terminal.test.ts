@@ -140,6 +140,8 @@ test('what is typed at once goes into the terminal, not into the open file', asy
   await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
   await page.locator('#editorArea .view-lines').click();
   await page.keyboard.press('Control+`');
+  await page.keyboard.type('gone');
+  await page.keyboard.press('Control+u');
   await page.keyboard.type('echo ear"ly"');
   await page.keyboard.press('Enter');
   await shows(/early/);

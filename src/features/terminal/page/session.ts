@@ -76,6 +76,12 @@ let mayStart = async (): Promise<boolean> => true;
 /** Takes what says whether a shell may start in the open folder, and asks the person where that has to be. */
 export const askBeforeShells = (ask: typeof mayStart): void => void (mayStart = ask);
 
+/** Ctrl and a letter edit a line as the shell does: a field would select all of it, and lose it to the next key. */
+function signForShell(event: KeyboardEvent | ClipboardEvent): string {
+  if (!(event instanceof KeyboardEvent) || !event.ctrlKey || event.altKey || event.shiftKey) return '';
+  return /^[a-uw-z]$/i.test(event.key) ? String.fromCharCode(event.key.charCodeAt(0) & 31) : '';
+}
+
 /** Counts every shell that this page starts. */
 let lastRun = 0;
 
@@ -174,7 +180,7 @@ export function createSession(sessionId: string, profile: string): Session {
       wantsFocus = !session.hasFocus();
       if (!wantsFocus) return;
       takeHeld();
-      releaseKeys = holdKeys('Terminal');
+      releaseKeys = holdKeys('Terminal', signForShell);
     },
     hasFocus: () => screen?.hasFocus() ?? false,
     releaseKeyboard() {
