@@ -19,7 +19,8 @@ export const PANELS = [
   {
     id: 'agent',
     label: 'Agents & AI',
-    keywords: 'agents ai composer automatic apply inferred edits memories remember',
+    keywords:
+      'agents ai composer automatic apply auto-apply auto apply inferred edits memories remember ghost suggest typing',
   },
   {
     id: 'memories',
