@@ -290,6 +290,18 @@ test('where both have changed the same line, the change waits unticked and says 
   expect(await editor().innerText()).toContain('is');
 });
 
+test('the line that one has just begun stays indented when others change the file', async () => {
+  await openFile('old.txt');
+  await editor().click();
+  await press('Control+End');
+  await type('  one\n');
+  app.home.write('site/old.txt', 'theirs\nold\n');
+  await expect.poll(() => editor().innerText()).toMatch(/theirs/);
+  await type('two');
+  await press('Control+s');
+  await expect.poll(() => read('old.txt')).toBe('theirs\nold\n  one\n  two');
+});
+
 test('what a pull changes shows around what one types, which stays at its height', async () => {
   const lines = Array.from({ length: 200 }, (_, at) => `line ${at + 1}`);
   app.home.write('site/long.txt', lines.join('\n'));

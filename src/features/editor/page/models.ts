@@ -104,7 +104,10 @@ function textOf(monaco: typeof Monaco, model: Model): TextHolder {
       // a step of its own: the component counts the places of an edit by the line ends that it finds
       model.pushStackElement();
       const settle = holdHeights(monaco, model);
+      // The line that somebody has just begun elsewhere keeps its indentation.
+      model.updateOptions({ trimAutoWhitespace: false });
       model.pushEditOperations(null, differences(model, text), () => null);
+      model.updateOptions({ trimAutoWhitespace: true });
       settle();
       model.pushStackElement();
     },
