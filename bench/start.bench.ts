@@ -74,5 +74,5 @@ test('leaves the machine to others', async () => {
   await sleep(5_000);
   const status = readFileSync(`/proc/${app.host.process.pid}/status`, 'utf8');
   await app.close();
-  atMost('the idle host', Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024, 120, 'MB');
+  atMost('the idle host', Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024, 100, 'MB');
 });
