@@ -443,6 +443,16 @@ test('Markdown is read without changing it, and its links lead on', async () => 
   await expect.poll(isInView).toBe(true);
 });
 
+test("a link in a text opens in the person's own browser", async () => {
+  const { page, home } = app;
+  const link = 'https://told.invalid/a?to=b%26c';
+  home.write('w/link.js', `// ${link}\n`);
+  await page.getByRole('treeitem', { name: 'link.js' }).click();
+  await page.locator('#editorArea .detected-link').click({ modifiers: ['Control'] });
+  await expect.poll(() => readFileSync(started, 'utf8')).toContain(`${link}\n`);
+  expect(page.context().pages()).toHaveLength(1);
+});
+
 test('a page of the folder leaves nothing behind that would answer in its place', async () => {
   const { page, home } = app;
   home.write('w/worker.js', '');

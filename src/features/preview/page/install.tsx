@@ -16,6 +16,7 @@ import {
   isOpen,
   openDevServer,
   openDevServerInBrowser,
+  openOutside,
   reloadCurrent,
   toggle,
   width,
@@ -61,6 +62,17 @@ export function installPreview(): void {
   onMoved(followMoved);
   desktopIDE.onServerNamed(hearOfServer);
   folder.subscribe(forget);
+  openLinksOutside();
+}
+
+/** The editor component leaves the links of a text to the engine, where nobody is signed in to anything. */
+function openLinksOutside(): void {
+  const { open } = window;
+  window.open = (address, name, features) => {
+    if (name !== '_blank') return open.call(window, address, name, features);
+    void openOutside(String(address));
+    return null;
+  };
 }
 
 /** Without an open folder there is no place for it. */
