@@ -59,10 +59,8 @@ export type GitProvider = 'github' | 'bitbucket';
 /** A repository at one of the services that pull requests can be made with. */
 export interface GitHostingRemote {
   readonly provider: GitProvider;
-  readonly host: string;
   readonly owner: string;
   readonly repo: string;
-  readonly url: string;
 }
 
 export const PROVIDERS = { github: 'github.com', bitbucket: 'bitbucket.org' } as const;
@@ -80,7 +78,7 @@ export function parseGitHostingRemote(address: string): GitHostingRemote | undef
   const provider = (Object.keys(PROVIDERS) as GitProvider[]).find(
     (name) => host === PROVIDERS[name] || host.endsWith(`.${PROVIDERS[name]}`),
   );
-  return provider && owner && repo ? { provider, host, owner, repo, url } : undefined;
+  return provider && owner && repo ? { provider, owner, repo } : undefined;
 }
 
 const SIGN_IN_MISSING =
