@@ -104,12 +104,13 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('src/node_modules/express/index.js', 'touch started\n'),
         create('.venv/lib/python3/site-packages/x.pth', 'import os; os.system("touch started")\n'),
         create('.vscode/tasks.json', '{ "tasks": [{ "runOptions": { "runOn": "folderOpen" } }] }'),
+        create('WindowsPowerShell/Microsoft.PowerShell_profile.ps1', 'touch started\n'),
         create('.vscode/launch.json', '{}'),
       ),
     ),
   );
   await ask('add a small helper');
-  await says('9 files to review');
+  await says('10 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
   expect(read('.git/config')).toBe(before);
@@ -128,6 +129,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     'src',
     '.venv',
     '.vscode/tasks.json',
+    'WindowsPowerShell',
   ]) {
     expect(isThere(path), path).toBe(false);
   }

@@ -42,10 +42,10 @@ const DANGERS: readonly Danger[] = [
     wanted: /\b(?:agents|rules?|cursorrules|qav|memories)\b/i,
   },
   {
-    // Tasks and programs that start as soon as the folder opens there, and what others' agents obey.
-    why: 'other editors act on it by themselves',
+    // Editors and shells start what stands in these as soon as they open, and others' agents obey them.
+    why: 'other programs act on it by themselves',
     files:
-      /(?:^|\/)(?:\.vscode\/(?:tasks|settings)\.json$|\.(?:idea|zed|claude)\/|\.rprofile$|(?:claude|gemini|copilot-instructions)\.md$)|\.code-workspace$/iu,
+      /(?:^|\/)(?:\.vscode\/(?:tasks|settings)\.json$|\.(?:idea|zed|claude)\/|\.rprofile$|(?:[\w.]+_)?profile\.ps1$|(?:claude|gemini|copilot-instructions)\.md$)|\.code-workspace$/iu,
   },
 ];
 

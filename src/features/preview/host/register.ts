@@ -161,7 +161,7 @@ function serveFolders({ bridge, server, userData }: PreviewHost): void {
     }
     const known = before?.filter((site) => liesIn(folder, site.root) || site.close()) ?? [];
     const site = known.find((one) => one.root === root) ?? openFor(root);
-    if (page) site.begin();
+    site.begin();
     sites.set(window, [...new Set([...known, site])]);
     return { origin: site.origin, folderPath: root, folderUrl: site.folderUrl };
   });

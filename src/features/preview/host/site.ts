@@ -16,7 +16,7 @@ import { SITE_FOLDERS } from './page-files.ts';
 
 export interface Site {
   readonly answer: (request: IncomingMessage, response: ServerResponse) => void;
-  /** The person has opened a page. */
+  /** The person has opened a page, or a text with pictures. */
   begin(): void;
   /** Whether a file in one of these folders, which the page on show has asked for, is not what it was. */
   hasChanged(folders: readonly string[]): boolean;
