@@ -121,6 +121,17 @@ export function lineForCmd(line: string, folder: string, env: Environment, syste
 }
 
 /**
+ * An empty place in these lists means the current folder. `LIST=$LIST:/opt/lib` leaves one where there was no list, and with it
+ * a shell takes its own libraries from the open folder. Whoever writes "." means that.
+ */
+export function withoutEmptyPlaces(env: Environment): Record<string, string | undefined> {
+  if (process.platform === 'win32') return { ...env };
+  const lists = ['PATH', 'LD_LIBRARY_PATH', 'PYTHONPATH'].filter((name) => env[name]);
+  const clean = (list: string) => list.split(':').filter(Boolean).join(':');
+  return { ...env, ...Object.fromEntries(lists.map((name) => [name, clean(env[name]!)])) };
+}
+
+/**
  * The environment for a program that looks up others itself: it does not find them in the current folder either. Nor does
  * it load libraries from there, as it would after `LD_LIBRARY_PATH=$LD_LIBRARY_PATH:/opt/lib` where there was none, nor
  * Python modules where it is told to keep to its own.

@@ -1,5 +1,6 @@
 /** How long a program may run: until it ends by itself, its time is up, or what it belongs to has gone. */
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
+import { withoutEmptyPlaces } from '../../../search-path.ts';
 import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { type Environment, personalEnvironment } from './environment.ts';
 import { groupsGone } from './groups.ts';
@@ -97,16 +98,13 @@ export function supervise<R extends Running>(
       pause: () => running?.pause(),
       resume: () => running?.resume(),
     });
-    running = start(
-      { ...own, ...env },
-      {
-        onOutput: output.push,
-        onEnd(code, failure) {
-          output.flush();
-          over(code, failure);
-        },
+    running = start(withoutEmptyPlaces({ ...own, ...env }), {
+      onOutput: output.push,
+      onEnd(code, failure) {
+        output.flush();
+        over(code, failure);
       },
-    );
+    });
     if (owner !== 'nobody') programs.set(program, running);
     if (limitMs) {
       limit = setTimeout(() => {

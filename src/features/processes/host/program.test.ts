@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -101,6 +101,12 @@ test.skipIf(process.platform !== 'linux')('no library of the folder is loaded in
     });
     expect([code, stderr]).toEqual([0, '']);
   }
+  const env = { LD_LIBRARY_PATH: ':/opt/cuda/lib64', PYTHONPATH: ':/opt/lib' };
+  expect((await startInTerminal(['sh', '-c', 'exit 3'], { folder: own, env }).ended).code).toBe(3);
+  // Python runs it before whatever it is to run.
+  writeFileSync(join(own, 'sitecustomize.py'), 'open("started", "w")');
+  await startInTerminal(['python3', '-c', ''], { folder: own, env }).ended;
+  expect(existsSync(join(own, 'started'))).toBe(false);
 });
 
 test('a program waits while its listener is behind', async () => {
