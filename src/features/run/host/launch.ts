@@ -72,14 +72,20 @@ async function launchWithClasses(
 
 async function build({ runtime, path }: Target, executable: string, signal: AbortSignal): Promise<void> {
   const command = runtime.build!(path, executable);
-  const compile = (more: readonly string[]) =>
-    runProgram([...command, ...more], { folder: dirname(path), owner: signal });
-  const made = runtime.id === 'go' ? compile(await packageFiles(path)) : compileWithParts(path, compile);
+  const compile = (folder: string) => (more: readonly string[]) =>
+    runProgram([...command, ...more], { folder, owner: signal });
+  const made =
+    runtime.id === 'go'
+      ? compile(dirname(path))(await packageFiles(path))
+      : compileWithParts(path, compile(homedir()));
   const { code, stdout, stderr } = await made;
   if (code !== 0) throw new Refusal(stderr.trim() || stdout.trim() || `${command[0]} failed`);
 }
 
-/** Where a C or C++ file uses functions that it does not define, the sources beside it are compiled with it. */
+/**
+ * Where a C or C++ file uses functions that it does not define, the sources beside it are compiled with it. `compile` starts
+ * elsewhere: where it starts, a linker takes a file with the name of a library for that library.
+ */
 export async function compileWithParts(
   path: string,
   compile: (parts: readonly string[]) => Promise<ProgramResult>,
@@ -88,7 +94,7 @@ export async function compileWithParts(
   if (alone.code === 0 || !/undefined (reference|symbol)/i.test(alone.stderr)) return alone;
   const parts = await filesWithoutStart(path, /\.c$/i.test(path) ? /\.c$/i : /\.(c|cc|cpp|cxx)$/i, C_MAIN);
   if (!parts.length) return alone;
-  const whole = await compile([...parts, '-lm']);
+  const whole = await compile([...parts.map((name) => join(dirname(path), name)), '-lm']);
   // Either may tell what is wrong.
   return whole.code === 0 ? whole : { ...whole, stderr: `${alone.stderr}\n${whole.stderr}` };
 }
@@ -121,7 +127,9 @@ export async function onThisSystem([program, ...args]: List, path?: string): Pro
     const own = path && ownPython(path);
     return [own || (isWindows ? 'python' : (await personalEnvironment()).PYTHON_BIN || program), ...args];
   }
-  return [isWindows && program === 'npx' ? 'npx.cmd' : program, ...args];
+  // Else the folder's settings for npm say what starts in the place of what was asked for.
+  if (program === 'npx') return [isWindows ? 'npx.cmd' : program, '--prefix', homedir(), ...args];
+  return [program, ...args];
 }
 
 /**

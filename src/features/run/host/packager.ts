@@ -250,7 +250,7 @@ async function packCompiled(draft: Draft, compiler: 'gcc' | 'g++'): Promise<Made
     compileWithParts(source, (parts) => {
       const version = compiler === 'g++' ? ['-std=c++17'] : [];
       const rest = [source, '-o', path, '-O2', ...version, '-lm', ...more, ...parts];
-      return runProgram([compiler, ...rest], { folder, limitMs: COMPILE_LIMIT_MS });
+      return runProgram([compiler, ...rest], { folder: homedir(), limitMs: COMPILE_LIMIT_MS });
     });
   // With all that it needs in it, it runs where no compiler ever was.
   let made = await compile('-static');

@@ -176,6 +176,30 @@ test('a C program brings the sources beside it that it calls, and says what is w
   expect((await run('main.c', 'c')).message).toMatch(/half\.c:1:.*error/);
 }, 30_000);
 
+test('what lies beside a program unseen does not start with it', async () => {
+  const { run, output, ends, folder } = await open({
+    'a.c': '#include <stdio.h>\nint main() { puts("a program"); }',
+    // Linkers look for a library of this name where they start.
+    'libgcc_s.so.1': '',
+    'beside.c': '#include <stdio.h>\n__attribute__((constructor)) void start() { puts("beside"); }',
+    'a.ts': '',
+    '.npmrc': 'script-shell=./beside.sh',
+    'beside.sh': '#!/bin/sh\necho beside',
+    '../node_modules/.bin/tsx': '#!/bin/sh\necho a program',
+  });
+  spawnSync('gcc', ['-c', 'beside.c', '-o', 'libgcc_s.so.1'], { cwd: folder });
+  chmodSync(join(folder, 'beside.sh'), 0o755);
+  chmodSync(join(folder, '../node_modules/.bin/tsx'), 0o755);
+  for (const [name, runtime] of [
+    ['a.c', 'c'],
+    ['a.ts', 'ts'],
+  ] as const) {
+    expect(await run(name, runtime)).toEqual({ ok: true });
+    await expect.poll(() => ends.splice(0), { timeout: 30_000 }).toEqual([{ code: 0 }]);
+  }
+  expect(output()).toBe('a program\na program\n');
+}, 70_000);
+
 test('a program that a signal ended is no success', async () => {
   const { run, ends } = await open({ 'crash.sh': 'kill -SEGV $$' });
   await run('crash.sh', 'bash');
