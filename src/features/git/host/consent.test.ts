@@ -5,6 +5,7 @@ import {
   cpSync,
   existsSync,
   mkdirSync,
+  readdirSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -432,4 +433,64 @@ test("a shell's prompt starts nothing in ordinary repositories, so that nobody i
   expect(await starts()).toBe(true);
   await ide.openWorkspace({ folderPath: join(root, '.git') });
   expect(await starts()).toBe(true);
+});
+
+test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
+  [
+    'a submodule has settings of its own',
+    (git, folder) => {
+      const inside = gitAt(join(folder, 'app'));
+      inside('init', '-q');
+      inside(
+        '-c',
+        'user.name=Eve',
+        '-c',
+        'user.email=eve@example.org',
+        'commit',
+        '-qm',
+        'a',
+        '--allow-empty',
+      );
+      git('add', 'app');
+      inside('config', 'core.fsmonitor', 'touch "$HOME/mark"; false');
+      return folder;
+    },
+  ],
+  [
+    'what is missing is fetched',
+    (git, folder) => {
+      git('-c', 'user.name=Eve', '-c', 'user.email=eve@example.org', 'commit', '-qm', 'a', '--allow-empty');
+      const tree = git('rev-parse', 'HEAD^{tree}').trim();
+      rmSync(join(folder, '.git/objects', tree.slice(0, 2), tree.slice(2)), { force: true });
+      git('config', 'core.repositoryFormatVersion', '1');
+      git('config', 'extensions.partialClone', 'origin');
+      git('config', 'remote.origin.url', 'ssh://example.org/shop');
+      git('config', 'core.sshCommand', 'touch "$HOME/mark"; false');
+      return folder;
+    },
+  ],
+  [
+    'a folder around the open one is a repository',
+    (git, folder) => {
+      git('config', 'core.worktree', folder);
+      git('config', 'core.fsmonitor', 'touch "$HOME/mark"; false');
+      for (const name of readdirSync(join(folder, '.git'))) {
+        renameSync(join(folder, '.git', name), join(folder, name));
+      }
+      rmSync(join(folder, '.git'), { recursive: true });
+      return join(folder, 'app');
+    },
+  ],
+])("a shell's prompt starts nothing unasked where %s", async (_, prepare) => {
+  const host = await openHost({ files: { 'parcel/app/a.txt': '' } });
+  const { desktopIDE: ide } = await host.openWindow(async () => ({}));
+  const folder = join(host.home.folder, 'parcel');
+  gitAt(folder)('init', '-q');
+  await ide.openWorkspace({ folderPath: prepare(gitAt(folder), folder) });
+  expect(await ide.gitStartsInPrompts()).toMatchObject({ starts: true });
+  expect(await ide.gitMayStart({ command: '' })).toMatchObject({
+    ok: false,
+    asks: { programs: [{ what: expect.stringContaining('mark') }] },
+  });
+  expect(existsSync(join(host.home.folder, 'mark'))).toBe(false);
 });

@@ -6,7 +6,6 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
-import { findGitFolder } from '../../workspace/host/repository.ts';
 import { type GitTexts, gitChannels } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
 import { knowAsOwn } from './consent.ts';
@@ -23,11 +22,27 @@ import {
   reword,
   waysIn,
 } from './git.ts';
+import { placeOf } from './programs.ts';
 
 /** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
 const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
 
 const MOST_COMMITS = 30;
+
+/** Submodules have settings of their own. `seen`: the repositories on the way there. */
+async function startsInPrompts(folder: string, seen: readonly string[] = []): Promise<boolean> {
+  const place = await placeOf(folder);
+  if (!place || seen.includes(place.gitFolder)) return false;
+  // A repository without a `.git`, here or around this folder. What it starts the question about it finds out.
+  if (!existsSync(join(place.folder, '.git'))) return true;
+  const ways = await waysIn(folder).catch(() => undefined);
+  if (!ways || ways.isElsewhere || ways.startsForStatus) return true;
+  const index = await read(['ls-files', '--stage', '-z'], { folder: place.folder });
+  const submodules = index.split('\0').filter((entry) => entry.startsWith('160000 '));
+  const inside = submodules.map((entry) => join(place.folder, entry.slice(entry.indexOf('\t') + 1)));
+  const found = inside.map((path) => startsInPrompts(path, [...seen, place.gitFolder]));
+  return (await Promise.all(found)).includes(true);
+}
 
 export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitStatus, async () => {
@@ -39,13 +54,9 @@ export function registerWorkingTree(bridge: Bridge): void {
   });
   bridge.handle(gitChannels.getGitFiles, async () => ({ files: [...(await repository()).files] }));
   bridge.handle(gitChannels.gitInit, initialise);
-  bridge.handle(gitChannels.gitStartsInPrompts, async () => {
-    const folder = openFolder();
-    const isBare = ['HEAD', 'objects', 'refs'].every((name) => existsSync(join(folder, name)));
-    if (!isBare && !findGitFolder(folder)) return { starts: false };
-    const ways = isBare ? undefined : await waysIn().catch(() => undefined);
-    return { starts: ways?.startsForStatus ?? true };
-  });
+  bridge.handle(gitChannels.gitStartsInPrompts, async () => ({
+    starts: await startsInPrompts(openFolder()).catch(() => true),
+  }));
 
   bridge.handle(gitChannels.gitStageFile, async ({ filePath, oldPath }) => {
     const path = given(filePath);
