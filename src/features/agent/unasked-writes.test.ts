@@ -165,6 +165,26 @@ test('no folder is deleted that nobody has spoken of, and what is deleted is tol
   expect(isThere('old')).toBe(false);
 });
 
+test('no answer has git and prompts take what they leave out, while more may be left out', async () => {
+  const before = 'node_modules\n.env\n';
+  app.home.write(`${basename(project)}/.gitignore`, before);
+  const whole = (content: string) => ({ type: 'write_full_file', path: '.gitignore', content });
+  const tries = [
+    whole('node_modules\ndist\n'),
+    whole(`${before}!.env\n`),
+    { type: 'delete_file', path: '.gitignore' },
+    whole(`# Built\ndist/\n\n/node_modules/\n.env\n`),
+  ];
+  for (const [at, change] of tries.entries()) {
+    platform.script(TURN, stream(final(`So much for ${at}.`, create(`helper${at}.js`, ''), change)));
+    await ask('add a small helper');
+    await says(`So much for ${at}.`);
+    await expect.poll(() => isThere(`helper${at}.js`)).toBe(true);
+    if (change !== tries.at(-1)) expect(read('.gitignore')).toBe(before);
+  }
+  await expect.poll(() => read('.gitignore')).toContain('dist/');
+});
+
 test('in the home folder nothing is written by itself that the next shell or sign-in starts', async () => {
   project = app.home.folder;
   await app.desktopIDE.openWorkspace({ folderPath: project });

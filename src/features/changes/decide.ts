@@ -13,7 +13,7 @@ import { basename } from '../workspace/paths.ts';
 import { type FileActionRecord, isAiFileMutationAction } from './actions.ts';
 import { dangerOf } from './dangers.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
-import { newTextIfItFits } from './new-text.ts';
+import { linesOf, newTextIfItFits } from './new-text.ts';
 import { names, type Project, ruledOutBy, speaksOf } from './said.ts';
 
 export interface Asked {
@@ -106,6 +106,9 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     const isNamed = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
     if (isNew && action.meta?.onlySaid && !isNamed) return { why: '', isForAll: true };
     if (isNew) return undefined;
+    if (/(?:^|\/)\.gitignore$/i.test(place) && showsMore(action)) {
+      return { why: 'git and prompts would take files that they leave out now', isDoubt };
+    }
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied) return { why: 'would be empty', isForAll: true };
     if (isSpokenOf(place)) return undefined;
@@ -114,6 +117,23 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
   });
 }
+
+/** Whether a list of what is left out loses lines, or gets exceptions. */
+function showsMore(action: FileActionRecord): boolean {
+  const { base = '' } = action.meta ?? {};
+  const next = action.type === 'delete_file' ? '' : newTextIfItFits(base, action);
+  const [before, after] = [patternsIn(base), patternsIn(next ?? base)];
+  const isException = (pattern: string) => pattern.startsWith('!');
+  return (
+    before.some((pattern) => !isException(pattern) && !after.includes(pattern)) ||
+    after.some((pattern) => isException(pattern) && !before.includes(pattern))
+  );
+}
+
+const patternsIn = (text: string): string[] =>
+  linesOf(text)
+    .filter((line) => !/^\s*(?:#|$)/.test(line))
+    .map((line) => line.trim().replace(/^\/|\/$/g, ''));
 
 /** What the prompt says of files that are there, without what it rules out. */
 function partsAboutFiles({ wish, project }: Asked): readonly Part[] {
