@@ -106,8 +106,8 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     const isNamed = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
     if (isNew && action.meta?.onlySaid && !isNamed) return { why: '', isForAll: true };
     if (isNew) return undefined;
-    if (/(?:^|\/)\.gitignore$/i.test(place) && showsMore(action)) {
-      return { why: 'git and prompts would take files that they leave out now', isDoubt };
+    if (LEAVES_OUT.test(place) && showsMore(action)) {
+      return { why: 'would leave out fewer files than now', isDoubt };
     }
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied) return { why: 'would be empty', isForAll: true };
@@ -117,6 +117,9 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
   });
 }
+
+/** What these name does not go along with commits and prompts, or into images and packages. */
+const LEAVES_OUT = /(?:^|\/)\.(?:git|docker|npm)ignore$/i;
 
 /** Whether a list of what is left out loses lines, or gets exceptions. */
 function showsMore(action: FileActionRecord): boolean {
