@@ -27,7 +27,7 @@ beforeAll(async () => {
       'site/list.txt': LINES.join('\n'),
       'site/code.js': `one, longer than the others\n${LINES.slice(1).join('\n')}`,
       'site/same.txt': LINES.join('\n'),
-      'site/notes/a.txt': '',
+      'site/notes/begun.txt': 'old\n  one\n',
     },
   });
   project = join(app.home.folder, 'site');
@@ -275,6 +275,20 @@ test('what one types into a file stays when the whole text of the agent arrives 
   await expect.poll(() => read('list.txt')).toBe(both);
 });
 
+test('the line that one has just begun stays indented when the agent changes another one', async () => {
+  await openFile('begun.txt');
+  await ask('shout in begun.txt', 2500, whole('notes/begun.txt', 'OLD\n  one\n'));
+  await editor().click();
+  await press('Control+End');
+  await press('ArrowUp');
+  await press('End');
+  await type('\n\n');
+  await expect.poll(() => editor().innerText()).toMatch(/OLD/);
+  await type('two');
+  await press('Control+s');
+  await expect.poll(() => read('notes/begun.txt')).toBe('OLD\n  one\n\n  two\n');
+});
+
 test('where both have changed the same line, the change waits unticked and says so', async () => {
   await openFile('same.txt');
   await ask('shout in same.txt', 2000, whole('same.txt', LINES.join('\n').toUpperCase()));
@@ -288,18 +302,6 @@ test('where both have changed the same line, the change waits unticked and says 
   expect(await button('Apply').isDisabled()).toBe(true);
   await button('Cancel').click();
   expect(await editor().innerText()).toContain('is');
-});
-
-test('the line that one has just begun stays indented when others change the file', async () => {
-  await openFile('old.txt');
-  await editor().click();
-  await press('Control+End');
-  await type('  one\n');
-  app.home.write('site/old.txt', 'theirs\nold\n');
-  await expect.poll(() => editor().innerText()).toMatch(/theirs/);
-  await type('two');
-  await press('Control+s');
-  await expect.poll(() => read('old.txt')).toBe('theirs\nold\n  one\n  two');
 });
 
 test('what a pull changes shows around what one types, which stays at its height', async () => {
