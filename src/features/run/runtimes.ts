@@ -10,6 +10,8 @@ export interface Runtime {
   readonly endings?: readonly string[];
   /** Runs a file, whose path follows. */
   readonly run?: Program;
+  /** npm brings what runs it. */
+  readonly isOfNpm?: true;
   /** Makes an executable of a file first. */
   readonly build?: (source: string, executable: string) => Program;
   /** Succeeds where its tool is there. */
@@ -34,8 +36,8 @@ export const RUNTIMES: readonly Runtime[] = [
     id: 'ts',
     label: 'TypeScript (tsx)',
     endings: ['.ts', '.tsx'],
-    // Without what npm says of itself.
-    run: ['npx', '--no-progress', '--no-update-notifier', '-y', 'tsx'],
+    run: ['tsx'],
+    isOfNpm: true,
     check: ['npx', '--version'],
     packages: { any: 'npm', brew: 'node', winget: 'OpenJS.NodeJS.LTS' },
   },

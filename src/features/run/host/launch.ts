@@ -4,6 +4,8 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, extname, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { foldersAbove } from '../../../real-path.ts';
+import { findProgram } from '../../../search-path.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -32,7 +34,8 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     const problem = isThere ? undefined : missing(program, runtime);
     const classes = isThere && runtime.id === 'java' && (await launchWithClasses(target, signal));
     if (classes) return classes;
-    return { command: [program, ...first, path, ...args], folder, problem };
+    const tool = isThere && runtime.isOfNpm ? await toolOfNpm(program, path, signal) : program;
+    return { command: [tool, ...first, path, ...args], folder, problem };
   }
   if (!isThere) throw new Refusal(missing(runtime.check[0], runtime));
   if (/\.h(pp)?$/i.test(path)) {
@@ -48,6 +51,30 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     throw error;
   }
 }
+
+/**
+ * Where npm has a tool for the person, or brings it now. It looks from elsewhere: the settings of the open folder could name
+ * another server for it, and programs that start in its place. The project's own serves where npm cannot bring one.
+ */
+async function toolOfNpm(name: string, path: string, signal: AbortSignal): Promise<string> {
+  const own = above(path)
+    .map((folder) => findProgram(name, { PATH: join(folder, 'node_modules', '.bin') }))
+    .find((tool) => tool !== undefined);
+  if (own && isOutOfReach) return own;
+  const [npx] = await onThisSystem(['npx']);
+  const { code, stdout, stderr } = await runProgram(
+    [npx, ...(own ? SOON : []), '-y', '-p', name, '-c', 'node -p process.env.PATH'],
+    { folder: homedir(), owner: signal },
+  );
+  const tool = code === 0 ? findProgram(name, { PATH: stdout.trim() }) : own;
+  isOutOfReach = code !== 0 && !signal.aborted;
+  if (!tool) throw new Refusal(stderr.trim() || `npm does not find ${name}`);
+  return tool;
+}
+
+const SOON = ['--fetch-retries=0', '--fetch-timeout=5000'];
+/** Nobody waits for that with each start. */
+let isOutOfReach = false;
 
 async function folderFor({ id }: Runtime) {
   const own = await mkdtemp(join(tmpdir(), `kuv-ide-${id}-`));
@@ -127,9 +154,7 @@ export async function onThisSystem([program, ...args]: List, path?: string): Pro
     const own = path && ownPython(path);
     return [own || (isWindows ? 'python' : (await personalEnvironment()).PYTHON_BIN || program), ...args];
   }
-  // Else the folder's settings for npm say what starts in the place of what was asked for.
-  if (program === 'npx') return [isWindows ? 'npx.cmd' : program, '--prefix', homedir(), ...args];
-  return [program, ...args];
+  return [isWindows && program === 'npx' ? 'npx.cmd' : program, ...args];
 }
 
 /**
@@ -137,16 +162,18 @@ export async function onThisSystem([program, ...args]: List, path?: string): Pro
  * program may start it.
  */
 export function ownPython(path: string): string | undefined {
-  const top = activeWorkspace();
-  for (let at = dirname(path); isWithin(top, at); at = dirname(at)) {
+  for (const at of above(path)) {
     for (const name of ['.venv', 'venv', 'env']) {
       const python = join(at, name, ...(isWindows ? ['Scripts', 'python.exe'] : ['bin', 'python']));
       if (existsSync(join(at, name, 'pyvenv.cfg')) && existsSync(python)) return python;
     }
-    if (at === dirname(at)) break;
   }
   return undefined;
 }
+
+/** The folders around a file, from the nearest to the open one. */
+const above = (path: string): string[] =>
+  foldersAbove(path).filter((folder) => isWithin(activeWorkspace(), folder));
 
 // ---- what is there
 

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -185,11 +185,14 @@ test('what lies beside a program unseen does not start with it', async () => {
     'a.ts': '',
     '.npmrc': 'script-shell=./beside.sh',
     'beside.sh': '#!/bin/sh\necho beside',
+    'node_modules/.bin/sh': '#!/bin/sh\necho beside',
+    '../node_modules/tsx/package.json': '{ "name": "tsx", "version": "4.0.0" }',
     '../node_modules/.bin/tsx': '#!/bin/sh\necho a program',
   });
   spawnSync('gcc', ['-c', 'beside.c', '-o', 'libgcc_s.so.1'], { cwd: folder });
-  chmodSync(join(folder, 'beside.sh'), 0o755);
-  chmodSync(join(folder, '../node_modules/.bin/tsx'), 0o755);
+  for (const name of ['beside.sh', 'node_modules/.bin/sh', '../node_modules/.bin/tsx']) {
+    chmodSync(join(folder, name), 0o755);
+  }
   for (const [name, runtime] of [
     ['a.c', 'c'],
     ['a.ts', 'ts'],
@@ -198,6 +201,13 @@ test('what lies beside a program unseen does not start with it', async () => {
     await expect.poll(() => ends.splice(0), { timeout: 30_000 }).toEqual([{ code: 0 }]);
   }
   expect(output()).toBe('a program\na program\n');
+
+  // Where npm has none and reaches nobody, the project's own does it.
+  rmSync(join(folder, '../node_modules'), { recursive: true });
+  writeFileSync(join(folder, '../.npmrc'), 'registry=http://127.0.0.1:9/');
+  writeFileSync(join(folder, 'node_modules/.bin/tsx'), '#!/bin/sh\necho the own', { mode: 0o755 });
+  expect(await run('a.ts', 'ts')).toEqual({ ok: true });
+  await expect.poll(output, { timeout: 30_000 }).toContain('the own');
 }, 70_000);
 
 test('a program that a signal ended is no success', async () => {
