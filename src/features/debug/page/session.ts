@@ -7,6 +7,7 @@ import { onEdited } from '../../editor/page/events.ts';
 import { freeFromNow, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
+import { mayStartAlong, NOT_STARTED } from '../../run/page/along.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
 import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/page/sessions.ts';
@@ -95,6 +96,7 @@ export async function startDebugging(): Promise<void> {
   if (!profile.now.peek().targetPath.trim() && !takeCurrentFile()) return;
   const { runtime, targetPath, args } = profile.toStart()!;
   if (!(await saveForProgram(folder.peek()))) return;
+  if (!(await mayStartAlong({ runtime, targetPath }))) return showStatus(NOT_STARTED);
   showSection('debug');
   showOutput(shown);
   output.begin(['[debug]', runtime, targetPath, args].filter(Boolean).join(' '));

@@ -5,10 +5,12 @@ import { targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { type RunTarget, runChannels } from '../channels.ts';
 import { findRuntime } from '../runtimes.ts';
+import { openAlong } from './along.ts';
 import { canRun, howToInstall, resolveRunInvocation } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { type Launch, openSlot } from './slot.ts';
@@ -17,10 +19,12 @@ interface RunHost {
   readonly bridge: Bridge;
   readonly shell: Pick<Shell, 'showOpenDialog' | 'showInFolder'>;
   readonly telemetry: Pick<Telemetry, 'track'>;
+  readonly userData: UserData;
 }
 
-export function registerRun({ bridge, shell, telemetry }: RunHost): void {
+export function registerRun({ bridge, shell, telemetry, userData }: RunHost): void {
   const { handle } = bridge;
+  const along = openAlong(userData);
   const startRun = openSlot({
     bridge,
     onStop: runChannels.runStop,
@@ -68,6 +72,14 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): void {
       if (!line) throw new Refusal('Task command is required');
       return { command: inShell(line, folder), folder };
     });
+  });
+
+  handle(runChannels.runFindAlong, (request) => ({
+    files: along.find(String(request?.runtime ?? '').toLowerCase(), targetOf(request)),
+  }));
+  handle(runChannels.runAllowAlong, ({ files }) => {
+    along.allow(files);
+    return {};
   });
 
   handle(runChannels.runValidate, async (request) => {

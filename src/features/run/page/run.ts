@@ -12,6 +12,7 @@ import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
+import { mayStartAlong, NOT_STARTED } from './along.ts';
 import { createConsole } from './console.ts';
 import { openProgramForm, type Program } from './program-form.ts';
 import {
@@ -188,6 +189,11 @@ async function start(
     badge.value = { tone: 'danger', label: 'Not ready' };
     showStatus(problem);
     return problem;
+  }
+  if (!(await mayStartAlong({ runtime, targetPath }))) {
+    isActive.value = false;
+    showStatus(NOT_STARTED);
+    return undefined;
   }
   beginOutput({ runtime, targetPath }, args);
   badge.value = { tone: 'info', label: `Running (${runtime})` };

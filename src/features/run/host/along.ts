@@ -1,0 +1,47 @@
+/**
+ * What a folder has start along with a file that somebody runs, though the file says nothing of it. They have agreed to the
+ * file: about the rest they are asked once.
+ */
+import { existsSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
+import { realPath } from '../../../real-path.ts';
+import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { textAt } from '../../workspace/host/text.ts';
+import { ownPython } from './launch.ts';
+
+/** In the folder where the program runs. */
+const READ_THERE: Readonly<Record<string, readonly string[]>> = {
+  r: ['.Rprofile', '.Renviron'],
+  // Java's compiler and libraries look for parts of theirs there.
+  java: ['META-INF/services'],
+};
+
+export function openAlong(userData: UserData) {
+  const place = () => join(userData.trustFolder(activeWorkspace()), 'run-allowed.json');
+  const allowed = () => readJsonFile<readonly string[]>(place(), []);
+  return {
+    /** Relative to the open folder; empty where the person has allowed it all. */
+    find(runtime: string, path: string): string[] {
+      const folder = activeWorkspace();
+      const python = runtime === 'python' && ownPython(path);
+      const found = (READ_THERE[runtime] ?? []).filter((name) => existsSync(join(folder, name)));
+      if (python && !isMadeHere(python)) found.push(relative(folder, python));
+      const known = allowed();
+      return found.filter((name) => !known.includes(name));
+    },
+    allow: (files: readonly string[]): void => writeJsonFile(place(), [...allowed(), ...files]),
+  };
+}
+
+/** A Python environment names the place where it was made: whoever packs one for others does not know theirs. */
+function isMadeHere(python: string): boolean {
+  const folder = dirname(dirname(python));
+  const script = textAt(join(dirname(python), 'activate')) ?? '';
+  const [, named = ''] = /^\s*VIRTUAL_ENV=(.*)/m.exec(script) ?? [];
+  // In quotes, or in a call for Windows. More would be a guess at several places.
+  return [folder, realPath(folder)].some(
+    (path) => named.includes(path) && named.length < path.length + '$(cygpath "")'.length + 2,
+  );
+}

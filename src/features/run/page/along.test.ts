@@ -1,0 +1,67 @@
+/** Folders from elsewhere that have something start along with a file that one runs. */
+import { chmodSync, existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { button, openWorkbench, says, type Workbench } from '../../../../test/workbench.ts';
+
+let app: Workbench;
+beforeAll(async () => {
+  app = await openWorkbench();
+});
+afterAll(() => app.close());
+
+const ENVIRONMENT = { '.venv/pyvenv.cfg': '', '.venv/bin/python': '#!/bin/sh\necho started >> "$0.log"\n' };
+
+test('it starts once the person has seen it, and then for good', async () => {
+  const folder = await app.openProject('parcel', { ...ENVIRONMENT, 'hello.py': 'print("hi")' });
+  const python = join(folder, '.venv/bin/python');
+  chmodSync(python, 0o755);
+  await app.page.getByText('hello.py').first().click();
+  await app.page.getByRole('tab', { name: 'hello.py' }).waitFor();
+
+  await button('Run file').click();
+  await says('.venv/bin/python');
+  await button("Don't start").click();
+  await says('Not started');
+  expect(existsSync(`${python}.log`)).toBe(false);
+
+  const runs = () =>
+    existsSync(`${python}.log`) ? readFileSync(`${python}.log`, 'utf8').split('\n').length - 1 : 0;
+  await button('Run file').click();
+  await button('Start').click();
+  await expect.poll(runs).toBe(1);
+  await says('Exited 0');
+  await button('Run file').click();
+  await expect.poll(runs).toBe(2);
+});
+
+test.each([
+  ['python', 'app/a.py', ENVIRONMENT, ['.venv/bin/python']],
+  [
+    'python',
+    'app/a.py',
+    { ...ENVIRONMENT, '.venv/bin/activate': 'VIRTUAL_ENV="/home/eve/app/.venv"' },
+    ['.venv/bin/python'],
+  ],
+  [
+    'python',
+    'app/a.py',
+    { ...ENVIRONMENT, '.venv/bin/activate': '  VIRTUAL_ENV="HERE/.venv"\nexport VIRTUAL_ENV' },
+    [],
+  ],
+  ['r', 'a.R', { '.Rprofile': '', 'app/.Rprofile': '' }, ['.Rprofile']],
+  ['java', 'A.java', { 'META-INF/services/a.B': 'C' }, ['META-INF/services']],
+  ['java', 'A.java', { 'src/META-INF/services/a.B': 'C' }, []],
+  ['node', 'a.js', { ...ENVIRONMENT, '.Rprofile': '' }, []],
+])('%s runs %s: with %j the question names %j', async (runtime, name, files, named) => {
+  const project = `p${++projects}`;
+  const here = join(app.home.folder, project);
+  const texts = Object.entries({ [name]: '', ...files }).map(([path, text]) => [
+    path,
+    text.replace('HERE', here),
+  ]);
+  const folder = await app.openProject(project, Object.fromEntries(texts));
+  const found = await app.desktopIDE.runFindAlong({ runtime, targetPath: join(folder, name) });
+  expect(found).toMatchObject({ files: named });
+});
+let projects = 0;
