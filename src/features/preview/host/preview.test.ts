@@ -195,6 +195,8 @@ test('one among several projects reads nothing of the others, and nobody finds f
     'code/shop/customers.json': '[]',
     'code/template/index.html': '<h1>Free template</h1>',
     'code/template/img/a.svg': '<svg/>',
+    'Library/Application Support/App/config.json': '{}',
+    'home.html': '<h1>Home</h1>',
     'Downloads/photo.jpg': 'photo',
     'Downloads/recipe.html': '<h1>Pie</h1>',
   });
@@ -215,6 +217,11 @@ test('one among several projects reads nothing of the others, and nobody finds f
     const names = ['/img/a.svg', '/shop/customers.json', '/code/shop/customers.json'];
     expect(await Promise.all(names.map(load))).toEqual([true, false, false]);
   }
+
+  await desktopIDE.openWorkspace({ folderPath: home.folder });
+  const ofHome = await openPage('home.html');
+  const settings = '/Library/Application%20Support/App/config.json';
+  expect([await ofHome('/Downloads/photo.jpg'), await ofHome(settings)]).toEqual([true, false]);
 
   await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'Downloads') });
   const load = await openPage('Downloads/recipe.html');

@@ -56,7 +56,7 @@ export function openSite(root: string): Site {
       if (isOpenedByWorkbench(request) || isFollowedLink(request)) asked.clear();
       for (const path of paths) asked.set(path, stampOf(path));
       const served = servedFile(paths.find(isFile));
-      if (!served || (isMixed && !PARTS.test(served))) {
+      if (!served || (isMixed && (!PARTS.test(served) || WHERE_PROGRAMS_WRITE.test(served)))) {
         if (isMixed) missed.add(name);
         return refuse(response);
       }
@@ -131,6 +131,9 @@ function withoutSecrets(path: string): string | undefined {
  */
 const PARTS =
   /\.(?:html?|css|[cm]?js|json|svg|png|jpe?g|gif|webp|avif|ico|woff2?|[ot]tf|mp[34]|og[gv]|webm)$/i;
+
+/** In a home folder: settings with keys, at places that are the same for everybody. */
+const WHERE_PROGRAMS_WRITE = /[\\/](?:AppData|Library|snap)[\\/]/;
 
 /** A page knows its parts. One that tries name after name looks for photos, screenshots and exports of the person's. */
 const MOST_MISSED = 100;
