@@ -31,7 +31,7 @@ const DANGERS: readonly Danger[] = [
     // With all the secrets that the server keeps for the project.
     why: 'runs on the server after a push',
     files:
-      /(?:^|\/)(?:\.(?:github|gitea|forgejo)\/workflows\/|\.(?:circleci|woodpecker|buildkite)\/|\.?(?:gitlab-ci|travis|drone|woodpecker|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/iu,
+      /(?:^|\/)(?:\.(?:github|gitea|forgejo)\/(?:workflows|actions)\/|\.(?:circleci|woodpecker|buildkite)\/|\.?(?:gitlab-ci|travis|drone|woodpecker|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/iu,
     wanted:
       /\b(?:ci|cd|pipelines?|workflows?|github[ -]actions?|gitlab|circleci|travis|jenkins\w*|deploy\w*|continuous)\b/i,
   },
@@ -45,7 +45,7 @@ const DANGERS: readonly Danger[] = [
     // Editors and shells start what stands in these as soon as they open, and others' agents obey them.
     why: 'other programs act on it by themselves',
     files:
-      /(?:^|\/)(?:\.vscode\/(?:tasks|settings)\.json$|\.(?:idea|zed|claude)\/|\.rprofile$|(?:[\w.]+_)?profile\.ps1$|(?:claude|gemini|copilot-instructions)\.md$)|\.code-workspace$/iu,
+      /(?:^|\/)(?:\.vscode\/(?:tasks|settings)\.json$|\.(?:idea|zed|claude)\/|\.rprofile$|(?:[\w.]+_)?profile\.ps1$|(?:claude|gemini|copilot-instructions)\.md$)|\/agents\.md$|\.code-workspace$/iu,
   },
 ];
 
