@@ -26,10 +26,13 @@ export function openAlong(userData: UserData) {
     find(runtime: string, path: string): string[] {
       const folder = activeWorkspace();
       const python = runtime === 'python' && ownPython(path);
-      const found = (READ_THERE[runtime] ?? []).filter((name) => existsSync(join(folder, name)));
-      if (python && !isMadeHere(python)) found.push(relative(folder, python));
+      const found = (READ_THERE[runtime] ?? []).map((name) => join(folder, name)).filter(existsSync);
+      if (python && !isMadeHere(python)) found.push(python);
+      // Where a program has parts in C, a linker starts there and takes this for its own library.
+      const library = join(dirname(path), 'libgcc_s.so.1');
+      if (runtime === 'go' && existsSync(library)) found.push(library);
       const known = allowed();
-      return found.filter((name) => !known.includes(name));
+      return found.map((one) => relative(folder, one)).filter((name) => !known.includes(name));
     },
     allow: (files: readonly string[]): void => writeJsonFile(place(), [...allowed(), ...files]),
   };

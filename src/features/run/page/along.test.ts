@@ -52,6 +52,7 @@ test.each([
   ['r', 'a.R', { '.Rprofile': '', 'app/.Rprofile': '' }, ['.Rprofile']],
   ['java', 'A.java', { 'META-INF/services/a.B': 'C' }, ['META-INF/services']],
   ['java', 'A.java', { 'src/META-INF/services/a.B': 'C' }, []],
+  ['go', 'app/a.go', { 'app/libgcc_s.so.1': '' }, ['app/libgcc_s.so.1']],
   ['node', 'a.js', { ...ENVIRONMENT, '.Rprofile': '' }, []],
 ])('%s runs %s: with %j the question names %j', async (runtime, name, files, named) => {
   const project = `p${++projects}`;
