@@ -42,7 +42,7 @@ export function openAlong(userData: UserData) {
 function isMadeHere(python: string): boolean {
   const folder = dirname(dirname(python));
   const script = textAt(join(dirname(python), 'activate')) ?? '';
-  const [, named = ''] = /^\s*VIRTUAL_ENV=(.*)/m.exec(script) ?? [];
+  const [, named = ''] = /^\s*(?:export )?VIRTUAL_ENV=(.*)/m.exec(script) ?? [];
   // In quotes, or in a call for Windows. More would be a guess at several places.
   return [folder, realPath(folder)].some(
     (path) => named.includes(path) && named.length < path.length + '$(cygpath "")'.length + 2,

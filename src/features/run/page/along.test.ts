@@ -49,6 +49,12 @@ test.each([
     { ...ENVIRONMENT, '.venv/bin/activate': '  VIRTUAL_ENV="HERE/.venv"\nexport VIRTUAL_ENV' },
     [],
   ],
+  [
+    'python',
+    'a.py',
+    { ...ENVIRONMENT, '.venv/bin/activate': '    export VIRTUAL_ENV=$(cygpath "HERE/.venv")' },
+    [],
+  ],
   ['r', 'a.R', { '.Rprofile': '', 'app/.Rprofile': '' }, ['.Rprofile']],
   ['java', 'A.java', { 'META-INF/services/a.B': 'C' }, ['META-INF/services']],
   ['java', 'A.java', { 'src/META-INF/services/a.B': 'C' }, []],
