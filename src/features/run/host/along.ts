@@ -9,7 +9,7 @@ import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { textAt } from '../../workspace/host/text.ts';
-import { ownPython } from './launch.ts';
+import { above, ownPython } from './launch.ts';
 
 /** In the folder where the program runs. */
 const READ_THERE: Readonly<Record<string, readonly string[]>> = {
@@ -31,6 +31,7 @@ export function openAlong(userData: UserData) {
       // Where a program has parts in C, a linker starts there and takes this for its own library.
       const library = join(dirname(path), 'libgcc_s.so.1');
       if (runtime === 'go' && existsSync(library)) found.push(library);
+      if (runtime === 'deno') found.push(...above(path).flatMap(denoSettings).filter(letsPackagesStart));
       const known = allowed();
       return found.map((one) => relative(folder, one)).filter((name) => !known.includes(name));
     },
@@ -38,10 +39,24 @@ export function openAlong(userData: UserData) {
   };
 }
 
+const denoSettings = (folder: string) => ['deno.json', 'deno.jsonc'].map((name) => join(folder, name));
+
+/** Deno brings all packages of a project before a program of it starts, and their scripts run where the project says so. */
+const letsPackagesStart = (path: string): boolean => /allowScripts|\\u/.test(textOf(path));
+
+/** What cannot be read says nothing. */
+function textOf(path: string): string {
+  try {
+    return textAt(path) ?? '';
+  } catch {
+    return '';
+  }
+}
+
 /** A Python environment names the place where it was made: whoever packs one for others does not know theirs. */
 function isMadeHere(python: string): boolean {
   const folder = dirname(dirname(python));
-  const script = textAt(join(dirname(python), 'activate')) ?? '';
+  const script = textOf(join(dirname(python), 'activate'));
   const [, named = ''] = /^\s*(?:export )?VIRTUAL_ENV=(.*)/m.exec(script) ?? [];
   // In quotes, or in a call for Windows. More would be a guess at several places.
   return [folder, realPath(folder)].some(

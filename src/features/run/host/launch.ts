@@ -172,7 +172,7 @@ export function ownPython(path: string): string | undefined {
 }
 
 /** The folders around a file, from the nearest to the open one. */
-const above = (path: string): string[] =>
+export const above = (path: string): string[] =>
   foldersAbove(path).filter((folder) => isWithin(activeWorkspace(), folder));
 
 // ---- what is there

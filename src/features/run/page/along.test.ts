@@ -58,7 +58,15 @@ test.each([
   ['r', 'a.R', { '.Rprofile': '', 'app/.Rprofile': '' }, ['.Rprofile']],
   ['java', 'A.java', { 'META-INF/services/a.B': 'C' }, ['META-INF/services']],
   ['java', 'A.java', { 'src/META-INF/services/a.B': 'C' }, []],
+  [
+    'deno',
+    'app/a.ts',
+    { 'deno.json': '{ "allowScripts": ["npm:x"] }', 'app/deno.json': '{}' },
+    ['deno.json'],
+  ],
   ['go', 'app/a.go', { 'app/libgcc_s.so.1': '' }, ['app/libgcc_s.so.1']],
+  // Nobody can read it.
+  ['python', 'a.py', { ...ENVIRONMENT, '.venv/bin/activate/a': '' }, ['.venv/bin/python']],
   ['node', 'a.js', { ...ENVIRONMENT, '.Rprofile': '' }, []],
 ])('%s runs %s: with %j the question names %j', async (runtime, name, files, named) => {
   const project = `p${++projects}`;
