@@ -213,8 +213,8 @@ test('a page of the folder follows its files, and leaves the workbench its chord
 
 test('an application keeps its session there, and leads to no page of the platform', async () => {
   const { page } = app;
-  await page.keyboard.press('Control+Shift+V');
   const address = page.getByRole('textbox', { name: 'Address' });
+  if (!(await address.isVisible())) await page.keyboard.press('Control+Shift+V');
   const frame = page.frameLocator('iframe');
   const at = `http://localhost:${(server.address() as AddressInfo).port}`;
   await address.fill(at.replace('http://', ''));
@@ -343,6 +343,8 @@ test('a page there begins no mail and no call before one of its addresses is pre
   const addresses = ['mailto:ada+a@example.org?body=A%20b%26', 'tel:+4930123'];
   const links = addresses.map((to) => `<a href="${to}">${to}</a>`).join(' ');
   const contact = `<iframe src="mailto:sly@example.org"></iframe><iframe src="tel:666"></iframe>${links}`;
+  // A press on the page before counts for so long.
+  await page.waitForTimeout(5_500);
   const address = page.getByRole('textbox', { name: 'Address' });
   await address.fill(pathToFileURL(home.write('w/contact.html', contact)).href);
   await address.press('Enter');

@@ -72,6 +72,8 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
     await pipe.send('ServiceWorker.enable', undefined, session);
     await pipe.send('ServiceWorker.stopAllWorkers', undefined, session);
     await lend();
+    // The person has gone elsewhere since.
+    if (ways.has(frameId)) return;
     // To another place in the page on show the engine would only scroll.
     if (url.includes('#')) await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, session);
     else await pipe.send('Page.navigate', { frameId, url }, session);
