@@ -10,8 +10,11 @@ export default defineConfig({
     // a busy machine needs its time
     expect: { poll: { timeout: 30_000 } },
     hookTimeout: 180_000,
-    // A try that has failed may have asked its page something before that was closed: the next try counts.
-    onUnhandledError: ({ message }) => !message.includes('Target page, context or browser has been closed'),
+    // A try that has failed may have asked its page something before that was closed: the next try counts. And the browser's
+    // client may stumble over frames that come and go in one moment.
+    onUnhandledError: ({ message, stack = '' }) =>
+      !message.includes('Target page, context or browser has been closed') &&
+      !/frameAttached[^\n]*playwright-core/.test(stack),
     // A test that opens the workbench loads 500 modules: what has not changed is not translated again.
     experimental: { fsModuleCache: true },
     projects: [
