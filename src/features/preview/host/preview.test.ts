@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test, vi } from 'vitest';
-import { makeHome } from '../../../../test/home.ts';
+import { type Home, makeHome } from '../../../../test/home.ts';
 import { type HostOptions, openHost } from '../../../../test/in-process.ts';
 import { startPageServer } from '../../../bridge/host/server.ts';
 
@@ -156,6 +156,21 @@ const loadFrom = (port: number, host: string, path: string, headers = {}) =>
     });
   });
 
+/** Opens pages of a home folder as a person does; each tells which other addresses of its site it can read. */
+async function openPagesOf(home: Home) {
+  const server = await startPageServer(home.folder, home.userData);
+  ends.push(server.close);
+  const { desktopIDE } = await open({}, { home, server });
+  const openPage = async (path: string) => {
+    const { href } = pathToFileURL(join(home.folder, path));
+    const { origin = '', folderUrl = '' } = await desktopIDE.serveFolder({ page: href });
+    const load = (name: string) => loadFrom(server.port, new URL(origin).host, name);
+    expect(await load(href.slice(folderUrl.length))).toMatch(/^200 .*<h1>/s);
+    return async (name: string) => (await load(name)).startsWith('200 ');
+  };
+  return { desktopIDE, openPage };
+}
+
 test("a page that lies among all of a person's files reads none of them but its own", async () => {
   const home = makeHome({
     'Documents/letter.txt': 'Dear Ann',
@@ -165,22 +180,13 @@ test("a page that lies among all of a person's files reads none of them but its 
     'Downloads/course/data.csv': '1',
     'Downloads/course/week 1/task.html': '<h1>Task</h1>',
   });
-  const server = await startPageServer(home.folder, home.userData);
-  ends.push(server.close);
-  const { desktopIDE } = await open({}, { home, server });
+  const { desktopIDE, openPage } = await openPagesOf(home);
   for (const folder of [home.folder, join(home.folder, 'Downloads')]) {
     await desktopIDE.openWorkspace({ folderPath: folder });
-    const open = async (path: string) => {
-      const { href } = pathToFileURL(join(home.folder, 'Downloads', path));
-      const { origin = '', folderUrl = '' } = await desktopIDE.serveFolder({ page: href });
-      expect(await loadFrom(server.port, new URL(origin).host, href.slice(folderUrl.length))).toMatch(/<h1>/);
-      return async (other: string) =>
-        (await loadFrom(server.port, new URL(origin).host, other)).startsWith('200 ');
-    };
-    const invoice = await open('invoice.html');
+    const invoice = await openPage('Downloads/invoice.html');
     const names = ['/invoice_files/a.css', '/bank.csv', '/Documents/letter.txt'];
     expect(await Promise.all(names.map(invoice))).toEqual([true, false, false]);
-    const task = await open('course/week 1/task.html');
+    const task = await openPage('Downloads/course/week 1/task.html');
     expect(await Promise.all(['/data.csv', '/bank.csv', '/Downloads/bank.csv'].map(task))).toEqual([
       true,
       false,
@@ -200,17 +206,7 @@ test('one among several projects reads nothing of the others, and nobody finds f
     'Downloads/photo.jpg': 'photo',
     'Downloads/recipe.html': '<h1>Pie</h1>',
   });
-  const server = await startPageServer(home.folder, home.userData);
-  ends.push(server.close);
-  const { desktopIDE } = await open({}, { home, server });
-  const openPage = async (path: string) => {
-    const { href } = pathToFileURL(join(home.folder, path));
-    const { origin = '', folderUrl = '' } = await desktopIDE.serveFolder({ page: href });
-    const load = async (name: string) =>
-      (await loadFrom(server.port, new URL(origin).host, name)).startsWith('200 ');
-    expect(await load(href.slice(folderUrl.length))).toBe(true);
-    return load;
-  };
+  const { desktopIDE, openPage } = await openPagesOf(home);
   for (const folder of ['', 'code']) {
     await desktopIDE.openWorkspace({ folderPath: join(home.folder, folder) });
     const load = await openPage('code/template/index.html');
