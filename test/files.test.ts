@@ -55,6 +55,26 @@ test('creates, renames and deletes, on disk and on screen', async () => {
   expect(readdirSync(join(shop, 'src')).sort()).toEqual(['cart.ts', 'deep']);
 });
 
+test('what one creates above the tree begins with the folder that one has chosen there', async () => {
+  const { keyboard } = app.page;
+  const create = async (what: string, name: string) => {
+    await app.page.getByRole('button', { name: what, exact: true }).click();
+    await app.page.getByRole('dialog').waitFor();
+    await keyboard.type(name);
+    await keyboard.press('Enter');
+    await app.page.getByRole('dialog').waitFor({ state: 'detached' });
+    await row(name.split('/').at(-1)!).waitFor();
+  };
+  await create('New Folder', 'a');
+  await row('src').click();
+  await create('New Folder', 'b');
+  await create('New File', 'c.ts');
+  await row('README.md').click();
+  await create('New File', 'd.md');
+  expect(readdirSync(shop).sort()).toEqual(['README.md', 'a', 'd.md', 'file10', 'file2', 'src']);
+  expect(readdirSync(join(shop, 'src')).sort()).toEqual(['b', 'c.ts', 'cart.ts', 'deep']);
+});
+
 test('the keyboard reaches everything', async () => {
   const { keyboard } = app.page;
   await app.page.getByRole('tree').focus();

@@ -148,7 +148,7 @@ export interface TextQuestion {
   readonly title: string;
   readonly label: string;
   readonly value?: string;
-  /** How many characters of the value are selected, for typing to replace them. Default: all. */
+  /** How many characters of the value are selected, for typing to replace them. Default: all. With 0 it goes on behind them. */
   readonly selected?: number;
   readonly placeholder?: string;
   /** A line under the field, until there is a problem to show. */
@@ -173,7 +173,10 @@ function TextForm({ question, close }: { question: TextQuestion; close: (text?: 
   const [value, setValue] = useState(question.value ?? '');
   const [isTouched, setTouched] = useState(false);
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
-  useLayoutEffect(() => field.current!.setSelectionRange(0, question.selected ?? value.length), []);
+  useLayoutEffect(() => {
+    const { selected = value.length } = question;
+    field.current!.setSelectionRange(selected ? 0 : value.length, selected || value.length);
+  }, []);
   const problem = question.check?.(value) ?? '';
   const idOf = (control: string) => question.id && question.id + control;
   const help = async () => {

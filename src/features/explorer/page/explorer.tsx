@@ -16,7 +16,16 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { TreeRow } from '../rows.ts';
 import { createEntryFlow, deleteEntryFlow, renameEntryFlow } from './flows.tsx';
-import { opening, reveal, rootIsListed, rootIsOpen, rows, toggleFolder, treeProblem } from './tree.ts';
+import {
+  choose,
+  opening,
+  reveal,
+  rootIsListed,
+  rootIsOpen,
+  rows,
+  toggleFolder,
+  treeProblem,
+} from './tree.ts';
 
 /** Levels that are indented; deeper ones stay in line. */
 const DEEPEST = 12;
@@ -39,7 +48,11 @@ export function Explorer() {
         role="tree"
         class="file-tree"
         attributesOf={attributesOf}
-        onChoose={(row, event) => (goesOn(event) ? edit(row) : choose(row))}
+        onChoose={(row, event) => {
+          choose(row);
+          if (goesOn(event)) edit(row);
+          else show(row);
+        }}
         onContextMenu={showExplorerContextMenu}
         onKeyDown={pressKey}
         onPointerDown={() => (typed.isLost = false)}
@@ -129,7 +142,7 @@ const Entry = ({ row: { name, fullPath, depth, isDirectory, isOpen } }: { row: T
 const goesOn = (event: Event): boolean =>
   event instanceof KeyboardEvent ? event.key === 'Enter' : event instanceof MouseEvent && event.detail === 2;
 
-function choose(row: TreeRow): void {
+function show(row: TreeRow): void {
   if (row.isDirectory) toggleFolder(row.fullPath);
   else void openPicked(row.fullPath, { andFocus: false });
 }

@@ -14,16 +14,16 @@ import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { basename, dirname } from '../../workspace/paths.ts';
 import { type NewName, newNameOf, stemLength, validateEntryNameValue } from '../names.ts';
-import { followRename, isListed, listAround, reveal } from './tree.ts';
+import { chosenPlace, folderOf, followRename, isListed, listAround, reveal } from './tree.ts';
 
 type Kind = NewName['kind'];
 
-/** Beside a file, in a folder, or without a base in the open folder. */
+/** Beside a file, in a folder, or without a base in the open folder: there the name begins with the chosen one. */
 export async function createEntryFlow(kind: Kind, base?: FolderEntry): Promise<void> {
   if (!folder.peek() && kind === 'file' && !base) return void createUntitledFileTab();
   if (!folder.peek() && !(await pickFolder())) return;
-  const parentPath = !base ? folder.peek() : base.isDirectory ? base.fullPath : dirname(base.fullPath);
-  const name = await askEntryName(kind, parentPath);
+  const parentPath = base ? folderOf(base) : folder.peek();
+  const name = await askEntryName(kind, parentPath, { start: base ? '' : chosenPlace() });
   if (!name) return showStatus(`Create ${kind} cancelled`);
   const path = createEntry(kind, parentPath, name);
   await (kind === 'file' ? openPicked(path) : path);
@@ -51,7 +51,9 @@ async function pickFolder(): Promise<boolean> {
 
 export async function renameEntryFlow(entry: FolderEntry): Promise<void> {
   const from = entry.fullPath;
-  const newName = await askEntryName(entry.isDirectory ? 'folder' : 'file', dirname(from), entry.name);
+  const newName = await askEntryName(entry.isDirectory ? 'folder' : 'file', dirname(from), {
+    oldName: entry.name,
+  });
   if (!newName || newName === entry.name) return;
   const answer = await withoutSaving(from, async () => {
     const renamed = await desktopIDE.renameEntry({ targetPath: from, newName });
@@ -83,21 +85,25 @@ export async function deleteEntryFlow({ name, fullPath, isDirectory }: FolderEnt
 }
 
 /** The trimmed name; empty when the question was dismissed. */
-async function askEntryName(kind: Kind, parent: string, oldName?: string): Promise<string> {
+async function askEntryName(
+  kind: Kind,
+  parent: string,
+  { oldName, start = '' }: { readonly oldName?: string; readonly start?: string },
+): Promise<string> {
   const what = kind === 'folder' ? 'Folder' : 'File';
   const isRename = oldName !== undefined;
   const rules = { kind, mode: isRename ? 'rename' : 'create' } as const;
   const taken = `${isRename ? 'Destination' : 'Entry'} already exists`;
   const nameOf = (value: string) =>
-    isRename && kind === 'file' ? newNameOf(value.trim(), oldName) : value.trim();
+    isRename && kind === 'file' ? newNameOf(value.trim(), oldName) : value.trim().replace(/\/+$/, '');
   const isTaken = (name: string) => name !== oldName && isListed(`${parent}/${name}`);
   const answer = await askText({
     id: 'entryName',
     fieldId: 'entryNameInput',
     title: isRename ? `Rename ${what}` : `Create New ${what}`,
     label: isRename ? 'Enter a new name.' : `Enter a ${kind} name.`,
-    value: oldName,
-    selected: oldName && kind === 'file' ? stemLength(oldName) : undefined,
+    value: oldName ?? start,
+    selected: !isRename ? 0 : kind === 'file' ? stemLength(oldName) : undefined,
     placeholder: kind === 'folder' ? 'new-folder' : isRename ? 'name.txt' : 'name.txt or .qav/rules.md',
     hint: isRename ? RENAME_HINT : createHint(basename(parent)),
     confirmLabel: isRename ? 'Rename' : 'Create',
@@ -113,7 +119,6 @@ const RENAME_HINT = (
   </>
 );
 
-/** The buttons above the tree create in the open folder, whichever row is the current one. */
 const createHint = (place: string) => (
   <>
     It goes into "{place}". You can type a simple name (<code>notes.md</code>) or a relative path (

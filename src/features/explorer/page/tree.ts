@@ -9,7 +9,7 @@ import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { dirname, isSamePath, movedPath } from '../../workspace/paths.ts';
+import { dirname, isSamePath, isWithin, movedPath, relativePath } from '../../workspace/paths.ts';
 import { foldersAbove, inOrder, type Listings, visibleRows } from '../rows.ts';
 
 const listings = signal<Listings>(new Map());
@@ -151,6 +151,24 @@ export async function reveal(path: string): Promise<void> {
   const unknown = above.filter((one) => !listings.peek().has(one));
   if (unknown.length) await list(unknown);
   rows.goTo(path);
+}
+
+/** Where a new entry beside or in this one belongs. */
+export const folderOf = ({ isDirectory, fullPath }: FolderEntry): string =>
+  isDirectory ? fullPath : dirname(fullPath);
+
+/** The folder of the row that the person has chosen last. */
+let chosen = '';
+
+export function choose(entry: FolderEntry): void {
+  chosen = folderOf(entry);
+}
+
+/** That folder as the beginning of a path, as long as the tree still stands there; empty for the open one. */
+export function chosenPlace(): string {
+  const root = folder.peek();
+  if (isSamePath(root, chosen) || !isWithin(chosen, rows.current.peek()?.fullPath ?? '')) return '';
+  return `${relativePath(root, chosen)}/`;
 }
 
 /** Whether an entry is known to be there; of folders that were never opened the host alone can tell. */
