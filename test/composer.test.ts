@@ -67,6 +67,15 @@ test('undo leads to no other field', async () => {
   for (let step = 0; step < 6; step++) await page.keyboard.press('Control+z');
   await page.keyboard.type('total');
   expect([await find.inputValue(), await prompt().inputValue()]).toEqual(['total', 'another']);
+  // To what replaces the words the same chord leads only once there are some.
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await page.keyboard.press('Control+h');
+  await page.keyboard.type('cart');
+  await page.keyboard.press('Control+h');
+  await page.keyboard.type('basket');
+  const replace = page.getByRole('textbox', { name: 'Replace', exact: true });
+  expect([await find.inputValue(), await replace.inputValue()]).toEqual(['cart', 'basket']);
   await page.keyboard.press('Escape');
   await page.keyboard.press('Control+Shift+e');
 });

@@ -68,6 +68,12 @@ const BOXES = {
   replaceInputFocussed: '.replace-part .input',
 };
 
+/** What the component's types leave out. */
+interface Search extends Monaco.editor.IEditorContribution {
+  isFindInputFocused(): boolean;
+  getState(): { readonly searchString: string };
+}
+
 export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
   const ends = editor.createDecorationsCollection();
   const isIn = Object.entries(BOXES).map(
@@ -76,6 +82,10 @@ export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
   editor.getContainerDomNode().addEventListener('focusin', ({ target }) => {
     for (const [key, box] of isIn) key.set((target as Element).closest(box) !== null);
   });
+  // In the first field Ctrl+H leads on to the second one, but not before there is something to replace.
+  const search = editor.getContribution<Search>('editor.contrib.findController')!;
+  const isInFirst = search.isFindInputFocused.bind(search);
+  search.isFindInputFocused = () => isInFirst() && search.getState().searchString !== '';
   editor.onKeyDown((event) => {
     const { ctrlKey, metaKey, altKey, key } = event.browserEvent;
     // A list shows a moment after it has come: until then Enter takes nothing from it, but ends the line.
