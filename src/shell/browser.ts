@@ -110,6 +110,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       `--component-updater=url-source=${NOWHERE}`,
       `--gaia-url=${NOWHERE}`,
       '--disable-sync',
+      // "Translate" in its menu means the workbench, not the page in the preview: all texts on show would go to its maker.
+      `--translate-script-url=${NOWHERE}`,
       // Servers that one writes have a certificate of their own making.
       '--allow-insecure-localhost',
       '--disable-breakpad',
@@ -210,6 +212,7 @@ const PREFERENCES: JsonObject = {
   },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  sharing_hub: { desktop_sharing_hub_enabled: false },
   // Without a toolbar it would cover the corner of the page.
   download_bubble: { partial_view_enabled: false },
   // Dark, as the window is until its page has painted.
