@@ -25,7 +25,7 @@ import { applyPromptSuggestion, suggestions } from '../../suggestions/page/favor
 import { canRun, findCommand, isEnabled, labelOf, runCommand } from '../../workbench/page/commands.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
-import { ChatTabs } from './chat-tabs.tsx';
+import { ChatTabs, NewChatButton } from './chat-tabs.tsx';
 import { activeChat, chats, isAtWork, latestTurn } from './chats.ts';
 import { HistoryButton } from './history-list.tsx';
 import { showChat } from './keeping.ts';
@@ -51,6 +51,7 @@ export function AiColumn() {
         ) : (
           <h2>{activeChat.value.title}</h2>
         )}
+        <NewChatButton />
         <HeaderPopover id="aiHeaderContext" icon={Crosshair} label="Current context">
           <ContextList />
         </HeaderPopover>

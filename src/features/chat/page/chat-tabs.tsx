@@ -62,22 +62,23 @@ export function ChatTabs() {
   const { id, title } = activeChat.value;
   const strip = useTabStrip([id, title.value, chats.value.length].join());
   return (
-    <>
-      <div {...strip} class="chat-tabs" role="tablist" aria-label="Chats">
-        {chats.value.map((chat) => (
-          <Tab key={chat.id} chat={chat} />
-        ))}
-      </div>
-      <IconButton
-        icon={Plus}
-        id="aiNewChatHeaderBtn"
-        label="New chat"
-        chord={chordOf('new-ai-chat')}
-        onClick={() => runCommand('new-chat')}
-      />
-    </>
+    <div {...strip} class="chat-tabs" role="tablist" aria-label="Chats">
+      {chats.value.map((chat) => (
+        <Tab key={chat.id} chat={chat} />
+      ))}
+    </div>
   );
 }
+
+export const NewChatButton = () => (
+  <IconButton
+    icon={Plus}
+    id="aiNewChatHeaderBtn"
+    label="New chat"
+    chord={chordOf('new-ai-chat')}
+    onClick={() => runCommand('new-chat')}
+  />
+);
 
 function Tab({ chat }: { chat: Chat }) {
   const isActive = chat === activeChat.value;

@@ -1,7 +1,6 @@
 /** Yes-or-no questions whose answer can be remembered, so that the same question is not asked again. */
 
 import { readText, writeText } from '../../../ui/storage.ts';
-import { showStatus } from '../../status/page/status.ts';
 import { Answers, Message, openDialog } from './dialogs.tsx';
 
 const DIALOG_SUPPRESS_PREFIX = 'kuv_ide_dialog_suppress_';
@@ -65,15 +64,13 @@ export function persistSuppressedChoiceForDialog(id: string, isYes: boolean): vo
   if (id) writeText(DIALOG_SUPPRESS_PREFIX + id, isYes ? 'ok' : 'cancel');
 }
 
-/** Forgets every remembered answer and says how many there were. */
-export function clearRememberedChoices(): void {
+/** Forgets every remembered answer; gives back how many there were, in words. */
+export function clearRememberedChoices(): string {
   const keys = Object.keys(localStorage).filter(
     (key) => key.startsWith(DIALOG_SUPPRESS_PREFIX) || key.startsWith(EARLIER_PREFIX),
   );
   for (const key of keys) localStorage.removeItem(key);
-  showStatus(
-    keys.length
-      ? `Restored ${keys.length} remembered choice(s).`
-      : 'No suppressed prompts were stored locally.',
-  );
+  return keys.length
+    ? `Restored ${keys.length} remembered choice(s).`
+    : 'No suppressed prompts were stored locally.';
 }

@@ -1,7 +1,7 @@
 /** What menus, keys and the palette can do with documents and editors. */
 import { typeAhead } from '../../../ui/early-keys.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { addCommands } from '../../workbench/page/commands.ts';
+import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
 import { autoSaveEnabled } from './auto-save.ts';
 import { closeDocument } from './closing.ts';
@@ -152,7 +152,10 @@ function goThrough(steps: 'undo' | 'redo'): void {
   field.focus();
 }
 
+/** Without a file, what one looks for may stand in any of them. */
 async function act(action: string): Promise<void> {
+  if (!currentDocument.peek() && (await runCommand('focus-search')))
+    return showStatus('No active file — switched to Find in Files');
   if (focusedPane() === 'primary') showText();
   // What stood in the editor's place goes when the page is drawn anew, and that is next.
   await Promise.resolve();

@@ -175,7 +175,8 @@ export async function openDevServer({ isSilent = false } = {}): Promise<void> {
 
 export async function openDevServerInBrowser(): Promise<void> {
   const answer = await desktopIDE.openDevServerUrl();
-  if (!answer.ok) showFailure(answer.message);
+  if (answer.ok) showStatus(`Opened ${answer.url} in the system browser`);
+  else showFailure(answer.message);
 }
 
 export async function findDevServer(): Promise<typeof devServer.value> {

@@ -167,7 +167,11 @@ export function RememberedCard() {
   return (
     <Card title="Don’t ask again dialogs">
       <Row label="Remembered choices" hint="Ask again where you ticked “Remember my choice”.">
-        <button type="button" id="settingsResetDialogsBtn" onClick={clearRememberedChoices}>
+        <button
+          type="button"
+          id="settingsResetDialogsBtn"
+          onClick={() => showInSettings(clearRememberedChoices())}
+        >
           Show
         </button>
       </Row>
