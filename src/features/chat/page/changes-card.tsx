@@ -8,7 +8,7 @@ import { FileName } from '../../../ui/file-name.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
 import { canUndo, undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
-import { openPicked } from '../../editor/page/editors.ts';
+import { openPicked } from '../../editor/page/go-to.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';

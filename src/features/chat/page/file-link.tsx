@@ -1,6 +1,6 @@
 /** Files that a reply names: a click opens them, and while Alt is held they show where they lie. */
 import { signal } from '@preact/signals';
-import { openPicked } from '../../editor/page/editors.ts';
+import { openPicked } from '../../editor/page/go-to.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';

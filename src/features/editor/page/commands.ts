@@ -15,15 +15,8 @@ import {
   openTabInPane,
   setSplitMode,
 } from './documents.ts';
-import {
-  editors,
-  focusEditor,
-  openPicked,
-  openToType,
-  resolveFocusedMonacoEditor,
-  showText,
-  viewInPlace,
-} from './editors.ts';
+import { editors, resolveFocusedMonacoEditor } from './editors.ts';
+import { focusEditor, openPicked, openToType, showText, viewInPlace } from './go-to.ts';
 import { isInEditors } from './hands.ts';
 import { followUse, passThroughUsed } from './last-used.ts';
 import {

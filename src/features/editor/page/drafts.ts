@@ -28,8 +28,8 @@ import {
   splitDocument,
   takeDraftsWith,
 } from './documents.ts';
-import { focusEditor } from './editors.ts';
 import { onDiscarded, onEdited, onMoved, onSaved, onSavedAs } from './events.ts';
+import { focusEditor } from './go-to.ts';
 import { isInEditors } from './hands.ts';
 import { saveDocument } from './saving.ts';
 

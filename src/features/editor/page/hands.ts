@@ -10,8 +10,9 @@ import {
   openBehind,
   presentUnasked,
 } from './documents.ts';
-import { editors, initMonacoEditor, showText } from './editors.ts';
+import { editors, initMonacoEditor } from './editors.ts';
 import { onShown } from './events.ts';
+import { showText } from './go-to.ts';
 
 /** Asked later, it says whether the person has done nothing in the editors since. */
 export type Free = () => boolean;

@@ -8,7 +8,8 @@ import { EmptyState } from '../../workbench/page/empty-state.tsx';
 import { Part, Places } from '../../workbench/page/part.tsx';
 import { documentViews, editorActions, openOne } from '../../workbench/page/places.ts';
 import { activeDocument, isSplit, type Pane, workIn } from './documents.ts';
-import { containers, editors, focusEditor } from './editors.ts';
+import { containers, editors } from './editors.ts';
+import { focusEditor } from './go-to.ts';
 import { RivalBar, RivalText, rivalled } from './rival.tsx';
 import { Tabs } from './tabs.tsx';
 

@@ -7,7 +7,8 @@ import { diffArrays } from 'diff';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { OpenDocument } from './document.ts';
 import { activeDocument, shownDocuments } from './documents.ts';
-import { type Editors, focusEditor, showBeside, whenEditorsExist } from './editors.ts';
+import { type Editors, showBeside, whenEditorsExist } from './editors.ts';
+import { focusEditor } from './go-to.ts';
 import { chooseText, saveAndTell } from './saving.ts';
 
 /** The document on show that waits for a choice. */

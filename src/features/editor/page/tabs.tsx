@@ -21,7 +21,7 @@ import {
   type OpenDocument,
   openTabInPane,
 } from './documents.ts';
-import { focusEditor } from './editors.ts';
+import { focusEditor } from './go-to.ts';
 
 const DRAG_TYPE = 'text/plain';
 

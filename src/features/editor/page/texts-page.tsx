@@ -6,7 +6,7 @@ import { addFullPage, addWelcomeNote } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { documents, openTabInPane } from './documents.ts';
 import { holdsUntitledText } from './drafts.ts';
-import { focusEditor } from './editors.ts';
+import { focusEditor } from './go-to.ts';
 import { Panes } from './panes.tsx';
 
 const isOpen = signal(false);

@@ -4,7 +4,8 @@ import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { collectWords, typedPrefix } from '../words.ts';
 import { documents } from './documents.ts';
-import { WITH_SERVICES, whenEditorsExist } from './editors.ts';
+import { whenEditorsExist } from './editors.ts';
+import { WITH_SERVICES } from './options.ts';
 import { textKindAt } from './scripts.ts';
 
 const LANGUAGES = [

@@ -8,7 +8,7 @@ import { FileName } from '../../../ui/file-name.tsx';
 import { ListView, rowAt } from '../../../ui/list-view.tsx';
 import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
-import { openPicked } from '../../editor/page/editors.ts';
+import { openPicked } from '../../editor/page/go-to.ts';
 import { fileMark } from '../../git/page/marks.ts';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';

@@ -7,7 +7,7 @@ import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { deleteWithTexts } from '../../editor/page/closing.ts';
 import { createUntitledFileTab, repointOpenTabsAfterRename } from '../../editor/page/documents.ts';
-import { openPicked } from '../../editor/page/editors.ts';
+import { openPicked } from '../../editor/page/go-to.ts';
 import { withoutSaving } from '../../editor/page/saving.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';

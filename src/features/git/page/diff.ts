@@ -2,7 +2,7 @@
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
-import { focusEditor } from '../../editor/page/editors.ts';
+import { focusEditor } from '../../editor/page/go-to.ts';
 import { report } from '../../status/page/status.ts';
 import { uncoverDocumentView } from '../../workbench/page/places.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';

@@ -4,7 +4,7 @@ import { GitPullRequest } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { readFromDisk, textOf } from '../../editor/page/documents.ts';
-import { openPicked, revealLine } from '../../editor/page/editors.ts';
+import { openPicked, revealLine } from '../../editor/page/go-to.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';

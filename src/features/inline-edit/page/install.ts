@@ -1,7 +1,8 @@
 /** Ctrl+K in an editor: changes the selected text, or writes at the cursor, as one line of words says. */
 import { holdKeys } from '../../../ui/early-keys.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
-import { resolveFocusedMonacoEditor, showText, whenEditorsExist } from '../../editor/page/editors.ts';
+import { resolveFocusedMonacoEditor, whenEditorsExist } from '../../editor/page/editors.ts';
+import { showText } from '../../editor/page/go-to.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { isInlineEditOpen } from '../../workbench/page/keymap.ts';

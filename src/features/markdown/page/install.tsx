@@ -3,7 +3,7 @@ import './switch.css';
 import { BookOpen, Hash, type LucideIcon } from 'lucide-preact';
 import { lazy } from '../../../ui/lazy.tsx';
 import { openFileByPath } from '../../editor/page/documents.ts';
-import { focusEditor } from '../../editor/page/editors.ts';
+import { focusEditor } from '../../editor/page/go-to.ts';
 import { addCommands, chordText } from '../../workbench/page/commands.ts';
 import { addDocumentView, addEditorAction } from '../../workbench/page/places.ts';
 import { isMarkdownPath } from '../markdown.ts';

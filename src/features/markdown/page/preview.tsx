@@ -6,7 +6,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
 import { type OpenDocument, openFileByPath } from '../../editor/page/documents.ts';
-import { focusEditor } from '../../editor/page/editors.ts';
+import { focusEditor } from '../../editor/page/go-to.ts';
 import { openOutside } from '../../preview/page/preview.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';

@@ -8,7 +8,7 @@ import { TAKES_KEYBOARD, type WebViewEvent } from '../../../shell/channels.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { withNumbers } from '../../../unseen.ts';
 import { activeDocument, documentAt } from '../../editor/page/documents.ts';
-import { focusEditor } from '../../editor/page/editors.ts';
+import { focusEditor } from '../../editor/page/go-to.ts';
 import { saveDocument } from '../../editor/page/saving.ts';
 import { saveSettings, settings } from '../../preferences/page/settings.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';

@@ -4,7 +4,7 @@ import { CircleX, TriangleAlert } from 'lucide-preact';
 import { Empty } from '../../../ui/controls.tsx';
 import { createList } from '../../../ui/list.ts';
 import { ListView } from '../../../ui/list-view.tsx';
-import { revealLine } from '../../editor/page/editors.ts';
+import { revealLine } from '../../editor/page/go-to.ts';
 import { type Diagnostic, diagnostics } from '../../status/page/status.ts';
 import { type Mark, marks } from './marks.ts';
 

@@ -6,7 +6,7 @@ import { FileIcon } from '../../../ui/file-icon.tsx';
 import { HistoryChips } from '../../../ui/history-chips.tsx';
 import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
-import { openPicked } from '../../editor/page/editors.ts';
+import { openPicked } from '../../editor/page/go-to.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';

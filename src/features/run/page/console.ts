@@ -1,6 +1,6 @@
 /** What a program has said: all of it on a screen that takes keys too, and the end of it as text. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { revealLine } from '../../editor/page/editors.ts';
+import { revealLine } from '../../editor/page/go-to.ts';
 import { linesOnScreen, stripAnsiSequences } from '../../processes/output.ts';
 import type { Screen, ScreenLink } from '../../terminal/page/screen.ts';
 import { loadScreens } from '../../terminal/page/session.ts';

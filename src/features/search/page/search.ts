@@ -5,7 +5,7 @@ import { newest } from '../../../bridge/page/newest.ts';
 import { createList } from '../../../ui/list.ts';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
 import { documentAt, documentsUnder, type OpenDocument, textOf } from '../../editor/page/documents.ts';
-import { revealLine } from '../../editor/page/editors.ts';
+import { revealLine } from '../../editor/page/go-to.ts';
 import type { LineMark } from '../../editor/page/marks.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';

@@ -1,6 +1,6 @@
 /** Whether the suggestions stand in the editors' place. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { focusEditor } from '../../editor/page/editors.ts';
+import { focusEditor } from '../../editor/page/go-to.ts';
 import { showStatus } from '../../status/page/status.ts';
 
 const open = signal(false);

@@ -1,0 +1,164 @@
+/** The ways to a text: to a file that somebody has picked, to a line of it, and back to where they type. */
+import type * as Monaco from 'monaco-editor/editor.js';
+import { oneByOne } from '../../../in-turn.ts';
+import { onceDrawn } from '../../../ui/drawn.ts';
+import { documentViews, openOne } from '../../workbench/page/places.ts';
+import {
+  activeDocument,
+  focusedPane,
+  latestTurn,
+  type OpenDocument,
+  openFileByPath,
+  openTabInPane,
+  type Pane,
+  shownIn,
+} from './documents.ts';
+import { type HeldForText, holdKeysForText, play, typeInto } from './early-moves.ts';
+import { containers, editors, editorsExist, initMonacoEditor, whenEditorsExist } from './editors.ts';
+import { documentOf } from './models.ts';
+
+/**
+ * Shows a file that the user has picked where they work, and takes the keyboard there unless told otherwise. One that is
+ * only just made has its path later, or an empty one when there is nothing to show.
+ */
+export async function openPicked(
+  picked: string | Promise<string>,
+  { andFocus = true } = {},
+): Promise<boolean> {
+  const pane = focusedPane();
+  const open = async () => {
+    const path = await picked;
+    return path ? openFileByPath(path, pane) : undefined;
+  };
+  return andFocus ? openToType(pane, open) : openToLook(pane, open);
+}
+
+/** Takes the keyboard to a file. What is typed before it is there goes into it, not into the one that still shows. */
+export async function openToType(
+  pane: Pane,
+  open: () => Promise<OpenDocument | undefined>,
+): Promise<boolean> {
+  const release = holdKeysForText();
+  const mayBeCovered = !document.querySelector(':modal');
+  let held: HeldForText | undefined;
+  const opened = await open()
+    .then(readyForKeys)
+    .finally(async () => {
+      // Who has opened a dialog meanwhile comes back to the file, not to where they were before.
+      if (mayBeCovered) await uncovered();
+      held = release();
+    });
+  if (!opened || !held) return false;
+  await inTurn(() => typeHeld(opened, pane, held!));
+  return true;
+}
+
+async function uncovered(): Promise<void> {
+  for (let dialog = topDialog(); dialog; dialog = topDialog()) {
+    await new Promise((resolve) => dialog!.addEventListener('close', resolve, { once: true }));
+  }
+}
+const topDialog = () => [...document.querySelectorAll(':modal')].at(-1);
+
+/** Before the component knows the language of a file, Enter does not indent there, and "{" brings no "}". */
+async function readyForKeys(document: OpenDocument | undefined): Promise<OpenDocument | undefined> {
+  if (document && !viewInPlace()) {
+    void initMonacoEditor();
+    await (await editorsExist).monaco.editor.colorize('', document.language, {});
+  }
+  return document;
+}
+
+/** Leaves the keyboard, unless the person presses into the editor before the file is there: they mean to type into it. */
+async function openToLook(pane: Pane, open: () => Promise<OpenDocument | undefined>): Promise<boolean> {
+  const other = containers[pane === 'primary' ? 'secondary' : 'primary'];
+  const opening = open();
+  let typing: Promise<unknown> | undefined;
+  const press = (event: MouseEvent) => {
+    const target = event.target as Element;
+    // Where no file is open yet, commands stand in its place.
+    if (!target.closest('.panes, .empty-state') || target.closest('button') || other.contains(target)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    typing ??= openToType(pane, () => opening).catch(() => {});
+  };
+  addEventListener('mousedown', press, { capture: true });
+  const document = await opening.finally(() => removeEventListener('mousedown', press, { capture: true }));
+  await typing;
+  return document !== undefined;
+}
+
+/** Each looks at what is in front. */
+const inTurn = oneByOne();
+
+/** What was typed for a file goes into it, also where another one has come to the front since. */
+async function typeHeld(document: OpenDocument, pane: Pane, held: HeldForText): Promise<void> {
+  if (held.isInUse) focusEditor(pane);
+  if (!held.text) return;
+  const both = await editorsExist;
+  const isTextShown = pane === 'secondary' || !viewInPlace();
+  if (!isTextShown) return held.isInUse ? play(held) : undefined;
+  const front = shownIn[pane].peek();
+  openTabInPane(document, pane, latestTurn[pane]);
+  await typeInto(both[pane], held);
+  if (front && front !== document) openTabInPane(front, pane, latestTurn[pane]);
+}
+
+/** What stands in the primary editor's place. */
+export const viewInPlace = () => openOne(documentViews.peek());
+
+/** Makes room for the text where something else stands in the primary editor's place. */
+export const showText = (): void => viewInPlace()?.showText();
+
+/**
+ * Gives the keyboard to the editor, also to one that shows only now or has yet to load, or to what stands in its place.
+ */
+export function focusEditor(pane = focusedPane()): void {
+  if (!editors.peek() && !viewInPlace()) return void openToType(pane, async () => shownIn[pane].peek());
+  const focus = () => {
+    const view = pane === 'primary' && viewInPlace();
+    if (view) document.querySelector<HTMLElement>('.document-view')?.focus();
+    else editors.peek()?.[pane].focus();
+  };
+  focus();
+  // With the first document the panes show only once the page is drawn anew, and that is next.
+  onceDrawn(focus);
+}
+
+/** Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. */
+export const revealLine = (path: string, line: number, column = 1): Promise<boolean> =>
+  revealPlace(path, { lineNumber: line, column });
+
+const revealPlace = (path: string, place: TextPlace | undefined): Promise<boolean> =>
+  openToType('primary', async () => {
+    const document = await openFileByPath(path);
+    if (document && document === activeDocument.peek()) await showPlace(place);
+    return document;
+  });
+
+type TextPlace = Monaco.IRange | Monaco.IPosition;
+
+/** In the file on show. */
+async function showPlace(place: TextPlace | undefined): Promise<void> {
+  showText();
+  if (!place || !(await initMonacoEditor())) return;
+  const { monaco, primary: editor } = editors.peek()!;
+  editor.setSelection('lineNumber' in place ? monaco.Range.fromPositions(place) : place);
+  // With the first document the editor has only now got its size.
+  editor.layout();
+  if ('lineNumber' in place) editor.revealLineInCenter(place.lineNumber);
+  else editor.revealRangeInCenterIfOutsideViewport(place);
+}
+
+/** What the component finds in another file. */
+whenEditorsExist(({ monaco }) =>
+  monaco.editor.registerEditorOpener({
+    openCodeEditor(editor, resource, place) {
+      const model = monaco.editor.getModel(resource);
+      // There the component goes by itself.
+      if (model && model === editor.getModel()) return false;
+      const path = model ? documentOf(model)?.path : resource.scheme === 'file' && resource.fsPath;
+      return path ? revealPlace(path, place) : false;
+    },
+  }),
+);

@@ -1,0 +1,72 @@
+/** How far in a line stands that one has just written, where the component would not know it. */
+import type * as Monaco from 'monaco-editor/editor.js';
+import { indentByTags } from './script-tags.ts';
+
+type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
+
+/** What the component's types leave out. */
+interface Typed extends CodeEditor {
+  onDidType(hear: (text: string) => void): void;
+}
+
+export function indentWhileTyping(editor: CodeEditor): void {
+  editor.onDidChangeCursorPosition(({ position, secondaryPositions }) => {
+    for (const place of [position, ...secondaryPositions]) readUpTo(editor.getModel()!, place);
+  });
+  indentPasteOnce(editor);
+  (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
+}
+
+interface Readable extends Monaco.editor.ITextModel {
+  readonly tokenization: Record<'tokenizeIfCheap' | 'forceTokenization', (line: number) => void>;
+}
+
+/**
+ * Indents a line, and closes a bracket, only where all before it has been read. The component reads when the page is idle, and
+ * who goes to the end of a file and types on does not wait for that. All of a very long one would hold up the keys.
+ */
+function readUpTo(model: Monaco.editor.ITextModel, position: Monaco.IPosition): void {
+  const isNear = model.getOffsetAt(position) < 200_000;
+  const last = Math.min(position.lineNumber + 1, model.getLineCount());
+  for (let line = position.lineNumber; line <= last; line++)
+    (model as Readable).tokenization[isNear ? 'forceTokenization' : 'tokenizeIfCheap'](line);
+}
+
+/** A closing tag that begins a line goes back to where its element began. The component only knows what follows an opening one. */
+const OF_TAGS: Monaco.languages.IndentationRule = {
+  increaseIndentPattern:
+    /<(?!(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)\b)([\w:-]+)\b[^<>]*(?<!\/)>(?!.*<\/\1\s*>)/i,
+  decreaseIndentPattern: /^\s*<\/[\w:-]+\s*>/,
+};
+
+export function indentPages({ languages }: typeof Monaco): void {
+  for (const language of ['html', 'xml']) {
+    languages.setLanguageConfiguration(language, { indentationRules: OF_TAGS });
+  }
+}
+
+/** More than any line is indented; those of a bundle are long. */
+const MOST = 200;
+
+/** What is pasted where Enter has indented brings an indentation of its own: with both it would stand too far in. */
+function indentPasteOnce(editor: CodeEditor): void {
+  editor.onDidPaste(({ range: { startLineNumber: line, startColumn: column, endLineNumber, endColumn } }) => {
+    const part = (from: number, to: number) => ({
+      startLineNumber: line,
+      startColumn: from,
+      endLineNumber: line,
+      endColumn: to,
+    });
+    const model = editor.getModel();
+    const before = model?.getValueInRange(part(1, Math.min(column, MOST))) ?? '';
+    const [own = ''] = /^\s+(?=\S)/.exec(model?.getValueInRange(part(column, column + MOST)) ?? '') ?? [];
+    if (!before || before.trim() || !own) return;
+    // One line goes where somebody writes; several stay as they stood to each other.
+    const isOne = endLineNumber === line || (endLineNumber === line + 1 && endColumn === 1);
+    editor.popUndoStop();
+    editor.executeEdits('paste', [
+      { range: isOne ? part(column, column + own.length) : part(1, column), text: '' },
+    ]);
+    editor.pushUndoStop();
+  });
+}

@@ -1,0 +1,35 @@
+/**
+ * In a line of some megabytes the quicker way of taking input, `editContext`, takes up to a minute at each key: it hands over the
+ * whole line. The colours of its brackets would keep the page for a second.
+ */
+import type * as Monaco from 'monaco-editor/editor.js';
+
+type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
+
+const LONG_LINE = 100_000;
+
+/** For the text that an editor has just got. */
+export function spareLongLines(editor: CodeEditor): void {
+  const enabled = !hasLongLine(editor.getModel());
+  editor.updateOptions({ editContext: enabled });
+  const bracketColorizationOptions = { enabled, independentColorPoolPerBracketType: false };
+  editor.getModel()?.updateOptions({ bracketColorizationOptions });
+}
+
+/** For lines that grow long while one types. */
+export function watchForLongLines(monaco: typeof Monaco, editor: CodeEditor): void {
+  const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) =>
+    text.length >= LONG_LINE || (editor.getModel()?.getLineLength(range.startLineNumber) ?? 0) >= LONG_LINE;
+  editor.onDidChangeModelContent(({ changes }) => {
+    if (editor.getOption(monaco.editor.EditorOption.editContext) && changes.some(mayBeLong)) {
+      spareLongLines(editor);
+    }
+  });
+}
+
+function hasLongLine(model: Monaco.editor.ITextModel | null): boolean {
+  if (!model || model.getValueLength() < LONG_LINE) return false;
+  for (let line = model.getLineCount(); line > 0; line--)
+    if (model.getLineLength(line) >= LONG_LINE) return true;
+  return false;
+}

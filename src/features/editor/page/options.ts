@@ -1,0 +1,89 @@
+/** How the editors are set: for all texts, as somebody prefers it, and for a language. */
+import { computed } from '@preact/signals';
+import type * as Monaco from 'monaco-editor/editor.js';
+import { settings } from '../../preferences/page/settings.ts';
+import { FONT_SIZE, TAB_SIZE, within } from '../../preferences/settings.ts';
+
+const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
+  model: null,
+  automaticLayout: true,
+  autoIndent: 'full',
+  minimap: { enabled: false },
+  glyphMargin: true,
+  // a double click on half of a text's last letter would take all of it, and the next key replace that
+  doubleClickSelectsBlock: false,
+  // those of the component, and what stands around words in a sentence
+  wordSeparators: '`~!@#$%^&*()-=+[{]}\\|;:\'",.<>/?„“”«»–—…',
+  lineNumbersMinChars: 3,
+  scrollBeyondLastColumn: 6,
+  inlineSuggest: { enabled: true },
+  suggestOnTriggerCharacters: true,
+  tabCompletion: 'on',
+  // 'on' would also take the Enter behind a word that stands there already
+  acceptSuggestionOnEnter: 'smart',
+  wordBasedSuggestions: 'off',
+  fixedOverflowWidgets: true,
+  // Signs of ordinary sentences, which no name in a program can hold, and a letter of Turkish names that one sees to be no "i":
+  // they hide nothing.
+  unicodeHighlight: {
+    allowedCharacters: Object.fromEntries([...'–‘’‚‛‹›´×‐‑‒−′ı'].map((sign) => [sign, true])),
+  },
+  unusualLineTerminators: 'off',
+  // a tab that is dropped here by mistake would leave its path in the text
+  dropIntoEditor: { enabled: false },
+  padding: { top: 10, bottom: 10 },
+};
+
+export const preferenceOptions = computed((): Monaco.editor.IEditorOptions & { tabSize: number } => {
+  const { fontSize, tabSize, wordWrap, alwaysShowHorizontalScrollbar } = settings.value.editorPreferences;
+  const size = within(FONT_SIZE, fontSize);
+  return {
+    fontFamily: getComputedStyle(document.documentElement).getPropertyValue('--mono'),
+    fontSize: size,
+    lineHeight: Math.round(size * 1.6),
+    tabSize: within(TAB_SIZE, tabSize),
+    wordWrap,
+    scrollbar: {
+      vertical: 'visible',
+      horizontal: alwaysShowHorizontalScrollbar ? 'visible' : 'auto',
+      verticalScrollbarSize: 10,
+      verticalSliderSize: 6,
+      horizontalScrollbarSize: 10,
+      horizontalSliderSize: 6,
+      alwaysConsumeMouseWheel: false,
+    },
+  };
+});
+
+export const usualOptions = (): Monaco.editor.IStandaloneEditorConstructionOptions => ({
+  ...ALWAYS,
+  ...preferenceOptions.peek(),
+});
+
+/** Those whose own services know the names in a file, and where one may stand. */
+export const WITH_SERVICES: ReadonlySet<string> = new Set([
+  'javascript',
+  'typescript',
+  'json',
+  'html',
+  'css',
+  'scss',
+  'less',
+]);
+
+export function optionsFor(language: string): Monaco.editor.IEditorOptions {
+  // Elsewhere only common words are offered: Enter ends the line until one of them has been chosen.
+  const hasServices = WITH_SERVICES.has(language);
+  const isProse = /^(markdown|latex|plaintext)$/.test(language);
+  return {
+    // In a program a press there sets a breakpoint.
+    selectOnLineNumbers: isProse || /^(html|css|scss|less|json|xml|yaml)$/.test(language),
+    suggest: { selectionMode: hasServices ? 'always' : 'never' },
+    // Who writes sentences moves in them: a list that comes by itself would take the arrows.
+    quickSuggestions: { other: !isProse, comments: false, strings: hasServices },
+    // In a list the line above would stand over the text as if it belonged there.
+    stickyScroll: { enabled: !isProse },
+    // Of "(p<0.05)" the signs that close by themselves would stay behind.
+    autoClosingBrackets: isProse ? 'never' : 'languageDefined',
+  };
+}
