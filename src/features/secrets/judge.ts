@@ -18,7 +18,7 @@ const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
   [new RegExp(`${ELSEWHERE}$`), 'any'],
   [/(?:api|secret|access|private|shared|auth|encryption|signing|master|account) ?key$/, 'any'],
   // Also written as one word: `$dbpass`, `-storepass`.
-  [/(?:^| |db|sql|ftp|ssh|smtp|mail|user|root|admin|wifi|store|key)(?:pass|psk|pw)$/, 'mixed'],
+  [/(?:^| |db|sql|ftp|ssh|smtp|mail|user|root|admin|wifi|store|key)(?:pass|psk|pw|pin)$/, 'any'],
   // In some languages it stands first: `senha_banco`, "Passwort eingeben".
   [new RegExp(`(?:${ELSEWHERE}|(?:^| )(?:mot ?de ?passe|mdp|clave|parola))(?: |$)`), 'mixed'],
   [/(?:token|salt|session|cookie|(?:^| )auth|session ?id)$/, 'random'],
@@ -90,10 +90,10 @@ const IN_GROUPS = /^[a-z]{4}(?: [a-z]{4}){3}$/;
 export function isSecretText(value: string, weight: Weight): boolean {
   if (value.length < 4) return false;
   if (weight === 'random') return isRandom(value) && isOpen(value);
-  if (!isOpen(value)) return false;
+  if (!isOpen(value) || /^0x/.test(value)) return false;
   if (IN_GROUPS.test(value)) return true;
   if (PLACE.test(value) && !isRandom(value)) return false;
   // Sentences are read by people: "At least 12 characters".
-  const isMixed = /[a-z][^\sa-z]*\d|\d[^\sa-z]*[a-z]/i.test(value) && !/^0x/.test(value);
+  const isMixed = /[a-z][^\sa-z]*\d|\d[^\sa-z]*[a-z]/i.test(value);
   return /\s/.test(value) ? isMixed && weight === 'any' : isMixed || weight === 'any';
 }

@@ -8,7 +8,7 @@ import { isOpen, isSecretText, SETTING, type Weight, weightOf } from './judge.ts
 
 /** What a name has in it that says so. */
 export const WORD =
-  /pass(?:word|wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|key|session|cookie|kennwort|wachtwoord|contrase[nñ]a|senha|has[lł]o|heslo|[sş]ifre|пароль|mdp|clave|parola/gi;
+  /pass(?:word|wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|pin|key|session|cookie|kennwort|wachtwoord|contrase[nñ]a|senha|has[lł]o|heslo|[sş]ifre|пароль|mdp|clave|parola/gi;
 const IN_NAME = /[\w$-]/;
 const LONGEST_NAME = 80;
 
@@ -44,7 +44,7 @@ const WAYS: readonly Way[] = [
     isBare: () => true,
   },
   {
-    glue: /(?:\\*["'`]|\*\*)?\]?[?!]?[ \t]*(?::[=-]|=>|={1,3}|!==?|:)(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
+    glue: /(?:\\*["'`]|\*\*)?[\])]?[?!]?[ \t]*(?::[=-]|=>|={1,3}|!==?|:)(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
     isBare: isBareValue,
   },
   // With a type: `password: str = "…"`.
@@ -204,7 +204,8 @@ function isBareValue(text: string, name: Name, { start, end }: Place): boolean {
   // In languages that mark their variables.
   if (text[name.start] === '$') return false;
   const value = text.slice(start, end);
-  const isSetting = SETTING.test(text.slice(name.start, name.end)) || /[;&?]$/.test(before(text, name));
+  const isSetting =
+    SETTING.test(text.slice(name.start, name.end)) || /[;&?]$|\w=[^\s()]+[ ,]-*$/.test(before(text, name));
   const isDefault = before(text, name).endsWith('${');
   if (isSetting && (isDefault || text.slice(name.end, start) === '=')) return !CALL.test(value);
   const isAtEnd = /[\r\n]/.test(text[end] ?? '\n');
