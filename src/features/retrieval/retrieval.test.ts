@@ -112,6 +112,14 @@ test('only code is sent because its folder is open, a plan takes along what it n
     'pay/march.xml': `<Pay>${'<To><Name>Hilde</Name><Sum>2141.17</Sum></To>'.repeat(12)}</Pay>`,
     'pay/march.html': `<table>${'<tr><td>Hilde</td></tr>\n'.repeat(12)}</table>`,
     'prices.html': `<style>td { color: red }</style><table>${'<tr><td>Tea</td></tr>\n'.repeat(12)}</table>`,
+    'staff.yaml': '- name: Hilde Brandt\n  born: 1961-04-02\n',
+    'staff.py': `staff = [\n${'  ("Hilde Brandt", "02.04.1961"),\n'.repeat(12)}]`,
+    'chat/messages.html': `<link rel="stylesheet" href="a.css">${'<p title="01.05.2024 12:00">Hilde Brandt is ill</p>'.repeat(60)}`,
+    'chat/messages.js': `chat.part0 = [${'{"text": "Hilde Brandt is ill", "at": "2024-05-01T12:00:00Z"},\n'.repeat(12)}]`,
+    'letters/june.html': '<style>p { margin: 0 }</style><p>Bern, 2. Juni 2024</p><p>Dear Hilde Brandt',
+    'letters/2024-07-02.json': '{"to":"Hilde Brandt"}',
+    'api.json': '{"$schema":"https://example.org/2019-04-01/a.json","apiVersion":"2021-04-01","beds":4711}',
+    'concerts.html': `<script src="a.js"></script>${'<p>12.05.2024 Brass band</p>'.repeat(12)}`,
     'letters/march.txt': 'Dear Hilde Brandt,\nwe are sorry',
     'letters/april.eml': 'To: Hilde Brandt\n\nAgain',
     'letters/may.tex': '\\documentclass[12pt]{scrlttr2}\nDear Hilde Brandt',
@@ -131,6 +139,8 @@ test('only code is sent because its folder is open, a plan takes along what it n
     expect(sent).toContain('nurse');
     expect(sent).toContain('<td>Tea</td>');
     expect(sent).toContain('north');
+    expect(sent).toContain('4711');
+    expect(sent).toContain('Brass band');
     expect(sent).toContain('On beds');
     expect(sent).toContain('npm start');
     expect(sent).toContain('name;diagnosis');
@@ -140,6 +150,15 @@ test('only code is sent because its folder is open, a plan takes along what it n
   const { text: named } = await desktopIDE.buildComposerBundle({ prompt: 'Sort patients.csv by name' });
   expect(named).toContain('Hilde Brandt');
   expect(named).not.toMatch(/Hilde \d/);
+});
+
+test('of the names of many letters a few are told, those of code all', async () => {
+  const letters = Array.from({ length: 20 }, (_, at) => [`clients/Hilde ${at}/letter.docx`, 'x']);
+  await start({ ...Object.fromEntries(letters), 'src/sort.py': 'sort()' });
+  const { text = '' } = await desktopIDE.getProjectIndex();
+  expect(text.match(/Hilde/g)).toHaveLength(3);
+  expect(text).toContain('src/sort.py');
+  expect(text).toContain('(17 more that are no code)');
 });
 
 test('of all that lies among the documents of a person nothing is sent before they want it', async () => {

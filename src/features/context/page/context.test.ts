@@ -96,6 +96,12 @@ test('what is no code goes along where it is in front or named, not because it i
   expect(await pathsFor('Sort patients.csv by name')).toEqual(['patients.js', 'patients.csv']);
   expect(run.audit.keptBack.has('patients.csv')).toBe(false);
 
+  // A folder for each of them names them, too.
+  const letters = Array.from({ length: 12 }, (_, at) => [`Hilde ${at}/letter.docx`, 'x']);
+  await openFolder({ ...Object.fromEntries(letters), 'src/sort.js': 'sort();' });
+  const { workspace_tree } = await build('Sort the patients by name');
+  expect(workspace_tree).toEqual(['src', 'Hilde 0', 'Hilde 1', 'Hilde 2', '… (9 more that are no code)']);
+
   // Nor because the agent would like to see it.
   await openFolder({ 'letter.txt': 'Dear Hilde,', 'patients.js': 'list();' });
   const wanted = ['letter.txt', 'gone.txt', 'patients.js'];

@@ -2,10 +2,11 @@
 
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { promptWantsWebSearch } from '../../prompt/mentions.ts';
-import { isCode } from '../../secrets/data.ts';
+import { isCode, mayBeCode, namesToSend } from '../../secrets/data.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { latestTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
+import { flattenFileTree, type Tree } from '../../workspace/tree.ts';
 import { noteKeptBack, sanitizeContext } from '../redact.ts';
 import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
 import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from '../task-type.ts';
@@ -77,9 +78,16 @@ function isWithoutCode(): boolean {
   return files.length > 0 && files.every(({ fullPath }) => !isCode(fullPath, ''));
 }
 
+/** A folder for each client tells as much as a letter. */
+function holdsCode(entry: Tree[number]): boolean {
+  const files = flattenFileTree([entry]);
+  return !files.length || files.some(({ fullPath }) => mayBeCode(fullPath));
+}
+
 function addFrame({ context, run }: Draft): void {
-  const entries = latestTree.peek().slice(0, MOST_ENTRIES);
-  context.workspace_tree = entries.map(({ fullPath }) => relativePath(folder.peek(), fullPath));
+  const entries = latestTree.peek();
+  const names = entries.map(({ fullPath }) => relativePath(folder.peek(), fullPath));
+  context.workspace_tree = namesToSend(names, (_, at) => holdsCode(entries[at]!)).slice(0, MOST_ENTRIES);
   context.system_prompt = KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT;
   context.response_persona = 'collaborative_pair_programmer';
   if (run.images.length) context.attached_images = [...run.images];

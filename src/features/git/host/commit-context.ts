@@ -33,7 +33,7 @@ export function registerCommitContext(bridge: Bridge): void {
         differences(root, within, ['--cached']),
         readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--format=%s', ...(inFolder ? ['--', within] : [])]),
       ]);
-      const usedUnstaged = !staged.diff;
+      const usedUnstaged = !staged.names;
       const { diff, diffStat } = usedUnstaged ? await differences(root, within, [], unfiltered) : staged;
       if (!sent.length && !diff) throw new Refusal('No changes to summarize. Stage files first.');
       return {
@@ -68,7 +68,7 @@ async function differences(
     readAny(['diff', ...staged, '--no-color', ...places]),
     readAny(['diff', ...staged, '--no-color', '--stat', ...places]),
   ]);
-  return { diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
+  return { names, diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
 }
 
 /** Enough of a file to tell data from code; undefined for one that is gone. */

@@ -5,7 +5,7 @@
 import { realpathSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { targetAt } from '../../../real-path.ts';
-import { columnsOf, isCode } from '../../secrets/data.ts';
+import { columnsOf, isCode, mayBeCode, namesToSend } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { readBytes, textIn } from '../../workspace/host/reading.ts';
@@ -172,8 +172,10 @@ export const jobs = {
     };
   },
 
-  listProject: (workspace: string, paths: readonly string[], omitted: readonly string[]): string =>
-    buildProjectIndexMapText(basename(workspace), placesIn(workspace, paths), omitted),
+  listProject(workspace: string, paths: readonly string[], omitted: readonly string[]): string {
+    const names = namesToSend(placesIn(workspace, paths), mayBeCode);
+    return buildProjectIndexMapText(basename(workspace), names, omitted);
+  },
 
   /** What is no code comes along where the prompt names it. */
   bundleProject: (
