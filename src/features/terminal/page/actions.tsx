@@ -25,7 +25,6 @@ export function TerminalActions() {
       <IconButton icon={Plus} label="New terminal" onClick={() => openTerminal()} />
       <IconButton
         icon={ChevronDown}
-        class="terminal-profiles"
         label="New terminal, choose profile"
         aria-haspopup="menu"
         onClick={(event) => openNewMenu(event.currentTarget)}
