@@ -336,6 +336,14 @@ describe('terminals', () => {
     await shows('again first');
   });
 
+  test('of every kind can be had beside the AI panel too', async () => {
+    await openPanel();
+    await page.getByRole('button', { name: 'Toggle AI panel' }).click();
+    await page.getByRole('button', { name: 'New terminal, choose profile' }).click();
+    await page.getByRole('menuitem', { name: 'JavaScript Debug Terminal' }).click();
+    await expect.poll(() => rows().count()).toBe(2);
+  });
+
   test('open with "+", and take what one types right after', async () => {
     await openPanel();
     await page.getByRole('button', { name: 'New terminal', exact: true }).click();
