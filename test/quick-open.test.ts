@@ -131,6 +131,8 @@ test('chords that come before the file act in it, each where the ones before hav
     ['halves.js', ['a', 'Control+\\', 'b', 'Control+\\', 'c'], 'abcone two one\nthree'],
     ['paste.js', ['Tab', 'Control+v', 'z'], '  one two one\nthreezone two one\nthree'],
     ['new.js', ['Shift+End', 'Control+c', 'Control+n', 'Control+v', 'z'], 'one two onez'],
+    // It shows the preview and hides it again.
+    ['page.js', ['Control+Shift+v', 'Control+Shift+v', 'z'], 'zone two one\nthree'],
   ] as const) {
     app.home.write(`shop/${name}`, `one two one\nthree\n${'long '.repeat(1_000_000)}`);
     await press('Control+p');
