@@ -14,6 +14,8 @@ export const shellChannels = {
     'ide:watch-web-view',
     'as is',
   ),
+  /** Leads a watched frame elsewhere; whatever was on its way there comes no more. */
+  loadWebView: request<{ readonly view: string; readonly address: string }>('ide:load-web-view', 'as is'),
   /** False where the page has to load the address again itself. */
   reloadWebView: request<{ readonly view: string }, { readonly reloaded: boolean }>(
     'ide:reload-web-view',

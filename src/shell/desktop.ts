@@ -155,6 +155,7 @@ export function openShell(options: ShellOptions): Shell {
     printToPdf: (html) => printToPdf(html, printer),
     printToPng: (html, width) => printToPng(html, width, printer),
     watchWebView: (window, view, watcher) => windows.watchWebView(window, view, watcher),
+    loadWebView: (window, view, address) => windows.loadWebView(window, view, address),
     reloadWebView: (window, view) => windows.reloadWebView(window, view),
   };
 }

@@ -67,19 +67,25 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
     [...ways.values()].every((way) => way.session !== session || way.request === requestId),
   );
 
-  const goOn = async (frameId: string, url: string, session: string) => {
+  const goOn = async (way: Way, frameId: string, url: string, session: string) => {
     // Those of the page before may have outlived it.
     await pipe.send('ServiceWorker.enable', undefined, session);
     await pipe.send('ServiceWorker.stopAllWorkers', undefined, session);
     await lend();
-    // The person has gone elsewhere since.
-    if (ways.has(frameId)) return;
+    // The person has gone elsewhere since. Where they go next comes over the same pipe, behind this.
+    if (ways.get(frameId) !== way) return;
+    ways.delete(frameId);
     // To another place in the page on show the engine would only scroll.
     if (url.includes('#')) await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, session);
     else await pipe.send('Page.navigate', { frameId, url }, session);
   };
 
   return {
+    /** Before a frame is led elsewhere: nothing that was on its way there goes on. */
+    leave(frameId: string): void {
+      const way = ways.get(frameId);
+      if (way) ways.set(frameId, { ...way, isEmpty: false });
+    },
     /** Keeps what is set for the pages of a session, by their servers and by themselves. */
     listen: (session: string) =>
       Promise.all([
@@ -120,11 +126,14 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
     /** A frame's page is there. False for the empty one, which goes on by itself. */
     arrive({ id, domainAndRegistry }: Protocol.Page.Frame, address: string, session: string): boolean {
       const way = ways.get(id);
-      ways.delete(id);
       site.arrive(domainAndRegistry);
-      if (way?.isEmpty) void goOn(id, address, session).catch(() => {});
-      else void lend();
-      return !way?.isEmpty;
+      if (way?.isEmpty) {
+        void goOn(way, id, address, session).catch(() => {});
+        return false;
+      }
+      ways.delete(id);
+      void lend();
+      return true;
     },
   };
 }

@@ -46,6 +46,7 @@ interface Frame extends FrameWatcher {
 export interface Frames {
   /** Tells about the frame of this name in the page that `session` drives. */
   watch(session: string, name: string, watcher: FrameWatcher): Promise<void>;
+  load(session: string, name: string, address: string): void;
   /** False while it shows no page from elsewhere. */
   reload(session: string, name: string): Promise<boolean>;
 }
@@ -172,18 +173,26 @@ export function watchFrames(pipe: Pipe): Frames {
     for (const frame of watched.values()) if (frame.session === sessionId) frame.session = undefined;
   });
 
+  const find = (session: string, name: string) =>
+    [...watched].find(([, { around, view }]) => around === session && view === name);
+  const fail = (): never => {
+    throw new Error('There is no such frame.');
+  };
   return {
     async watch(session, name, watcher) {
       const { frameTree } = await pipe.send('Page.getFrameTree', undefined, session);
-      const found = frameTree.childFrames?.find(({ frame }) => frame.name === name);
-      if (!found) throw new Error('There is no such frame.');
+      const found = frameTree.childFrames?.find(({ frame }) => frame.name === name) ?? fail();
       await Promise.all([follow(session), judge(session, ['Document'])]);
       watched.set(found.frame.id, { around: session, view: name, ...watcher });
     },
+    load(session, name, url) {
+      const [frameId] = find(session, name) ?? fail();
+      signIns.leave(frameId);
+      // It answers once the page does.
+      void pipe.send('Page.navigate', { frameId, url }, session).catch(() => {});
+    },
     async reload(session, name) {
-      const own = [...watched.values()].find(
-        ({ around, view }) => around === session && view === name,
-      )?.session;
+      const own = find(session, name)?.[1].session;
       if (own) await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, own);
       return own !== undefined;
     },

@@ -52,6 +52,10 @@ export function registerShell({ bridge, shell, docs, mayShow }: ShellHost): void
       sign,
     }),
   }));
+  handle(shellChannels.loadWebView, async ({ view, address }, window) => {
+    await shell.loadWebView(window, view, address);
+    return {};
+  });
   handle(shellChannels.reloadWebView, async ({ view }, window) => ({
     reloaded: await shell.reloadWebView(window, view),
   }));

@@ -44,6 +44,8 @@ export interface Shell {
    * ordinary browser, where nothing can be told.
    */
   watchWebView(window: PageWindow, view: string, watcher: FrameWatcher): Promise<boolean>;
+  /** Leads a watched frame to an address, past whatever is on its way there. */
+  loadWebView(window: PageWindow, view: string, address: string): Promise<void>;
   /** Loads a watched frame's page again, which stays where it was scrolled to; false where that cannot be done. */
   reloadWebView(window: PageWindow, view: string): Promise<boolean>;
 }

@@ -26,6 +26,7 @@ export function openTabs(
     close: async (window) => void (await bridge.ask(window, CLOSE_TAB, undefined)),
     show: async () => {},
     watchWebView: async () => false,
+    loadWebView: async () => {},
     reloadWebView: async () => false,
     end: async () => {},
   };

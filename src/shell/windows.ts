@@ -31,6 +31,7 @@ export interface Windows {
   close(window: PageWindow): Promise<void>;
   show(window: PageWindow): Promise<void>;
   readonly watchWebView: Shell['watchWebView'];
+  readonly loadWebView: Shell['loadWebView'];
   readonly reloadWebView: Shell['reloadWebView'];
   readonly invitation: Shell['invitation'];
   end(): Promise<void>;
@@ -177,6 +178,8 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
         await frames.watch(session, view, watcher);
         return true;
       }),
+    loadWebView: (page, view, address) =>
+      withWindow(page, async ({ session }) => frames?.load(session, view, address)),
     reloadWebView: (page, view) =>
       withWindow(page, async ({ session }) => (await frames?.reload(session, view)) ?? false),
     invitation: () => '',

@@ -81,11 +81,11 @@ export async function openWebView(
 
   const load: WebView['load'] = (next) => {
     isLeaving = true;
-    if (!watched) {
-      hear({ view, kind: 'started' });
-      hear({ view, kind: 'moved', address: next });
-    }
-    frame.src = next;
+    address = next;
+    if (watched) return void desktopIDE.loadWebView({ view, address });
+    hear({ view, kind: 'started' });
+    hear({ view, kind: 'moved', address });
+    frame.src = address;
   };
   return {
     load,
@@ -93,7 +93,7 @@ export async function openWebView(
       // Put into the page anew it loads anew, also where the address names a place in the page; but the engine then
       // knows it no more.
       if (!watched) return place.append(frame);
-      if (!(await desktopIDE.reloadWebView({ view })).reloaded) load(address);
+      if (isLeaving || !(await desktopIDE.reloadWebView({ view })).reloaded) load(address);
     },
     get address() {
       return address;
