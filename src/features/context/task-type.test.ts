@@ -7,6 +7,8 @@ it.each<[ComposerMode, string, string, boolean?]>([
   ['agent', 'refactor the auth module', 'refactor'],
   ['agent', 'refactor src/auth.ts', 'edit'],
   ['agent', 'explain @app.py', 'edit'],
+  ['agent', 'Explain the code in app.py, key logic, edge cases, and possible risks.', 'general'],
+  ['agent', 'where is the total in price.js?', 'search'],
   ['agent', 'what is in the image', 'image_analysis', true],
   ['agent', 'was ist auf dem Bild?', 'image_analysis', true],
   ['agent', 'build this page', 'general', true],

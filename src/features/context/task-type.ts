@@ -39,7 +39,7 @@ export function determineAiTaskType(prompt: string, mode: ComposerMode, hasImage
   if (mode === 'ask') return asked;
   if (looksLikeHardwareDebugPrompt(prompt)) return 'hardware_debug';
   if (mode === 'debug') return 'edit';
-  const namesFile = [...pathsMentionedIn(prompt), ...filesNamedIn(prompt)].length > 0;
+  const namesFile = [...pathsMentionedIn(prompt), ...(isQuestion ? [] : filesNamedIn(prompt))].length > 0;
   const refactors = /refactor/i.test(prompt);
   if (mode === 'plan' || (refactors && !namesFile)) return refactors ? 'refactor' : 'architect';
   if (namesFile) return 'edit';
