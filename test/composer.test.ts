@@ -87,7 +87,7 @@ test('undo leads to no words of another chat', async () => {
   await page.keyboard.type('second');
   for (let step = 0; step < 3; step++) await page.keyboard.press('Control+z');
   expect(await prompt().inputValue()).toBe('');
-  await page.getByRole('button', { name: 'Suggestions', exact: true }).click();
+  await page.getByRole('button', { name: 'More', exact: true }).click();
   await page.getByRole('button', { name: 'Find likely bugs' }).click();
   await expect.poll(() => prompt().inputValue()).toMatch(/^Review .* list likely bugs/);
   await expect.poll(() => page.getByRole('button', { name: 'Find likely bugs' }).count()).toBe(0);

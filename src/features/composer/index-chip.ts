@@ -21,7 +21,7 @@ export interface RagIndexStatus {
 
 export interface IndexChip {
   readonly text: string;
-  readonly look: 'idle' | 'building' | 'ready' | 'error';
+  readonly look: 'idle' | 'off' | 'building' | 'ready' | 'error';
   readonly tip: string;
 }
 
@@ -39,7 +39,7 @@ export function indexChip(status: Partial<RagIndexStatus> | undefined, folder: s
   if (status?.needsClick) {
     const tip =
       'Your own files lie here, so none is sent to an index by itself.\nClick to build it all the same.';
-    return chip('RAG off', 'idle', tip);
+    return chip('RAG off', 'off', tip);
   }
   if (status?.lastError) {
     const tip = `${status.lastError}\nClick to rebuild the semantic codebase index.`;

@@ -98,15 +98,18 @@ export function Review(props: ReviewProps) {
           <h2>{title}</h2>
           {children}
         </div>
-        <span id="aiDiffCountIndicator" class="review-count">
-          Expanded {open.size}/{files.length}
-        </span>
-        <button id="aiDiffExpandAllBtn" type="button" class="quiet" onClick={() => setOpen(new Set(paths))}>
-          Expand All
-        </button>
-        <button id="aiDiffCollapseAllBtn" type="button" class="quiet" onClick={() => setOpen(new Set())}>
-          Collapse All
-        </button>
+        {/* So few are all open from the beginning. */}
+        <div class="review-folds" hidden={files.length <= OPEN_AT_FIRST}>
+          <span id="aiDiffCountIndicator" class="review-count">
+            Expanded {open.size}/{files.length}
+          </span>
+          <button id="aiDiffExpandAllBtn" type="button" class="quiet" onClick={() => setOpen(new Set(paths))}>
+            Expand All
+          </button>
+          <button id="aiDiffCollapseAllBtn" type="button" class="quiet" onClick={() => setOpen(new Set())}>
+            Collapse All
+          </button>
+        </div>
       </header>
       <div class="review-columns">
         {files.length > 1 && (

@@ -55,10 +55,13 @@ export function AiColumn() {
         <HeaderPopover id="aiHeaderContext" icon={Crosshair} label="Current context">
           <ContextList />
         </HeaderPopover>
-        <HeaderPopover id={SUGGESTIONS} icon={Lightbulb} label="Suggestions">
+        <HeaderPopover id="aiHeaderSuggest" icon={Lightbulb} label="Suggestions">
           <SuggestionList />
         </HeaderPopover>
+        {/* Stands for both where there is less room. */}
         <HeaderPopover id="aiHeaderMoreMenu" icon={Ellipsis} label="More">
+          <SuggestionList />
+          <ContextList />
           <p>
             Use <b>Explain</b>, <b>Refactor</b>, and <b>Tests</b> below the composer. <b>Apply</b> runs
             proposed file edits. History is in the clock icon.
@@ -152,7 +155,6 @@ function HeaderPopover({ id, icon, label, children }: HeaderPopoverProps) {
         style={{ positionAnchor: `--${id}` }}
         onToggle={(event) => setOpen(event.newState === 'open')}
       >
-        <h3>{label}</h3>
         {isOpen && children}
       </div>
     </>
@@ -169,39 +171,45 @@ function ContextList() {
     [FileCode2, currentDocument.value?.name || 'No file'],
   ];
   return (
-    <ul>
-      {rows.map(([Icon, text]) => (
-        <li key={text}>
-          <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
-          {text}
-        </li>
-      ))}
-    </ul>
+    <>
+      <h3>Current context</h3>
+      <ul>
+        {rows.map(([Icon, text]) => (
+          <li key={text}>
+            <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+            {text}
+          </li>
+        ))}
+      </ul>
+    </>
   );
 }
 
-const SUGGESTIONS = 'aiHeaderSuggest';
 /** So many fit without reading. */
 const MOST_SUGGESTED = 4;
 
 const SuggestionList = () => (
-  <ul>
-    {suggestions.value.slice(0, MOST_SUGGESTED).map(({ id, title, description, prompt }) => (
-      <li key={id}>
-        <button
-          type="button"
-          class="menu-row"
-          data-tip={description}
-          data-tip-place="beside"
-          popovertarget={SUGGESTIONS}
-          popovertargetaction="hide"
-          onClick={() => applyPromptSuggestion(prompt)}
-        >
-          {title}
-        </button>
-      </li>
-    ))}
-  </ul>
+  <>
+    <h3>Suggestions</h3>
+    <ul>
+      {suggestions.value.slice(0, MOST_SUGGESTED).map(({ id, title, description, prompt }) => (
+        <li key={id}>
+          <button
+            type="button"
+            class="menu-row"
+            data-tip={description}
+            data-tip-place="beside"
+            onClick={({ currentTarget }) => {
+              currentTarget.closest<HTMLElement>('[popover]')!.hidePopover();
+              applyPromptSuggestion(prompt);
+            }}
+          >
+            {title}
+          </button>
+        </li>
+      ))}
+    </ul>
+  </>
 );
 
 const QUICK = [

@@ -212,7 +212,7 @@ function Watches() {
   return (
     <>
       <form
-        class="debug-line"
+        class="run-line"
         onSubmit={() => {
           addWatch(field.current!.value);
           field.current!.value = '';

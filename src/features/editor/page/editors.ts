@@ -92,7 +92,8 @@ function makeEditors(monaco: typeof Monaco): Editors {
       if (!width || !height) return;
       const line = lineInView(editor);
       editor.layout({ width, height });
-      if (line) editor.revealPositionInCenterIfOutsideViewport(line);
+      // Its column may go out of view: all lines would lose their beginnings for that.
+      if (line) editor.revealLineInCenterIfOutsideViewport(line.lineNumber);
     });
     observer.observe(containers[pane]);
     answerKeys(monaco, editor);

@@ -15,6 +15,7 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   // those of the component, and what stands around words in a sentence
   wordSeparators: '`~!@#$%^&*()-=+[{]}\\|;:\'",.<>/?„“”«»–—…',
   lineNumbersMinChars: 3,
+  renderFinalNewline: 'on',
   scrollBeyondLastColumn: 6,
   inlineSuggest: { enabled: true },
   suggestOnTriggerCharacters: true,

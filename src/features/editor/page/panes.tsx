@@ -22,7 +22,7 @@ export function Panes({ children }: { children?: ComponentChildren }) {
       <header class="editor-bar">
         <Tabs />
         <div class="editor-actions">
-          <SplitButton />
+          {!isEmpty && <SplitButton />}
           <Places of={editorActions.value} isSmall />
           {children}
         </div>

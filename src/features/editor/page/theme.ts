@@ -144,9 +144,13 @@ export function applyEditorTheme(monaco: typeof Monaco): void {
   monaco.editor.defineTheme(name, {
     base: theme.value,
     inherit: false,
-    colors: Object.fromEntries(
-      Object.entries(SURFACES).map(([part, colour]) => [part, colours[colour] || '#00000000']),
-    ),
+    colors: {
+      ...Object.fromEntries(
+        Object.entries(SURFACES).map(([part, colour]) => [part, colours[colour] || '#00000000']),
+      ),
+      // Names that nobody uses step back, and can still be read.
+      'editorUnnecessaryCode.opacity': '#000000b3',
+    },
     rules: [
       ...SYNTAX.map(([token, colour]) => ({ token, foreground: colours[colour]?.slice(1) })),
       { token: 'strong', fontStyle: 'bold' },

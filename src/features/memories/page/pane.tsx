@@ -36,7 +36,7 @@ export function MemoriesPane() {
         <button type="button" onClick={() => void load()}>
           Refresh
         </button>
-        <button type="button" disabled={!memories.length} onClick={() => void clear()}>
+        <button type="button" hidden={!memories.length} onClick={() => void clear()}>
           Clear all
         </button>
       </div>

@@ -33,6 +33,7 @@ const ToggleButton = () =>
   folder.value ? (
     <IconButton
       id="toggleRoboticsErBtn"
+      data-spare
       icon={ScanEye}
       label="Toggle Dadazere-ZI"
       tip="Toggle Dadazere-ZI (Embodied Reasoning)"

@@ -21,7 +21,7 @@ export const LastLines = ({ id, of, empty }: { id?: string; of: Session; empty: 
       {of.output.lastLines}
     </button>
   ) : (
-    <p id={id} class="run-last">
+    <p id={id} class="run-hint run-about">
       {empty}
     </p>
   );

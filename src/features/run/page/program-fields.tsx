@@ -37,8 +37,7 @@ export function ProgramFields({ of: form, runtimes, part, children, ...props }: 
     return () => watch.disconnect();
   }, []);
   return (
-    <div class="run-form">
-      <SavedChoice of={form} label={props.label} none={props.none} ids={props.ids} placeholder={nameHint} />
+    <SavedChoice of={form} label={props.label} none={props.none} ids={props.ids} placeholder={nameHint}>
       <select
         id={`${part}RuntimeSelect`}
         aria-label="Runtime"
@@ -77,6 +76,6 @@ export function ProgramFields({ of: form, runtimes, part, children, ...props }: 
         onInput={(event) => form.edit({ args: event.currentTarget.value })}
         onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && props.onStart()}
       />
-    </div>
+    </SavedChoice>
   );
 }

@@ -1,5 +1,6 @@
-/** The head of a form whose content can be saved under a name: which one it shows, and its buttons and name. */
+/** A form whose content can be saved under a name: above its fields which one it shows, below them its name. */
 import './run.css';
+import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
 import type { Named, SavedForm } from './saved-form.ts';
 
@@ -12,6 +13,7 @@ interface SavedChoiceProps {
   readonly ids: readonly [choice: string, fresh: string, save: string, remove: string];
   readonly nameLabel?: string;
   readonly placeholder: string;
+  readonly children: ComponentChildren;
 }
 
 export function SavedChoice({ of: form, ids, ...props }: SavedChoiceProps) {
@@ -19,21 +21,22 @@ export function SavedChoice({ of: form, ids, ...props }: SavedChoiceProps) {
   const [choice, fresh, save, remove] = ids;
   const { all, active } = form;
   return (
-    <>
-      <select
-        id={choice}
-        aria-label={props.label}
-        value={active.value?.id ?? ''}
-        onChange={(event) => form.select(event.currentTarget.value)}
-      >
-        {!active.value && <option value="">{all.value.length ? 'New' : props.none}</option>}
-        {all.value.map((one) => (
-          <option key={one.id} value={one.id}>
-            {one.name}
-          </option>
-        ))}
-      </select>
-      <div class="run-buttons">
+    <div class="run-form">
+      {/* Before something is saved there is nothing to choose, and the form is new anyway. */}
+      <div class="run-line" hidden={!all.value.length}>
+        <select
+          id={choice}
+          aria-label={props.label}
+          value={active.value?.id ?? ''}
+          onChange={(event) => form.select(event.currentTarget.value)}
+        >
+          {!active.value && <option value="">{all.value.length ? 'New' : props.none}</option>}
+          {all.value.map((one) => (
+            <option key={one.id} value={one.id}>
+              {one.name}
+            </option>
+          ))}
+        </select>
         <button
           type="button"
           id={fresh}
@@ -44,20 +47,23 @@ export function SavedChoice({ of: form, ids, ...props }: SavedChoiceProps) {
         >
           New
         </button>
-        <button type="button" id={save} onClick={form.save}>
-          Save
-        </button>
         <button type="button" id={remove} disabled={!active.value} onClick={form.remove}>
           Delete
         </button>
       </div>
-      <input
-        ref={field}
-        aria-label={props.nameLabel ?? 'Name'}
-        placeholder={props.placeholder}
-        value={form.now.value.name}
-        onInput={(event) => form.edit({ name: event.currentTarget.value })}
-      />
-    </>
+      {props.children}
+      <div class="run-line">
+        <input
+          ref={field}
+          aria-label={props.nameLabel ?? 'Name'}
+          placeholder={props.placeholder}
+          value={form.now.value.name}
+          onInput={(event) => form.edit({ name: event.currentTarget.value })}
+        />
+        <button type="button" id={save} onClick={form.save}>
+          Save
+        </button>
+      </div>
+    </div>
   );
 }

@@ -49,15 +49,14 @@ function Definition() {
     if (asked) command.current?.focus();
   }, [asked]);
   return (
-    <div class="run-form">
-      <SavedChoice
-        of={form}
-        label="Task"
-        none="No tasks"
-        ids={['taskSelect', 'taskNewBtn', 'taskSaveBtn', 'taskDeleteBtn']}
-        nameLabel="Task name"
-        placeholder="Task name"
-      />
+    <SavedChoice
+      of={form}
+      label="Task"
+      none="No tasks"
+      ids={['taskSelect', 'taskNewBtn', 'taskSaveBtn', 'taskDeleteBtn']}
+      nameLabel="Task name"
+      placeholder="Task name"
+    >
       <input
         ref={command}
         class="run-path"
@@ -68,7 +67,7 @@ function Definition() {
         onInput={(event) => form.edit({ command: event.currentTarget.value })}
         onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && void runTask()}
       />
-    </div>
+    </SavedChoice>
   );
 }
 

@@ -107,19 +107,21 @@ function Fields() {
           onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && void previewReplace()}
         />
       </Field>
-      <Field icon={Bookmark}>
-        <input
-          {...named('Restore point label (optional)')}
-          value={restoreLabel.value}
-          onInput={(event) => (restoreLabel.value = event.currentTarget.value)}
-        />
-      </Field>
       <div class="search-buttons">
         <button type="button" id="projectReplaceBtn" onClick={previewReplace}>
           Preview Replace
         </button>
         <NextStep />
       </div>
+      {canApply.value && (
+        <Field icon={Bookmark}>
+          <input
+            {...named('Restore point label (optional)')}
+            value={restoreLabel.value}
+            onInput={(event) => (restoreLabel.value = event.currentTarget.value)}
+          />
+        </Field>
+      )}
     </div>
   );
 }

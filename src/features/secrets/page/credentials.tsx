@@ -56,8 +56,8 @@ const CREDENTIALS: readonly Credential[] = [
 ];
 
 const state = signal('');
-/** Whether the system can keep a secret at all. */
-const canStore = signal(false);
+/** Whether the system can keep a secret at all; undefined until it has said so. */
+const canStore = signal<boolean | undefined>(undefined);
 /** What stands in the fields: it is still there when the person comes back from another panel. */
 const typed = signal<Partial<Record<SecretKey, string>>>({});
 const stored = signal<Partial<Record<SecretKey, boolean>>>({});
@@ -81,7 +81,7 @@ export function CredentialsCard() {
   useEffect(() => void refreshSecureCredentialStateUi(), []);
   return (
     <Card title="Secure AI credentials" about={<output>{state}</output>}>
-      <fieldset class="credentials" disabled={!canStore.value}>
+      <fieldset class="credentials" disabled={!canStore.value} hidden={canStore.value === false}>
         {CREDENTIALS.map((credential) => (
           <CredentialField key={credential.key} credential={credential} />
         ))}

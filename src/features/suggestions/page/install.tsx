@@ -47,6 +47,7 @@ function HubButton() {
     <IconButton
       icon={Lightbulb}
       id="editorAiHubBtn"
+      data-spare
       label="Suggestions and updates"
       aria-haspopup="menu"
       onClick={(event) => show(event.currentTarget)}

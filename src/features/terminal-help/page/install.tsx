@@ -26,8 +26,9 @@ function TerminalHelp() {
   if (shownError.value) return <ErrorBar error={shownError.value} />;
   return (
     <p class="terminal-hint">
-      In terminal: {chordText('open-terminal-command')} generates a shell command · {chordText('new-ai-chat')}{' '}
-      asks the agent · {chordText('toggle-terminal')} toggles this panel
+      <span>In terminal: {chordText('open-terminal-command')} generates a shell command</span>
+      <span> · {chordText('new-ai-chat')} asks the agent</span>
+      <span> · {chordText('toggle-terminal')} toggles this panel</span>
     </p>
   );
 }

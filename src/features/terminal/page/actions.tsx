@@ -19,9 +19,7 @@ export function TerminalActions() {
   const isRunning = terminals.value.some((terminal) => terminal.isRunning.value);
   return (
     <>
-      {!panelState.value && (
-        <Chip tone={isRunning ? 'ok' : 'muted'}>{isRunning ? 'running' : 'stopped'}</Chip>
-      )}
+      {!panelState.value && <Chip>{isRunning ? 'running' : 'stopped'}</Chip>}
       <IconButton icon={Plus} label="New terminal" onClick={() => openTerminal()} />
       <IconButton
         icon={ChevronDown}
