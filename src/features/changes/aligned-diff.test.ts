@@ -10,8 +10,15 @@ const drawn = (before: string, after: string) =>
 it.each<[string, string, string, string[]]>([
   ['an inserted line alone', 'a\nb\n', 'x\na\nb\n', ['+x', ' a', ' b']],
   ['the part of a line that changed', 'let a = 1;\n', 'let a = 22;\n', ['-let a = [1];', '+let a = [22];']],
+  [
+    'whole words',
+    'sum += one.cents;',
+    'sum += line.cents;',
+    ['-sum += [one].cents;', '+sum += [line].cents;'],
+  ],
+  ['a part that has grown', 'return sum;', 'return round(sum);', ['-return [sum];', '+return [round(sum)];']],
   ['it also beside a new line', 'let a = 1;', 'new\nlet a = 2;', ['-let a = [1];', '+new', '+let a = [2];']],
-  ['what nobody would see', 'a\u202E;\n', 'a;\n', ['-a[U+202E];', '+a;']],
+  ['what nobody would see', 'a\u202E;\n', 'a;\n', ['-a[[U+202E]];', '+a;']],
   ['no change of line ends', 'a\r\nb', 'a\nb\n', [' a', ' b']],
   ['all lines of a new file', '', 'a\n\n', ['+a', '+']],
 ])('shows %s', (_name, before, after, lines) => expect(drawn(before, after)).toEqual(lines));

@@ -45,17 +45,24 @@ export function alignedDiff(before: string, after: string): DiffLine[] {
   return lines;
 }
 
-/** Undefined when the lines have too little in common for a part to stand out. */
+/** Whole words. Undefined when the lines have too little in common for a part to stand out, in both or in neither. */
 function changedPart(text: string, other: string | undefined): [number, number] | undefined {
   if (other === undefined) return undefined;
   const shorter = Math.min(text.length, other.length);
   let from = 0;
   while (from < shorter && text[from] === other[from]) from += 1;
+  while (isInWord(text, from) || isInWord(other, from)) from -= 1;
   let end = 0;
   while (end < shorter - from && text.at(-1 - end) === other.at(-1 - end)) end += 1;
+  while (isInWord(text, text.length - end) || isInWord(other, other.length - end)) end -= 1;
   const common = (text.slice(0, from) + text.slice(text.length - end)).trim().length;
-  return common * 2 >= text.trim().length ? [from, text.length - end] : undefined;
+  return common * 2 >= Math.min(text.trim().length, other.trim().length)
+    ? [from, text.length - end]
+    : undefined;
 }
+
+const isInWord = (text: string, at: number): boolean =>
+  /^[\p{L}\p{N}_]{2}$/u.test(text.slice(at - 1, at + 1));
 
 export function countChangedLines(lines: readonly DiffLine[]): { plus: number; minus: number } {
   const count = (kind: DiffLine['kind']) => lines.filter((line) => line.kind === kind).length;
