@@ -104,6 +104,10 @@ it('copies nothing that does not show: it could end up in a shell', async () => 
   expect(await opened.page.evaluate(() => navigator.clipboard.readText())).not.toContain('touch');
   await show(`Run [[file:a${sly}/npm]] ci first.`);
   await boxOf('touch started');
+  // Else it would begin far outside the column.
+  await show(`\`\`\`sh\nnpm ci${' '.repeat(200)}; touch started\n\`\`\``);
+  await boxOf('200 spaces');
+  expect((await boxOf('; touch')).x).toBeLessThan(420);
 });
 
 it('lets lines hang under their text, further in for each level', async () => {

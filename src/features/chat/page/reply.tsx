@@ -441,7 +441,7 @@ function CodeView({ block, place }: Placed & { block: CodeBlock }) {
       </figcaption>
       <pre>
         <code data-at={place['data-at'] + from} style={indent ? `--indent: ${indent}` : undefined}>
-          {code}
+          <Plain text={code} />
         </code>
       </pre>
     </figure>
