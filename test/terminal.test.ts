@@ -571,6 +571,22 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   await shows(/\$ 55555\s*$/);
   await page.keyboard.press('Control+c');
 
+  // A shell that runs each line as it comes gets several only once the person has seen them.
+  const paste = async (text: string) => {
+    await page.evaluate((copied) => navigator.clipboard.writeText(copied), text);
+    await page.keyboard.press('Control+v');
+  };
+  await paste('echo alone\n');
+  await shows(/\$ echo alone\s*$/);
+  await page.keyboard.press('Control+c');
+  await paste('echo $((11111 * 6))\necho $((11111 * 7))\n');
+  await page.getByText('echo $((11111 * 6))').waitFor();
+  // Many press it right after they have pasted.
+  await page.keyboard.press('Enter');
+  expect(await screen().innerText()).not.toContain('66666');
+  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click();
+  await shows(/66666[\s\S]*77777/);
+
   // What is pasted waits for Enter, whatever it holds.
   await enter('exec bash --norc -i');
   await enter('echo ready $((11111 * 2))');
@@ -586,6 +602,21 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   }, sly);
   await shows(/echo last.*echo [\s\S]*echo last\s*$/);
   expect(await screen().innerText()).not.toContain('33333');
+});
+
+test('what is pasted as a terminal opens runs no sooner than Enter is pressed', async () => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  const text = 'echo $((11111 * 3))\necho last\n';
+  await page.evaluate((copied) => navigator.clipboard.writeText(copied), text);
+  // A shell that tells pasted text from keys, as most do.
+  app.home.write('rc', '[ -n "$BASH_VERSION" ] || exec bash --norc -i');
+  await page.keyboard.press('Control+`');
+  await page.keyboard.press('Control+v');
+  await shows(/echo last\s*$/);
+  expect(await screen().innerText()).not.toContain('33333');
+  await page.keyboard.press('Enter');
+  await shows(/33333[\s\S]*last\s/);
+  app.home.write('rc', '');
 });
 
 test('after a shell that ends by itself the terminal waits for Enter', async () => {

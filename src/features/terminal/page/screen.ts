@@ -12,6 +12,7 @@ import { openOutside, openServer } from '../../preview/page/preview.ts';
 import { serversIn } from '../../preview/servers.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { blinkCursor } from './blink.ts';
+import { withoutControls } from './pasted.ts';
 
 export interface Screen {
   /** Resolves once the text is on the screen. */
@@ -21,12 +22,17 @@ export interface Screen {
   /** Takes the keyboard; a screen that does not show cannot. */
   focus(): void;
   hasFocus(): boolean;
+  /** Types a text between marks, where the program wants them: then no line of it runs before Enter. */
+  paste(text: string): void;
+  marksPasted(): boolean;
   close(): void;
 }
 
 export interface ScreenEvents {
   /** Keys, pasted text and what programs hear of the mouse. `isBinary`: each character is one byte. */
   readonly onInput: (data: string, isBinary: boolean) => void;
+  /** Gets what the person pastes, and calls `paste`. Without it, that is typed at once. */
+  readonly onPaste?: (text: string) => void;
   readonly onSize: (cols: number, rows: number) => void;
   /** What can be clicked in a line, beside the addresses of this machine's servers. */
   readonly linksIn?: (line: string) => readonly ScreenLink[];
@@ -44,6 +50,7 @@ export interface ScreenLink {
 /** Its font must be there: the component measures it. */
 export function createScreen({
   onInput,
+  onPaste,
   onSize,
   linksIn = () => [],
   scrollback = 5000,
@@ -77,8 +84,10 @@ export function createScreen({
     terminal.clearSelection();
     onSize(cols, rows);
   });
+  const paste = (text: string) => terminal.paste(text);
+  const take = (text: string) => (onPaste ?? paste)(withoutControls(text));
   terminal.attachCustomKeyEventHandler(
-    (event) => !isHeldFromBefore(terminal, event) && !usesClipboard(terminal, event),
+    (event) => !isHeldFromBefore(terminal, event) && !usesClipboard(terminal, event, take),
   );
   const allLinksIn = (line: string) => [...linksIn(line), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
@@ -93,7 +102,7 @@ export function createScreen({
         blinkCursor(terminal);
         terminal.element!.addEventListener(
           'contextmenu',
-          (event) => openClipboardMenu(terminal, event),
+          (event) => openClipboardMenu(terminal, event, take),
           true,
         );
         // The middle button's, which the browser brings.
@@ -102,7 +111,7 @@ export function createScreen({
           (event) => {
             event.preventDefault();
             event.stopPropagation();
-            paste(terminal, event.clipboardData?.getData('text/plain') ?? '');
+            take(event.clipboardData?.getData('text/plain') ?? '');
           },
           true,
         );
@@ -111,6 +120,8 @@ export function createScreen({
     },
     focus: () => terminal.focus(),
     hasFocus: () => terminal.textarea !== undefined && document.activeElement === terminal.textarea,
+    paste,
+    marksPasted: () => terminal.modes.bracketedPasteMode,
     close() {
       stopFollowing();
       terminal.dispose();
@@ -168,7 +179,7 @@ function isHeldFromBefore(terminal: Terminal, event: KeyboardEvent): boolean {
 }
 
 /** Handles the clipboard's keys. What it takes reaches neither the shell nor the browser, which would paste too. */
-function usesClipboard(terminal: Terminal, event: KeyboardEvent): boolean {
+function usesClipboard(terminal: Terminal, event: KeyboardEvent, take: Take): boolean {
   if (event.type !== 'keydown' || event.altKey) return false;
   const hasCtrl = event.ctrlKey || event.metaKey;
   const key = event.key.toLowerCase();
@@ -183,17 +194,17 @@ function usesClipboard(terminal: Terminal, event: KeyboardEvent): boolean {
   // A program that fills the screen has its own use for it: it turns pages, or selects columns.
   if (hasCtrl && !event.shiftKey && terminal.buffer.active.type === 'alternate') return false;
   event.preventDefault();
-  void pasteClipboard(terminal);
+  void pasteClipboard(take);
   return true;
 }
 
-function openClipboardMenu(terminal: Terminal, event: MouseEvent): void {
+function openClipboardMenu(terminal: Terminal, event: MouseEvent, take: Take): void {
   event.preventDefault();
   event.stopPropagation();
   const hasSelection = terminal.hasSelection();
   openMenu({ x: event.clientX, y: event.clientY }, [
     { id: 'termCtxCopyBtn', label: 'Copy', disabled: !hasSelection, run: () => copySelection(terminal) },
-    { id: 'termCtxPasteBtn', label: 'Paste', run: () => pasteClipboard(terminal) },
+    { id: 'termCtxPasteBtn', label: 'Paste', run: () => pasteClipboard(take) },
   ]);
 }
 
@@ -205,15 +216,13 @@ async function copySelection(terminal: Terminal): Promise<void> {
   showStatus('Copied terminal selection');
 }
 
-async function pasteClipboard(terminal: Terminal): Promise<void> {
+type Take = (text: string) => void;
+
+async function pasteClipboard(take: Take): Promise<void> {
   const text = await readClipboard();
-  if (text) paste(terminal, text);
+  if (text) take(text);
   else showStatus('Clipboard is empty');
 }
-
-/** Without control characters: one that nobody sees ends what counts as pasted, and the shell would run the rest at once. */
-const paste = (terminal: Terminal, text: string): void =>
-  terminal.paste(text.replace(/[^\P{Cc}\t\r\n]/gu, ''));
 
 const ANSI = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const;
 

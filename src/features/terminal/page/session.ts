@@ -5,6 +5,7 @@ import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { labelForProfile } from '../profiles.ts';
+import { forPlainShell, marked, partsOf } from './pasted.ts';
 import type { createScreen, Screen } from './screen.ts';
 
 export interface Terminal {
@@ -78,7 +79,8 @@ export const askBeforeShells = (ask: typeof mayStart): void => void (mayStart = 
 
 /** Ctrl and a letter edit a line as the shell does: a field would select all of it, and lose it to the next key. */
 function signForShell(event: KeyboardEvent | ClipboardEvent): string {
-  if (!(event instanceof KeyboardEvent) || !event.ctrlKey || event.altKey || event.shiftKey) return '';
+  if (event instanceof ClipboardEvent) return marked(event.clipboardData?.getData('text/plain') ?? '');
+  if (!event.ctrlKey || event.altKey || event.shiftKey) return '';
   return /^[a-uw-z]$/i.test(event.key) ? String.fromCharCode(event.key.charCodeAt(0) & 31) : '';
 }
 
@@ -97,8 +99,8 @@ export function createSession(sessionId: string, profile: string): Session {
   let isTypedInto = false;
   const programs = signal<readonly string[]>([]);
   let look: ReturnType<typeof setTimeout> | undefined;
-  /** Typed before the shell reads: it would show twice. */
-  const unsent: { data: string; isBinary: boolean }[] = [];
+  /** Typed before the shell reads: it would show twice, and lines that were pasted would run. */
+  const unsent: { data: string; isBinary?: boolean; isPasted?: boolean }[] = [];
   /** The shell has shown its prompt, or takes long to. */
   let isReading = false;
 
@@ -127,7 +129,22 @@ export function createSession(sessionId: string, profile: string): Session {
 
   function read(): void {
     isReading = true;
-    for (const { data, isBinary } of unsent.splice(0)) send(data, isBinary);
+    for (const { data, isBinary = false, isPasted } of unsent.splice(0)) {
+      if (isPasted) void paste(data);
+      else send(data, isBinary);
+    }
+  }
+
+  /** With its prompt a shell says that it tells pasted text from keys, if it does. */
+  function readOnceMarked(): void {
+    if (isReading || !isRunning.peek()) return;
+    if (screen?.marksPasted() || !unsent.some(({ isPasted }) => isPasted)) read();
+  }
+
+  async function paste(text: string): Promise<void> {
+    const isForProgram = screen?.marksPasted() || session.isBusy();
+    const wanted = isForProgram ? text : await forPlainShell(text);
+    if (wanted) screen?.paste(wanted);
   }
 
   function send(data: string, isBinary: boolean): void {
@@ -153,6 +170,12 @@ export function createSession(sessionId: string, profile: string): Session {
     else if (data === '\r') start();
   }
 
+  function takePasted(text: string): void {
+    if (isRunning.peek() && isReading) void paste(text);
+    else unsent.push({ data: text, isPasted: true });
+  }
+  const onPaste = (text: string): void => void (isRunning.peek() && takePasted(text));
+
   function onSize(cols: number, rows: number): void {
     size = { cols, rows };
     if (isRunning.peek()) desktopIDE.resizeTerminal({ sessionId, ...size });
@@ -161,7 +184,10 @@ export function createSession(sessionId: string, profile: string): Session {
   function takeHeld(): HeldKeys | undefined {
     const held = releaseKeys?.();
     releaseKeys = undefined;
-    if (held?.text) session.type(held.text.replaceAll('\n', '\r'));
+    for (const [at, part] of partsOf(held?.text ?? '').entries()) {
+      if (at % 2) takePasted(part);
+      else if (part) session.type(part.replaceAll('\n', '\r'));
+    }
     return held;
   }
 
@@ -190,14 +216,14 @@ export function createSession(sessionId: string, profile: string): Session {
     beginUnseen() {
       takeHeld();
       if (run > 0 || !unsent.some(({ data }) => data.includes('\r'))) return;
-      screen ??= create.peek()!({ onInput, onSize });
+      screen ??= create.peek()!({ onInput, onPaste, onSize });
       start();
     },
     isOf: (folder) => (startedIn ?? folder) === folder,
     isUsed: () => isRunning.peek() && isTypedInto,
     isBusy: () => programs.peek().length > 0 || look !== undefined,
     fitInto(element) {
-      screen ??= create.peek()!({ onInput, onSize });
+      screen ??= create.peek()!({ onInput, onPaste, onSize });
       screen.fitInto(element);
       const held = takeHeld();
       if (run === 0) start();
@@ -205,10 +231,11 @@ export function createSession(sessionId: string, profile: string): Session {
       wantsFocus = false;
     },
     show(output) {
-      if (!isReading) read();
       // A prompt ends no line: what ran before it may be over.
       if (programs.peek().length && !output.endsWith('\n')) lookSoon();
-      return screen?.write(output);
+      const written = screen?.write(output);
+      if (!isReading) void written?.then(readOnceMarked);
+      return written;
     },
     onShellEnd() {
       isRunning.value = false;

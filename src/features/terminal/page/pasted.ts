@@ -1,0 +1,31 @@
+/** What somebody pastes for a shell. It may come from anywhere, and none of it runs before they have read it there. */
+import { h } from 'preact';
+import { WholeText } from '../../../ui/whole-text.tsx';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
+
+/** One that nobody sees ends what counts as pasted, and the shell would run the rest at once. */
+export const withoutControls = (text: string): string => text.replace(/[^\P{Cc}\t\r\n]/gu, '');
+
+/** Around what was pasted among keys that wait for their terminal. */
+const MARK = '\x1b';
+export const marked = (pasted: string): string => `${MARK}${withoutControls(pasted)}${MARK}`;
+/** Every second part was pasted. */
+export const partsOf = (held: string): string[] => held.split(MARK);
+
+/**
+ * For a shell that does not tell pasted text from keys, and would run each line as it comes: one line without its Enter, and
+ * more only once the person has seen them. Undefined where they do not want that.
+ */
+export async function forPlainShell(pasted: string): Promise<string | undefined> {
+  const text = pasted.replace(/[\r\n]+$/, '');
+  const { length } = text.split(/\r\n?|\n/);
+  if (length === 1) return text;
+  const isWanted = await confirm({
+    title: `Run ${length} pasted lines?`,
+    message: ['This shell runs each line as it comes.', h(WholeText, { text })],
+    confirmLabel: 'Run',
+    // The Enter that many press right after they have pasted answers nothing.
+    unasked: true,
+  });
+  return isWanted ? pasted : undefined;
+}
