@@ -30,8 +30,10 @@ export function installWordCompletion(): void {
         const range = new monaco.Range(lineNumber, column - prefix.length, lineNumber, column);
         // offered itself, the word being typed would swallow the Enter behind it
         const typed = model.getWordAtPosition({ lineNumber, column })?.word.toLowerCase();
+        // before the others answer: by then one has typed on, and more of that word would stand among these
+        const all = collectWorkspaceWords();
         const named = await namesOfOthers(token);
-        const words = collectWorkspaceWords().filter((word) => {
+        const words = all.filter((word) => {
           const small = word.toLowerCase();
           return small !== typed && !named.has(word) && small.startsWith(prefix);
         });
