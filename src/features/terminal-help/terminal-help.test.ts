@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { linesOnScreen, stripAnsiSequences } from '../processes/output.ts';
 import { extractTerminalCommand } from './command.ts';
-import { extractLikelyFilePathsFromText, shellErrorIn } from './shell-errors.ts';
+import { extractLikelyFilePathsFromText, ofFailedCommand, shellErrorIn } from './shell-errors.ts';
 
 describe('an error in the output', () => {
   it.each([
@@ -15,6 +15,20 @@ describe('an error in the output', () => {
 
   it('is read without colours and cursor moves; titles stay', () =>
     expect(stripAnsiSequences('\x1b[1;31mfoo\x1b[0m\x1b[?25l\x1b]0;title\x07\x1bM')).toBe('foo0;title\x07'));
+});
+
+it.each([
+  ['$', 'pyton a.py'],
+  ['ann@mac shop %', 'pyton a.py'],
+  ['C:\\shop>', 'pyton a.py'],
+  ['➜  shop git:(main)', ' pyton a.py'],
+])('at the prompt "%s" only the command that failed is told of', (prompt, typed) => {
+  const failed = [`${prompt} ${typed}`, 'pyton: command not found'];
+  const data = [`${prompt} cat pay.csv`, 'Hilde;4210', 'Emil;3890', 'Ann;2100', 'Ada;1900'];
+  expect(ofFailedCommand([...data, ...failed, prompt])).toEqual(failed);
+  expect(ofFailedCommand([...data, ...failed, ...data, `${prompt} `])).toEqual(failed);
+  // Where nothing tells where a command begins, not much goes along.
+  expect(ofFailedCommand([...data, ...failed])).not.toContain('Hilde;4210');
 });
 
 it('lines read as they do on the screen', () =>

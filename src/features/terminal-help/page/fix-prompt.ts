@@ -4,7 +4,7 @@ import { activeDocument } from '../../editor/page/documents.ts';
 import { linesOnScreen } from '../../processes/output.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { extractLikelyFilePathsFromText } from '../shell-errors.ts';
+import { extractLikelyFilePathsFromText, ofFailedCommand } from '../shell-errors.ts';
 
 const MOST_OUTPUT = 4000;
 const MOST_LINES = 40;
@@ -21,11 +21,8 @@ interface Failed {
 }
 
 export async function buildTerminalErrorAgentPrompt({ terminal, output }: Failed): Promise<string> {
-  const lines = scrubText(linesOnScreen(output.replace(WRAPPED, '')).filter(Boolean).join('\n'))
-    .slice(-MOST_OUTPUT)
-    .split('\n')
-    .slice(-MOST_LINES)
-    .join('\n');
+  const said = scrubText(linesOnScreen(output.replace(WRAPPED, '')).filter(Boolean).join('\n')).split('\n');
+  const lines = ofFailedCommand(said).slice(-MOST_LINES).join('\n').slice(-MOST_OUTPUT);
   const named = await Promise.all(extractLikelyFilePathsFromText(lines, folder.peek()).map(sectionOf));
   const sections = named.filter(Boolean);
   const active = activeDocument.peek();
