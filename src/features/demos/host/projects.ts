@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { packedFiles } from '../../../packed.ts';
-import { atomicWriteUtf8FileSync, readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import type { WrittenProject } from '../channels.ts';
 import { type Demo, demoNamed, demoOfPackage } from '../demos.ts';
@@ -20,8 +20,7 @@ const STARTS = { 'package.json': INSTALL, 'database/seed.js': SEED, 'server.js':
 const hashOf = (content: Uint8Array) => createHash('sha256').update(content).digest('hex');
 
 export function openProjects(userData: UserData) {
-  const placeOf = (folder: string, name: string) => join(userData.trustFolder(folder), name);
-  const hashesOf = (folder: string) => readJsonFile<Record<string, string>>(placeOf(folder, WRITTEN), {});
+  const hashesOf = (folder: string) => userData.trustIn(folder).readJson<Record<string, string>>(WRITTEN, {});
   /** Anybody can give a folder a demo's name. */
   const isOwn = (folder: string) => {
     const hashes = hashesOf(folder);
@@ -47,7 +46,7 @@ export function openProjects(userData: UserData) {
         hashes[path] = hash;
       }
     } finally {
-      writeJsonFile(placeOf(folder, WRITTEN), hashes);
+      userData.trustIn(folder).writeJson(WRITTEN, hashes);
     }
     return written;
   }
@@ -64,12 +63,12 @@ export function openProjects(userData: UserData) {
     sync,
     /** What would start in a folder that the person has to be asked about first. */
     unknownStarts(folder: string): string[] {
-      if (isOwn(folder) || existsSync(placeOf(folder, ALLOWED))) return [];
+      if (isOwn(folder) || userData.trustIn(folder).readJson(ALLOWED, false)) return [];
       return Object.entries(STARTS).flatMap(([path, command]) =>
         existsSync(join(folder, path)) ? command : [],
       );
     },
-    allow: (folder: string): void => writeJsonFile(placeOf(folder, ALLOWED), true),
+    allow: (folder: string): void => userData.trustIn(folder).writeJson(ALLOWED, true),
     /** Does nothing in a folder that was not written here. */
     restore(folder: string): void {
       if (!isOwn(folder)) return;

@@ -3,12 +3,10 @@
  * good; a no is not kept, so that their next step asks again.
  */
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../shell/folders.ts';
-import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { sharedFolder } from '../../workspace/host/repository.ts';
@@ -23,17 +21,20 @@ interface Answer {
   readonly own?: string;
 }
 
-let fileOf = (_place: Place): string => '';
+const FILE = 'git-consent.json';
+let trustIn: UserData['trustIn'];
+const filesOf = (place: Place) => trustIn(mainFolderOf(place), sharedFolder(place.gitFolder));
+const answerTo = (place: Place) => filesOf(place).readJson<Answer | undefined>(FILE, undefined);
+const keepAnswer = (place: Place, answer: Answer) => filesOf(place).writeJson(FILE, answer);
 
 export function registerConsent(bridge: Bridge, userData: UserData): void {
-  fileOf = (place) =>
-    join(userData.trustFolder(mainFolderOf(place), sharedFolder(place.gitFolder)), 'git-consent.json');
+  ({ trustIn } = userData);
   bridge.handle(gitChannels.gitAllowPrograms, async ({ folder, id }) => {
     const place = await placeOf(folder);
     if (!place || idOf(await programsOf(place)) !== id) {
       throw new Refusal('The repository names other programs by now. Try again to see them.');
     }
-    writeJsonFile(fileOf(place), { isAllowed: true } satisfies Answer);
+    keepAnswer(place, { isAllowed: true });
     return {};
   });
   bridge.handle(gitChannels.gitMayStart, async ({ command }) => {
@@ -80,7 +81,7 @@ function asShellReads(word: string): string {
  */
 export async function requireConsent(folder: string, isEntered = false): Promise<boolean> {
   const place = await placeOf(folder);
-  const { isAllowed, own }: Answer = place ? readJsonFile<Answer>(fileOf(place), {}) : {};
+  const { isAllowed, own }: Answer = (place && answerTo(place)) ?? {};
   if (!place || isAllowed) return isAllowed === true;
   const programs = await programsOf(place);
   const due = isEntered ? programs : programs.filter(({ purpose }) => purpose !== ENTERED);
@@ -108,9 +109,7 @@ export async function knowAsOwn(folder: string): Promise<void> {
     ({ purpose, what }) => purpose !== LARGE_FILES && !what.endsWith('(core.hooksPath)'),
   );
   // Whatever was said of another one at this place does not count for it.
-  if (place && (programs.length || existsSync(fileOf(place)))) {
-    writeJsonFile(fileOf(place), { own: idOf(programs) } satisfies Answer);
-  }
+  if (place && (programs.length || answerTo(place))) keepAnswer(place, { own: idOf(programs) });
 }
 
 const idOf = (programs: readonly GitProgram[]): string =>

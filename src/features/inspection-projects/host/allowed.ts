@@ -1,17 +1,15 @@
 /** Edge packs may start where they were written here, or where the person has agreed: anybody can write a "server.js". */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 
-const placeOf = (userData: UserData, folder: string) =>
-  join(userData.trustFolder(folder), 'edge-allowed.json');
+const ALLOWED = 'edge-allowed.json';
 
 export const allowPack = (userData: UserData, folder: string): void =>
-  writeJsonFile(placeOf(userData, folder), true);
+  userData.trustIn(folder).writeJson(ALLOWED, true);
 
 export const isAllowedPack = (userData: UserData, folder: string): boolean =>
-  existsSync(placeOf(userData, folder));
+  userData.trustIn(folder).readJson(ALLOWED, false);
 
 /** Many projects have a server; this one has more. */
 export const isPack = (folder: string): boolean =>

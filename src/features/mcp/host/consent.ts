@@ -4,21 +4,22 @@
  * in ways that nobody has looked at.
  */
 import { createHash } from 'node:crypto';
-import { join, relative } from 'node:path';
+import { relative } from 'node:path';
 import { foldersAbove, liesIn } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
 import { isSecretName } from '../../secrets/judge.ts';
-import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import type { ServerEntry } from '../records.ts';
 import { filesOf } from './server-files.ts';
 
+const DECISIONS = 'mcp-consent.json';
 type Decisions = Readonly<Record<string, boolean>>;
+const CHANGES = 'mcp-changed.json';
 /** The hashes of what stood in files before the agent changed them, by path. */
-type Before = Readonly<Record<string, string>>;
+type Changes = Readonly<Record<string, Readonly<Record<string, string>>>>;
 
 export interface Consent {
   /** Names the question: the command, with what has changed behind it. */
@@ -30,11 +31,11 @@ export interface Consent {
 }
 
 export function openConsent(userData: UserData) {
-  const fileOf = (folder: string) => join(userData.trustFolder(folder), 'mcp-consent.json');
-  const changesOf = (folder: string) => join(userData.trustFolder(folder), 'mcp-changed.json');
-  /** By the ids of the commands. */
-  const read = (folder: string) => readJsonFile<Decisions>(fileOf(folder), {});
-  const readChanges = (folder: string) => readJsonFile<Record<string, Before>>(changesOf(folder), {});
+  /** Both by the ids of the commands. */
+  const read = (folder: string) => userData.trustIn(folder).readJson<Decisions>(DECISIONS, {});
+  const readChanges = (folder: string) => userData.trustIn(folder).readJson<Changes>(CHANGES, {});
+  const writeChanges = (folder: string, changes: Changes) =>
+    userData.trustIn(folder).writeJson(CHANGES, changes);
 
   // Whether a server is made of them is looked at when it starts: its entry may be away for a moment.
   beforeAgentChange((files) => {
@@ -47,7 +48,7 @@ export function openConsent(userData: UserData) {
       const here = files.filter(({ path }) => liesIn(folder, path)).map(({ path, before }) => [path, before]);
       // The first of several changes counts.
       const all = allowed.map((id) => [id, { ...Object.fromEntries(here), ...known[id] }]);
-      writeJsonFile(changesOf(folder), Object.fromEntries(all));
+      writeChanges(folder, Object.fromEntries(all));
     }
   });
 
@@ -64,7 +65,7 @@ export function openConsent(userData: UserData) {
     const back = new Set(files.filter((file) => !changed.includes(file)).map(({ path }) => path));
     if (back.size) {
       const left = Object.entries(all).filter(([path]) => !back.has(path));
-      writeJsonFile(changesOf(folder), { ...readChanges(folder), [id]: Object.fromEntries(left) });
+      writeChanges(folder, { ...readChanges(folder), [id]: Object.fromEntries(left) });
     }
     if (!changed.length) return { id, isAllowed, changed: [] };
     const names = changed.map(({ path }) => relative(destinationOf(folder), path));
@@ -74,8 +75,8 @@ export function openConsent(userData: UserData) {
   function decide(folder: string, server: ServerEntry, isAllowed: boolean): void {
     const id = idOf(server);
     const { [id]: seen, ...others } = readChanges(folder);
-    writeJsonFile(fileOf(folder), { ...read(folder), [id]: isAllowed });
-    if (seen && isAllowed) writeJsonFile(changesOf(folder), others);
+    userData.trustIn(folder).writeJson(DECISIONS, { ...read(folder), [id]: isAllowed });
+    if (seen && isAllowed) writeChanges(folder, others);
   }
 
   return { look, decide };

@@ -1,11 +1,10 @@
 /** Answers what the page asks about previews, and serves the open folder's own pages to it. */
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { type PageServer, siteName } from '../../../bridge/host/server.ts';
 import { isFile, liesIn } from '../../../real-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
-import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -134,9 +133,9 @@ function serveFolders({ bridge, server, userData }: PreviewHost): void {
   const sites = new Map<PageWindow, readonly ReturnType<typeof openFor>[]>();
   /** Pages find again what they have kept in the browser, as on any other server. */
   const nameOf = (root: string): string => {
-    const file = join(userData.trustFolder(root), 'site.json');
-    const { name = siteName() } = readJsonFile<{ name?: string }>(file, {});
-    writeJsonFile(file, { name });
+    const kept = userData.trustIn(root);
+    const { name = siteName() } = kept.readJson<{ name?: string }>('site.json', {});
+    kept.writeJson('site.json', { name });
     return name;
   };
   const openFor = (root: string) => {

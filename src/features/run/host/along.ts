@@ -5,7 +5,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { realPath } from '../../../real-path.ts';
-import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { textAt } from '../../workspace/host/text.ts';
@@ -18,9 +17,10 @@ const READ_THERE: Readonly<Record<string, readonly string[]>> = {
   java: ['META-INF/services'],
 };
 
+const ALLOWED = 'run-allowed.json';
+
 export function openAlong(userData: UserData) {
-  const place = () => join(userData.trustFolder(activeWorkspace()), 'run-allowed.json');
-  const allowed = () => readJsonFile<readonly string[]>(place(), []);
+  const allowed = () => userData.trustIn(activeWorkspace()).readJson<readonly string[]>(ALLOWED, []);
   return {
     /** Relative to the open folder; empty where the person has allowed it all. */
     find(runtime: string, path: string): string[] {
@@ -35,7 +35,8 @@ export function openAlong(userData: UserData) {
       const known = allowed();
       return found.map((one) => relative(folder, one)).filter((name) => !known.includes(name));
     },
-    allow: (files: readonly string[]): void => writeJsonFile(place(), [...allowed(), ...files]),
+    allow: (files: readonly string[]): void =>
+      userData.trustIn(activeWorkspace()).writeJson(ALLOWED, [...allowed(), ...files]),
   };
 }
 

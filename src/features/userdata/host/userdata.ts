@@ -5,31 +5,38 @@ import { join } from 'node:path';
 import { realPath } from '../../../real-path.ts';
 import { readJsonFile, writeJsonFile } from './atomic-write.ts';
 
-export interface UserData {
-  readonly folder: string;
+export interface JsonFiles {
   readJson<T>(name: string, fallback: T): T;
   /** Fails when the file cannot be written. */
   writeJson(name: string, value: unknown): void;
+}
+
+export interface UserData extends JsonFiles {
+  readonly folder: string;
   /** The private folder of a workspace; nothing creates it before the first file goes in. */
   workspaceFolder(workspace: string): string;
   /**
-   * In there, for what the person lets start. It is for this very folder: another one that has taken its place begins anew. What
-   * counts for a folder `inside` ends with that one.
+   * What the person lets start there. It is for this very folder: another one that has taken its place begins anew. What counts
+   * for a folder `inside` ends with that one.
    */
-  trustFolder(workspace: string, inside?: string): string;
+  trustIn(workspace: string, inside?: string): JsonFiles;
 }
 
 export function openUserData(folder: string): UserData {
   const workspaceFolder = (workspace: string) => join(folder, 'workspace-meta', workspaceKey(workspace));
   return {
     folder,
-    readJson: (name, fallback) => readJsonFile(join(folder, name), fallback),
-    writeJson: (name, value) => writeJsonFile(join(folder, name), value),
+    ...jsonFilesIn(folder),
     workspaceFolder,
-    trustFolder: (workspace, inside = workspace) =>
-      join(workspaceFolder(workspace), `since-${madeAt(inside)}`),
+    trustIn: (workspace, inside = workspace) =>
+      jsonFilesIn(join(workspaceFolder(workspace), `since-${madeAt(inside)}`)),
   };
 }
+
+const jsonFilesIn = (folder: string): JsonFiles => ({
+  readJson: (name, fallback) => readJsonFile(join(folder, name), fallback),
+  writeJson: (name, value) => writeJsonFile(join(folder, name), value),
+});
 
 const madeAt = (folder: string): number => statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0;
 
