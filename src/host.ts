@@ -79,7 +79,7 @@ void opened.then(() => {
   const before = process.argv.find((argument) => argument.startsWith(FOLDER))?.slice(FOLDER.length) ?? '';
   if (existsSync(before)) openWorkspace(before);
   // After the start, which it would only hold up. Systems that do not allow it do without.
-  registerLinks([process.execPath, command ?? script], { icon: command && `${command}.svg` }).catch(() => {});
+  registerLinks([process.execPath, command ?? script], command && `${command}.svg`).catch(() => {});
 });
 
 /** Whoever has clicked an installed copy reads no terminal. */

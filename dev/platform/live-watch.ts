@@ -22,7 +22,7 @@ export interface LiveWatch {
   close(): Promise<void>;
 }
 
-export async function startLiveWatch({ port = 0 }: { port?: number } = {}): Promise<LiveWatch> {
+export async function startLiveWatch(): Promise<LiveWatch> {
   const sessions: LiveWatch['sessions'][number][] = [];
   let answer: Answerer | undefined;
   const server = createServer();
@@ -40,7 +40,7 @@ export async function startLiveWatch({ port = 0 }: { port?: number } = {}): Prom
       own(message, say, socket);
     });
   });
-  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return {
     url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}/live`,
     sessions,

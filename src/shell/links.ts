@@ -13,10 +13,7 @@ const run = promisify(execFile);
  * `command` starts the application; the link follows it. With an `icon` it also stands in the menu of a Linux desktop.
  * Fails where the system does not allow it.
  */
-export async function registerLinks(
-  command: readonly string[],
-  { icon }: { readonly icon?: string | undefined } = {},
-): Promise<void> {
+export async function registerLinks(command: readonly string[], icon?: string): Promise<void> {
   if (process.platform === 'linux') await registerOnLinux(command, icon);
   else if (process.platform === 'win32') await registerOnWindows(command);
   // macOS reads the schemes of an application from its bundle and has no other way.

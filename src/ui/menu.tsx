@@ -91,7 +91,7 @@ export function openMenu(
   menu.showPopover();
   const anchor =
     at instanceof Element ? at.getBoundingClientRect() : { left: at.x, top: at.y, width: 0, height: 0 };
-  placeElement(menu, anchor, place, { gap: at instanceof Element ? 4 : 0 });
+  placeElement(menu, anchor, place, at instanceof Element ? 4 : 0);
   moveInMenu(menu, 'Home');
 }
 

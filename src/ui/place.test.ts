@@ -19,5 +19,5 @@ test.each([
     { left: 696, top: 292 },
   ],
 ] as const)('a menu opens %s', (_, rule, anchor, corner) => {
-  expect(place(anchor, menu, rule, { window })).toEqual(corner);
+  expect(place(anchor, menu, rule, 4, window)).toEqual(corner);
 });

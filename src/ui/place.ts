@@ -27,7 +27,8 @@ export function place(
   anchor: Box,
   size: Size,
   rule: PlaceRule,
-  { gap = 4, window = viewport() }: { gap?: number; window?: Size } = {},
+  gap: number,
+  window = viewport(),
 ): { left: number; top: number } {
   const right = anchor.left + anchor.width;
   const bottom = anchor.top + anchor.height;
@@ -55,25 +56,15 @@ export function place(
 const viewport = (): Size => ({ width: globalThis.innerWidth, height: globalThis.innerHeight });
 
 /** Moves a fixed element to its place beside `anchor`. */
-export function placeElement(
-  element: HTMLElement,
-  anchor: Box,
-  rule: PlaceRule,
-  options?: { gap?: number },
-): void {
-  const { left, top } = place(anchor, element.getBoundingClientRect(), rule, options);
+export function placeElement(element: HTMLElement, anchor: Box, rule: PlaceRule, gap: number): void {
+  const { left, top } = place(anchor, element.getBoundingClientRect(), rule, gap);
   element.style.left = `${left}px`;
   element.style.top = `${top}px`;
 }
 
 /** Keeps a fixed element at its place while its size changes, until the function given back is called. */
-export function keepPlaced(
-  element: HTMLElement,
-  anchor: Element,
-  rule: PlaceRule,
-  options?: { gap?: number },
-): () => void {
-  const put = () => placeElement(element, anchor.getBoundingClientRect(), rule, options);
+export function keepPlaced(element: HTMLElement, anchor: Element, rule: PlaceRule, gap: number): () => void {
+  const put = () => placeElement(element, anchor.getBoundingClientRect(), rule, gap);
   put();
   const watch = new ResizeObserver(put);
   watch.observe(element);

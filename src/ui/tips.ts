@@ -22,9 +22,8 @@ function show(owner: HTMLElement): void {
   (owner.closest('dialog') ?? document.body).append(tip);
   tip.textContent = text;
   tip.showPopover();
-  placeElement(tip, owner.getBoundingClientRect(), owner.dataset.tipPlace === 'beside' ? 'beside' : 'below', {
-    gap: 6,
-  });
+  const rule = owner.dataset.tipPlace === 'beside' ? 'beside' : 'below';
+  placeElement(tip, owner.getBoundingClientRect(), rule, 6);
 }
 
 function hide(): void {

@@ -26,7 +26,7 @@ export async function readAccount(): Promise<void> {
  * Whether somebody is signed in; starts a sign-in in the browser when not. `reason` is shown meanwhile. False
  * also when the browser finishes later: `account` then follows by itself.
  */
-export async function requireSignIn(reason = 'Sign in to go on.'): Promise<boolean> {
+export async function requireSignIn(reason: string): Promise<boolean> {
   if (current.peek().authenticated) return true;
   showStatus(reason, 0);
   try {

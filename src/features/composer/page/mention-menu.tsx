@@ -56,7 +56,7 @@ export function MentionMenu({ anchor, box }: Props) {
       menu.style.width = `${Math.max(180, over.width)}px`;
       menu.style.maxHeight = `${Math.min(MAX_HEIGHT, Math.max(120, window.innerHeight - 24))}px`;
       const fitsAbove = over.top - menu.offsetHeight - 6 >= 8;
-      placeElement(menu, over, fitsAbove ? 'above' : 'below', { gap: 6 });
+      placeElement(menu, over, fitsAbove ? 'above' : 'below', 6);
     };
     menu.showPopover();
     place();

@@ -50,7 +50,7 @@ function HealthFooter() {
     letGo.current();
     isOpen.value = newState === 'open';
     if (!isOpen.value) return;
-    letGo.current = keepPlaced(panel.current!, button.current!, 'above-end', { gap: 8 });
+    letGo.current = keepPlaced(panel.current!, button.current!, 'above-end', 8);
     void refreshSystemHealthUi();
   };
   return (

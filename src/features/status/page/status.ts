@@ -67,12 +67,12 @@ const READING = 50;
  * Says why something failed, in words fit for the user; the text may come from anywhere. `fallback` names what
  * failed ("Save failed"): it stands in for a missing reason, and before the reason in the list of what has failed.
  */
-export function showFailure(error: unknown, fallback?: string, hold?: number): void {
+export function showFailure(error: unknown, fallback?: string): void {
   const text = error instanceof Error ? error.message : String(error ?? '');
   const reason = withNumbers(sanitizeUserFacingMessage(text, fallback ? { fallback } : {}));
   const what = fallback?.replace(/[.:]$/, '');
   pushDiagnostic(what && !reason.startsWith(what) ? `${what}: ${reason}` : reason);
-  showReason(reason, hold ?? Math.max(HOLD, reason.length * READING));
+  showReason(reason, Math.max(HOLD, reason.length * READING));
 }
 
 /** A refusal of a picker that the person called off is no news. */

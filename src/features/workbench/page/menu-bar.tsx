@@ -153,7 +153,7 @@ function Panel({ id, label, rule, children }: PanelProps) {
     element.showPopover();
     // What is typed while a menu is open must not reach the text behind it.
     if (rule === 'below') element.focus({ preventScroll: true });
-    return keepPlaced(element, element.previousElementSibling!, rule, { gap: rule === 'beside' ? 2 : 4 });
+    return keepPlaced(element, element.previousElementSibling!, rule, rule === 'beside' ? 2 : 4);
   }, [rule]);
   return (
     <div
