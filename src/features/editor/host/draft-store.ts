@@ -20,6 +20,8 @@ interface Opened {
   readonly folder: string;
 }
 
+export type DraftStore = ReturnType<typeof openDraftStore>;
+
 export function openDraftStore(userData: UserData) {
   const untitled = openDraftsFile(join(userData.folder, 'untitled-drafts.json'), () => '');
   const files = new Map<string, DraftsFile>();
@@ -49,14 +51,20 @@ export function openDraftStore(userData: UserData) {
   /** Fails when the disk does not take it; then the next change brings it there. */
   function write(changed: readonly Draft[]): void {
     drafts = latestFirst(changed);
-    const homes = drafts.map(({ key, folder }) => (isUntitledPath(key) ? untitled : fileOf(folder)));
+    // What has not changed stays where it lies: to look up all folders takes a while, and this runs at every key.
+    const homes = new Map(
+      [untitled, ...files.values()].flatMap((file) => file.drafts.map((draft) => [draft, file] as const)),
+    );
+    for (const draft of drafts) {
+      if (!homes.has(draft)) homes.set(draft, isUntitledPath(draft.key) ? untitled : fileOf(draft.folder));
+    }
     // What moves goes to one of the first two, and is written there before it is taken away.
     const inOrder = new Set([
       untitled,
       ...opened.slice(0, 1).map(({ folder }) => fileOf(folder)),
       ...files.values(),
     ]);
-    for (const file of inOrder) file.write(drafts.filter((_, at) => homes[at] === file));
+    for (const file of inOrder) file.write(drafts.filter((draft) => homes.get(draft) === file));
     drafts = onDisk(inOrder);
   }
 

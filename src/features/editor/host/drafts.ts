@@ -11,7 +11,7 @@ import { isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath } from '../drafts.ts';
 import { fileText } from '../file-text.ts';
-import { openDraftStore } from './draft-store.ts';
+import { type DraftStore, openDraftStore } from './draft-store.ts';
 import { type Draft, goOnWith, wholeDraft } from './drafts-file.ts';
 
 /** Tells which files have unsaved text: those that a window names of its own, and all that others have. */
@@ -19,17 +19,36 @@ export type UnsavedTest = (own: readonly string[], window: PageWindow) => (path:
 
 export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData: UserData }): UnsavedTest {
   const store = openDraftStore(userData);
-  const keyOf = (path: string) => store.placeOf(path).key;
-  const draftsOf = (path: string) => {
-    const key = keyOf(path);
-    return store.drafts.filter((draft) => draft.key === key);
-  };
+  const held = openHolding(store);
+  takeFromPages(bridge, store, held);
+  giveToPages(bridge, store, held);
+  followFiles(store, held);
+  return (own, window) => (path) =>
+    held.draftsOf(path).some((draft) => held.pageOf(draft) !== window) ||
+    own.some((open) => isSamePath(open, path));
+}
 
-  /** The page behind each name under which drafts are held. */
+type Holding = ReturnType<typeof openHolding>;
+
+/** Knows which page holds a draft: nobody else gets it meanwhile. */
+function openHolding(store: DraftStore) {
+  /** By the names that drafts give them. */
   const pages = new Map<string, PageWindow>();
   const pageOf = ({ window = '' }: Draft) => pages.get(window);
-  const isHeld = (draft: Draft) => pageOf(draft)?.isOpen === true;
+  const keyOf = (path: string) => store.placeOf(path).key;
+  return {
+    pages,
+    pageOf,
+    isHeld: (draft: Draft): boolean => pageOf(draft)?.isOpen === true,
+    keyOf,
+    draftsOf(path: string): readonly Draft[] {
+      const key = keyOf(path);
+      return store.drafts.filter((draft) => draft.key === key);
+    },
+  };
+}
 
+function takeFromPages(bridge: Bridge, store: DraftStore, { pages, draftsOf }: Holding): void {
   bridge.handle(editorChannels.monacoDraftsSync, (sync: DraftSync, from) => {
     const sent = Object.entries(isJsonObject(sync) ? sync : {});
     const needsFolder = ([path, draft]: (typeof sent)[number]) =>
@@ -70,32 +89,38 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     });
   });
 
+  bridge.listen(editorChannels.leaveDrafts, ({ window }) => void pages.delete(window));
+}
+
+function giveToPages(bridge: Bridge, store: DraftStore, held: Holding): void {
+  const { pages, pageOf, isHeld, keyOf, draftsOf } = held;
+
   bridge.handle(editorChannels.monacoDraftsLoad, (request, from) => {
     if (!activeWorkspace()) return { snapshot: {} };
     const { window = '', path, open = [] } = request ?? {};
     const { drafts, savedAt } = path ? { drafts: draftsOf(path), savedAt: 0 } : store.ofLatest();
-    // a page that comes back to its folder takes up its own as well
-    const free = drafts.filter((draft) => !isHeld(draft) || pageOf(draft) === from);
-    return { snapshot: handOver(free, window, from, new Set(open.map(keyOf))), savedAt };
+    const opened = new Set(open.map(keyOf));
+    // a page that comes back to its folder takes up its own as well, except what it has open
+    const free = drafts.filter((draft) => (pageOf(draft) === from ? !opened.has(draft.key) : !isHeld(draft)));
+    return { snapshot: handOver(free, window, from, opened), savedAt };
   });
 
   bridge.handle(editorChannels.takeUntitledDrafts, ({ window }, from) => {
     const free = store.drafts.filter((draft) => isUntitledPath(draft.key) && !isHeld(draft));
-    return { drafts: handOver(free, window, from) };
+    return { drafts: handOver(free, window, from, new Set()) };
   });
 
   /**
-   * Where several windows have left texts for one file, the latest goes with the file, and the others become untitled
-   * texts.
+   * Where several windows have left texts for one file, the latest goes with the file unless the page has that open, and the
+   * others become untitled texts.
    */
   function handOver(
-    free: readonly Draft[],
+    taken: readonly Draft[],
     window: string,
     from: PageWindow,
-    open: ReadonlySet<string> = new Set(),
+    open: ReadonlySet<string>,
   ): DraftSnapshot {
     pages.set(window, from);
-    const taken = free.filter((draft) => !(open.has(draft.key) && pageOf(draft) === from));
     // a page may hand over twice what an earlier one has rescued
     const texts = taken
       .flatMap(wholeDraft)
@@ -110,8 +135,6 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     store.tryWriting([...handed, ...store.drafts.filter((draft) => !taken.includes(draft))]);
     return snapshot;
   }
-
-  bridge.listen(editorChannels.leaveDrafts, ({ window }) => void pages.delete(window));
 
   bridge.handle(editorChannels.getUnsavedTexts, ({ path, below }) => {
     const place = keyOf(path);
@@ -129,7 +152,10 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
     }
     return {};
   });
+}
 
+/** A draft ends with its file, or once it stands there, and goes where that goes. */
+function followFiles(store: DraftStore, { pageOf, isHeld, keyOf }: Holding): void {
   const drop = (isOver: (draft: Draft) => boolean) =>
     store.tryWriting(store.drafts.filter((draft) => !isOver(draft)));
 
@@ -155,9 +181,6 @@ export function registerDrafts({ bridge, userData }: { bridge: Bridge; userData:
   onEntryDeleted((path, by) =>
     drop((draft) => isWithin(path, draft.key) && !(isHeld(draft) && pageOf(draft) !== by)),
   );
-
-  return (own, window) => (path) =>
-    draftsOf(path).some((draft) => pageOf(draft) !== window) || own.some((open) => isSamePath(open, path));
 }
 
 function entryOf(
